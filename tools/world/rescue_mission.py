@@ -1,5 +1,6 @@
 """The example addon: a rescue off the start island, with a boat tied to the dock and a survivor in the water."""
 
+from world.lib.economy import RESCUE_REWARD
 from world.lib.output import write
 from world.lib.vehicle import Vehicle
 from world.sample_vehicles import build_fishing_boat
@@ -9,7 +10,7 @@ FOLDER = "data/missions/default_mission_locations"
 SCRIPT = """\
 -- A rescue mission: bring a survivor from the sea to the boat yard. It starts after ten minutes of play, or when a
 -- player types "?rescue".
-local REWARD = 2500
+local REWARD = """ + str(RESCUE_REWARD) + """
 local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE = -1
 

@@ -250,6 +250,8 @@ TEST_F(server_functions, callbacks_tell_what_players_do)
     };
     const std::string player_text = std::to_string(player_id), dog_text = std::to_string(dog);
 
+    run("setPlayerPos(1, at(30, 20, 3))");
+    session.run(5);
     record_sender<c_client_to_server_request_use_vehicle_button>()(player.requests(), c_component_address{1, 0, {}},
                                                                    true, mm_vec3(), false, mm_string("horn"));
     expect("onButton", {"onButtonPress 1 1 horn true"});
@@ -277,6 +279,8 @@ TEST_F(server_functions, callbacks_tell_what_players_do)
     run("setVehiclePos(v, at(60, 20, 0))");
     expect("onCreature", {"onCreatureUnsit " + dog_text + unnamed_seat});
 
+    run("setPlayerPos(1, at(5, 3, 5)) setObjectPos(dog, at(4, 3, 4)) setObjectPos(man, at(5, 3, 4))");
+    session.run(5);
     for (const uint32_t carried : {dog, man})
         record_sender<c_client_to_server_request_attach_character_to_character>()(player.requests(), player_id,
                                                                                   carried);
@@ -454,6 +458,6 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
 
     run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y, s.z + 3))");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Survivor rescued");
-    EXPECT_NEAR(scene.game_data->currency, 2500, 100); // the island's fuel station trades meanwhile
+    EXPECT_NEAR(scene.game_data->currency, 7000, 100); // the island's fuel station trades meanwhile
     EXPECT_TRUE(mission.script.errors.empty());
 }

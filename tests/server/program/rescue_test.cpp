@@ -324,7 +324,7 @@ struct rescue_slow : testing::Test
 
 TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_after_a_crash)
 {
-    constexpr int reward = 2500;
+    constexpr int reward = 7000;
     const auto at = [](double x, double z) { return [=] { return mm_vec3d{x, 0, z}; }; };
     ada.join(server, 1);
     bob.join(server, 2);

@@ -1,6 +1,6 @@
 -- A rescue mission: bring a survivor from the sea to the boat yard. It starts after ten minutes of play, or when a
 -- player types "?rescue".
-local REWARD = 2500
+local REWARD = 7000
 local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE = -1
 

@@ -1,0 +1,64 @@
+-- Crates to carry by boat from the start island's dock to Harbor Station. The next ones come two minutes after the last
+-- one was delivered or lost, or when a player types "?cargo".
+local CRATES, PRICE = 3, 625 -- the price is for each crate and kilometer
+local CRATE = 38 -- a small one, which a player can carry
+local PAUSE = 2 * 60 * 60 -- ticks
+local EVERYONE = -1
+
+g_savedata = {countdown = PAUSE}
+
+local function show_marker(peer)
+    local delivery = g_savedata.delivery
+    server.addMapObject(peer, delivery.marker, 0, 1, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
+        "$" .. delivery.reward .. " for each crate from the start island's dock")
+end
+
+local function start_delivery()
+    if g_savedata.delivery then return end
+    g_savedata.countdown = PAUSE
+    local yard = server.getStartTile()
+    local start = matrix.translation(yard.x, yard.y, yard.z)
+    local station, found = server.getTileTransform(start, "data/tiles/island_harbor_station.xml", 50000)
+    if not found then return end -- an older world
+    local x, y, z = matrix.position(station)
+    local crates = {}
+    for i = 1, CRATES do
+        crates[i] = server.spawnObject(matrix.translation(yard.x + 2.4, yard.y + 3, yard.z - 22 - 1.5 * i), CRATE)
+    end
+    local reward = math.floor(matrix.distance(start, station) / 1000 * PRICE)
+    g_savedata.delivery = {marker = server.getMapID(), x = x, y = y, z = z, reward = reward, crates = crates}
+    show_marker(EVERYONE)
+    server.notify(EVERYONE, "Cargo", "Crates for Harbor Station are on the dock. See your map.", 0)
+end
+
+function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command == "?cargo" then start_delivery() end
+end
+
+function onPlayerJoin(account, name, peer)
+    if g_savedata.delivery then show_marker(peer) end
+end
+
+function onTick(game_ticks)
+    local delivery = g_savedata.delivery
+    if not delivery then
+        if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
+        if g_savedata.countdown <= 0 then start_delivery() end
+        return
+    end
+    local station = matrix.translation(delivery.x, delivery.y, delivery.z)
+    for i = #delivery.crates, 1, -1 do
+        local place, exists = server.getObjectPos(delivery.crates[i])
+        if exists and matrix.distance(place, station) < 150 then
+            server.despawnObject(delivery.crates[i], true)
+            server.setCurrency(server.getCurrency() + delivery.reward)
+            server.notify(EVERYONE, "Crate delivered", "You have earned $" .. delivery.reward .. ".", 4)
+            exists = false
+        end
+        if not exists then table.remove(delivery.crates, i) end
+    end
+    if #delivery.crates == 0 then
+        server.removeMapID(EVERYONE, delivery.marker)
+        g_savedata.delivery = nil
+    end
+end

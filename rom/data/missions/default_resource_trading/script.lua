@@ -1,0 +1,54 @@
+-- Buys ore and ingots at the start island. A player who types "?sell" there sells what the hoppers of all vehicles within
+-- 100 m hold.
+local PRICES = {[1] = 60, [2] = 70, [3] = 100, [4] = 80, [5] = 90, [6] = 120, [7] = 180, [8] = 140, [9] = 160, [10] = 200}
+local REACH = 100
+local EVERYONE = -1
+
+g_savedata = {}
+local vehicles = {} -- the loaded ones
+local hoppers = {} -- still to be emptied
+local earned = 0
+
+local function is_at_yard(place)
+    local yard = server.getStartTile()
+    return matrix.distance(place, matrix.translation(yard.x, yard.y, yard.z)) < REACH
+end
+
+function onVehicleLoad(vehicle) vehicles[vehicle] = true end
+function onVehicleUnload(vehicle) vehicles[vehicle] = nil end
+function onVehicleDespawn(vehicle) vehicles[vehicle] = nil end
+
+function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command ~= "?sell" or #hoppers > 0 or not is_at_yard((server.getPlayerPos(peer))) then return end
+    for vehicle in pairs(vehicles) do
+        local data, found = server.getVehicleData(vehicle)
+        if found and is_at_yard(data.transform) then
+            for _, hopper in pairs(data.components.hoppers) do
+                table.insert(hoppers, {vehicle = vehicle, x = hopper.pos.x, y = hopper.pos.y, z = hopper.pos.z})
+            end
+        end
+    end
+    if #hoppers == 0 then server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7) end
+end
+
+-- Coupled hoppers share their contents, and what is taken out is gone only a few ticks later. So they are emptied one
+-- after the other.
+local wait = 0
+function onTick()
+    wait = wait - 1
+    if wait > 0 or #hoppers == 0 then return end
+    wait = 10
+    local hopper = table.remove(hoppers)
+    local data, found = server.getVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z)
+    for material, price in pairs(PRICES) do
+        local amount = found and data.values[material] or 0
+        if amount > 0 then
+            server.setVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z, 0, material)
+            earned = earned + amount * price
+        end
+    end
+    if #hoppers > 0 then return end
+    if earned > 0 then server.setCurrency(server.getCurrency() + earned) end
+    server.notify(EVERYONE, "Ore", "You have earned $" .. earned .. ".", 4)
+    earned = 0
+end

@@ -1,0 +1,74 @@
+// The shipped addons that let players earn money.
+#include "server/addons/script_session.h"
+
+#include "serialisation/game_data.h"
+#include "tiles/tile_streaming_manager.h"
+
+#include <fstream>
+
+namespace
+{
+struct income_slow : script_session
+{
+    income_slow() : script_session(e_test_world::islands)
+    {
+        session.server.settings.mode.infinite_money = false;
+        session.server.settings.mode.infinite_fuel = true; // the fuel station doesn't spend money
+        EXPECT_TRUE(wait_until([&] { return scene.tiles->find_simulating_definition({}) != nullptr; }));
+    }
+
+    void start(const std::string& name)
+    {
+        std::ifstream file("rom/data/missions/" + name + "/script.lua");
+        const std::string source(std::istreambuf_iterator<char>(file), {});
+        ASSERT_TRUE(addon.script.run_source(source)) << name;
+        session.run(2);
+    }
+    int32_t get_money() const { return scene.game_data->currency; }
+};
+} // namespace
+
+TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
+{
+    start("default_cargo");
+    run("command('?cargo')");
+    session.run(5);
+    ASSERT_EQ(evaluate("#g_savedata.delivery.crates"), "3");
+    const int reward = std::stoi(evaluate("g_savedata.delivery.reward"));
+    EXPECT_GT(reward, 1000);
+    EXPECT_LT(reward, 6000);
+    const int32_t before = get_money();
+    session.run(10);
+    EXPECT_EQ(get_money(), before) << "on the dock";
+    run("d = g_savedata.delivery setObjectPos(d.crates[2], at(d.x + 20, d.y + 5, d.z))");
+    session.run(10);
+    EXPECT_EQ(get_money(), before + reward);
+    run("despawnObject(d.crates[1], true)"); // lost
+    session.run(10);
+    EXPECT_EQ(evaluate("#g_savedata.delivery.crates"), "1");
+    run("setObjectPos(d.crates[1], at(d.x, d.y + 5, d.z))");
+    session.run(10);
+    EXPECT_EQ(get_money(), before + 2 * reward);
+    EXPECT_EQ(evaluate("g_savedata.delivery"), "nil");
+}
+
+TEST_F(income_slow, ore_is_bought_once)
+{
+    start("default_resource_trading");
+    // Two hoppers that share their contents, and one of its own.
+    write_vehicle("ship", part("coal_hopper", 0) + part("coal_hopper", 2) + part("coal_hopper", 20));
+    run("v = spawnVehicle(at(20, 30, 20), 'ship')");
+    scene.vehicles->records.back()->is_static = true;
+    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    run("setVehicleHopper(v, 0, 0, 0, 10, 1) setVehicleHopper(v, 20, 0, 0, 4, 10) setVehicleHopper(v, 20, 0, 0, 7, 0)");
+    session.run(5);
+    const int32_t before = get_money();
+    for (int i = 0; i < 3; ++i)
+    {
+        run("command('?sell')");
+        session.run(25);
+    }
+    session.run(60);
+    EXPECT_EQ(get_money(), before + 10 * 60 + 4 * 200);
+    EXPECT_EQ(evaluate("getVehicleHopper(v, 20, 0, 0).values[0]"), "7.0") << "coal is fuel";
+}

@@ -1,0 +1,135 @@
+"""The addons with which players earn money on the water: cargo to deliver, and a buyer of ore."""
+
+from world.lib.economy import CARGO_CRATES, CARGO_PRICE, ORE_PRICES
+from world.lib.output import write
+
+CARGO_SCRIPT = f"""\
+-- Crates to carry by boat from the start island's dock to Harbor Station. The next ones come two minutes after the last
+-- one was delivered or lost, or when a player types "?cargo".
+local CRATES, PRICE = {CARGO_CRATES}, {CARGO_PRICE} -- the price is for each crate and kilometer
+""" + """\
+local CRATE = 38 -- a small one, which a player can carry
+local PAUSE = 2 * 60 * 60 -- ticks
+local EVERYONE = -1
+
+g_savedata = {countdown = PAUSE}
+
+local function show_marker(peer)
+    local delivery = g_savedata.delivery
+    server.addMapObject(peer, delivery.marker, 0, 1, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
+        "$" .. delivery.reward .. " for each crate from the start island's dock")
+end
+
+local function start_delivery()
+    if g_savedata.delivery then return end
+    g_savedata.countdown = PAUSE
+    local yard = server.getStartTile()
+    local start = matrix.translation(yard.x, yard.y, yard.z)
+    local station, found = server.getTileTransform(start, "data/tiles/island_harbor_station.xml", 50000)
+    if not found then return end -- an older world
+    local x, y, z = matrix.position(station)
+    local crates = {}
+    for i = 1, CRATES do
+        crates[i] = server.spawnObject(matrix.translation(yard.x + 2.4, yard.y + 3, yard.z - 22 - 1.5 * i), CRATE)
+    end
+    local reward = math.floor(matrix.distance(start, station) / 1000 * PRICE)
+    g_savedata.delivery = {marker = server.getMapID(), x = x, y = y, z = z, reward = reward, crates = crates}
+    show_marker(EVERYONE)
+    server.notify(EVERYONE, "Cargo", "Crates for Harbor Station are on the dock. See your map.", 0)
+end
+
+function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command == "?cargo" then start_delivery() end
+end
+
+function onPlayerJoin(account, name, peer)
+    if g_savedata.delivery then show_marker(peer) end
+end
+
+function onTick(game_ticks)
+    local delivery = g_savedata.delivery
+    if not delivery then
+        if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
+        if g_savedata.countdown <= 0 then start_delivery() end
+        return
+    end
+    local station = matrix.translation(delivery.x, delivery.y, delivery.z)
+    for i = #delivery.crates, 1, -1 do
+        local place, exists = server.getObjectPos(delivery.crates[i])
+        if exists and matrix.distance(place, station) < 150 then
+            server.despawnObject(delivery.crates[i], true)
+            server.setCurrency(server.getCurrency() + delivery.reward)
+            server.notify(EVERYONE, "Crate delivered", "You have earned $" .. delivery.reward .. ".", 4)
+            exists = false
+        end
+        if not exists then table.remove(delivery.crates, i) end
+    end
+    if #delivery.crates == 0 then
+        server.removeMapID(EVERYONE, delivery.marker)
+        g_savedata.delivery = nil
+    end
+end
+"""
+
+ORE_SCRIPT = """\
+-- Buys ore and ingots at the start island. A player who types "?sell" there sells what the hoppers of all vehicles within
+-- 100 m hold.
+local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
+local REACH = 100
+local EVERYONE = -1
+
+g_savedata = {}
+local vehicles = {} -- the loaded ones
+local hoppers = {} -- still to be emptied
+local earned = 0
+
+local function is_at_yard(place)
+    local yard = server.getStartTile()
+    return matrix.distance(place, matrix.translation(yard.x, yard.y, yard.z)) < REACH
+end
+
+function onVehicleLoad(vehicle) vehicles[vehicle] = true end
+function onVehicleUnload(vehicle) vehicles[vehicle] = nil end
+function onVehicleDespawn(vehicle) vehicles[vehicle] = nil end
+
+function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command ~= "?sell" or #hoppers > 0 or not is_at_yard((server.getPlayerPos(peer))) then return end
+    for vehicle in pairs(vehicles) do
+        local data, found = server.getVehicleData(vehicle)
+        if found and is_at_yard(data.transform) then
+            for _, hopper in pairs(data.components.hoppers) do
+                table.insert(hoppers, {vehicle = vehicle, x = hopper.pos.x, y = hopper.pos.y, z = hopper.pos.z})
+            end
+        end
+    end
+    if #hoppers == 0 then server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7) end
+end
+
+-- Coupled hoppers share their contents, and what is taken out is gone only a few ticks later. So they are emptied one
+-- after the other.
+local wait = 0
+function onTick()
+    wait = wait - 1
+    if wait > 0 or #hoppers == 0 then return end
+    wait = 10
+    local hopper = table.remove(hoppers)
+    local data, found = server.getVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z)
+    for material, price in pairs(PRICES) do
+        local amount = found and data.values[material] or 0
+        if amount > 0 then
+            server.setVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z, 0, material)
+            earned = earned + amount * price
+        end
+    end
+    if #hoppers > 0 then return end
+    if earned > 0 then server.setCurrency(server.getCurrency() + earned) end
+    server.notify(EVERYONE, "Ore", "You have earned $" .. earned .. ".", 4)
+    earned = 0
+end
+"""
+
+
+def make():
+    for folder, name, script in (("default_cargo", "Cargo", CARGO_SCRIPT), ("default_resource_trading", "Ore", ORE_SCRIPT)):
+        write(f"data/missions/{folder}/playlist.xml", f'<?xml version="1.0" encoding="UTF-8"?>\n<playlist name="{name}"/>\n')
+        write(f"data/missions/{folder}/script.lua", script)
