@@ -506,6 +506,22 @@ TEST_F(machinery, loading_a_gun_does_not_raise_the_refund)
     }
 }
 
+TEST_F(machinery, stored_fuel_rod_returns_the_ingots_that_it_holds)
+{
+    for (uint32_t ingots = 0; ingots <= 3; ++ingots)
+    {
+        c_scene_vehicle* vehicle = &spawn(vehicle_design().add("reactor_fuel_rod", {}).make_static(), in_the_air);
+        auto& rod = get_component<c_scene_vehicle_component_nuclear>(*vehicle, {});
+        ASSERT_EQ(rod.get_voxel_count(), 3u);
+        rod.fuel_level = static_cast<float>(ingots) / 3;
+        vehicle = &reload(*vehicle);
+        c_component_refund refund;
+        vehicle->for_each_dynamic_component([&](auto& component) { component.refund_contents(refund); });
+        EXPECT_EQ(refund.uranium, ingots);
+        remove(*vehicle);
+    }
+}
+
 TEST_F(machinery, radio_carries_data_to_another_vehicle_on_its_channel)
 {
     const vehicle_design design = make_radio_post();

@@ -139,6 +139,8 @@ void c_scene_vehicle_component_nuclear::part_from_partner(mm_physics_scene& phys
 
 void c_scene_vehicle_component_nuclear::refund_contents(c_component_refund& refund)
 {
+    constexpr float rounding = 0.001f; // of an ingot; stored vehicles keep six decimals of the level
     if (is_fuel_rod())
-        refund.uranium += static_cast<uint32_t>(std::ceil(static_cast<float>(get_voxel_count()) * fuel_level));
+        refund.uranium +=
+            static_cast<uint32_t>(std::ceil(max(static_cast<float>(get_voxel_count()) * fuel_level - rounding, 0.0f)));
 }
