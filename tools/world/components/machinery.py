@@ -43,7 +43,7 @@ def make_fluid_parts():
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid.", 19, 1, 10,
           compartment_sample_pos=UP)
     for name, title, kind, cells, value in (("fluid_tank_medium", "Medium Fluid Tank", 8, span(ORIGIN, (3, 3, 3)), 120),
-                                            ("fluid_tank_pressure", "Pressure Tank", 20, span(ORIGIN, (0, 1, 0)), 200)):
+                                            ("fluid_tank_pressure", "Pressure Tank", 8, span(ORIGIN, (0, 1, 0)), 20)):
         water(name, title, "Holds any fluid.", kind, len(cells), value, cells=cells, nodes=[*pipe, level])
     water("radiator", "Radiator", "Cools the fluid that flows through it.", 9, 6, 60, cells=span(ORIGIN, (0, 2, 1)),
           nodes=inline_fluid(AHEAD), compartment_sample_pos=LEFT)

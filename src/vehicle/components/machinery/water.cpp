@@ -7,6 +7,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/surrounding_water.h"
@@ -113,7 +114,8 @@ void c_scene_vehicle_component_water::build_property_panel(c_property_rows& rows
     {
         std::vector<c_property_option> options;
         for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
-            options.emplace_back(fluid, get_fluid_name(fluid));
+            if (fluid != fluid_oil || get_game_mode_settings().infinite_money) // oil has to be pumped
+                options.emplace_back(fluid, get_fluid_name(fluid));
         rows.add_dropdown(get_localized_text(1706), &fluid_type, std::move(options));
         rows.add_slider(get_localized_text(1698), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
     }
@@ -299,6 +301,6 @@ int c_scene_vehicle_component_water::push_lua_data(lua_State* lua) const
 
 void c_scene_vehicle_component_water::refund_contents(c_component_refund& refund)
 {
-    if (get_kind() == e_water_kind::tank)
+    if (is_tank())
         refund.take_fuel(contents);
 }

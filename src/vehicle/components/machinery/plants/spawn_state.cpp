@@ -2,6 +2,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/math/values.h"
+#include "serialisation/game_settings.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/components/machinery/plants/modular_engine.h"
 #include "vehicle/components/machinery/plants/nuclear.h"
@@ -18,6 +19,10 @@ static void fill_with_fresh_water(c_vehicle_fluid_contents& contents, uint32_t v
 
 void c_scene_vehicle_body::apply_spawn_fill()
 {
+    // Fuel comes from a stock. Players pump their oil from a well.
+    const bool has_free_oil = !vehicle->charges_on_spawn || get_game_mode_settings().infinite_money;
+    const auto is_free = [&](uint32_t fluid)
+    { return fluid != fluid_diesel && fluid != fluid_jet_fuel && (fluid != fluid_oil || has_free_oil); };
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
     {
         if (c_scene_vehicle_component_water* const part = component->as_water();
@@ -25,7 +30,7 @@ void c_scene_vehicle_body::apply_spawn_fill()
         {
             if (part->get_kind() == e_water_kind::radiator)
                 fill_with_fresh_water(part->contents, part->get_voxel_count());
-            else if (part->fluid_type != fluid_diesel && part->fluid_type != fluid_jet_fuel) // fuel comes from a stock
+            else if (is_free(part->fluid_type))
                 part->add_fill(part->get_requested_fill());
         }
         c_scene_vehicle_component_steam* const steam = component->as_steam();
