@@ -7,16 +7,19 @@
 #include "network/network_api.h"
 #include "platform/text/localization.h"
 #include "scene/scene.h"
+#include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/nuclear.h"
 #include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/water.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 
 namespace
 {
@@ -39,6 +42,17 @@ template <class amount> struct fuel_supply
     bool is_short = false;
 };
 
+// Lockers are sold without the coal and the ammunition in them. `account` is null if the ammunition is free.
+void stock_locker(c_item_data& item, fuel_supply<uint32_t>& coal, c_game_data* account)
+{
+    const int32_t price = get_round_price(item);
+    if (price > 0 && account)
+        item.uses = static_cast<int32_t>(buy_rounds(*account, static_cast<uint32_t>(item.uses), price));
+    const bool is_coal = item.item == c_item_data::inventory_equipment_coal;
+    if ((price > 0 && item.uses == 0) || (is_coal && coal.take(1) == 0))
+        item = {};
+}
+
 } // namespace
 
 void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_vehicle_record& record)
@@ -52,6 +66,8 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_veh
     fuel_supply<uint32_t> coal{stock ? &stock->coal : nullptr}, uranium{stock ? &stock->uranium : nullptr};
     fuel_supply<float> diesel{stock ? &stock->diesel : nullptr}, jet_fuel{stock ? &stock->jet_fuel : nullptr};
 
+    const bool is_paid = record.player_created && !get_game_mode_settings().infinite_money;
+    const int32_t currency_before = scene.game_data->currency;
     entry.vehicle->for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
         {
@@ -62,6 +78,8 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_veh
                     static_cast<uint32_t>(static_cast<float>(hopper->get_voxel_count()) * hopper->fill_fraction);
                 store.amount[store.coal] += static_cast<int32_t>(coal.take(wanted));
             }
+            else if (auto* const locker = component.as_inventory())
+                stock_locker(locker->item_data, coal, is_paid ? scene.game_data.get() : nullptr);
             else if (auto* const rod = component.as_nuclear(); rod && rod->is_fuel_rod())
                 rod->fuel_level = static_cast<float>(uranium.take(rod->get_voxel_count())) /
                                   static_cast<float>(rod->get_voxel_count());
@@ -70,6 +88,9 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_veh
                      (tank->fluid_type == fluid_diesel || tank->fluid_type == fluid_jet_fuel))
                 tank->add_fill((tank->fluid_type == fluid_diesel ? diesel : jet_fuel).take(tank->get_requested_fill()));
         });
+    if (scene.game_data->currency != currency_before)
+        network.send_to_remote_peers<c_server_to_client_event_set_currency>(scene.game_data->currency,
+                                                                            scene.game_data->research_points);
     if (!stock)
         return;
 

@@ -8,6 +8,6 @@ struct c_vehicle_record;
 // The edit_grid_id of addon vehicles. It names no workbench, so their fuel is free.
 inline constexpr const char* addon_vehicle_grid_id = "any_workbench";
 
-// Fills the hoppers, fuel rods and fuel tanks of a built vehicle. A vehicle from a workbench takes the fuel from that
-// tile's stock, and the players are warned about what is missing.
+// Fills the hoppers, fuel rods, fuel tanks and lockers of a built vehicle. A vehicle from a workbench takes the fuel
+// from that tile's stock, and the players are warned about what is missing.
 void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_vehicle_record& record);

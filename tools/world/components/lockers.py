@@ -119,6 +119,8 @@ def make():
     locker("inventory_large", "Large Equipment Locker", "Holds one large item.", LARGE, 0, 20)
     locker("inventory_outfit", "Outfit Locker", "Holds one outfit.", OUTFIT, 0, 30)
     for item, (name, title, item_class) in enumerate(ITEMS, 1):
-        locker(name, title, f"A locker stocked with: {title}.", item_class, item, 50 * item_class)
+        # The vehicle's first spawn pays for coal and ammunition, and the refund for what is left of them.
+        is_bulk = name == "inventory_equipment_coal" or "_shell_" in name
+        locker(name, title, f"A locker stocked with: {title}.", item_class, item, (10 if is_bulk else 50) * item_class)
     for name in ITEM_MESHES:
         place(ITEM_SHAPES[name.removeprefix("equipment_")]).write(f"meshes/component_inventory_{name}.mesh")

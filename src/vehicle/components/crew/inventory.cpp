@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
 
@@ -25,6 +26,13 @@ void c_scene_vehicle_component_inventory::serialize(mm_archive& archive, const c
 void c_scene_vehicle_component_inventory::apply_initial_state()
 {
     item_data = make_full_item(static_cast<c_item_data::e_item>(definition->settings->inventory_default_item));
+}
+
+// Coal and ammunition were paid for when the vehicle spawned. Other items belong to the locker's price.
+void c_scene_vehicle_component_inventory::refund_contents(c_component_refund& refund)
+{
+    refund.money += int64_t{get_round_price(item_data)} * max(item_data.uses, 0);
+    refund.coal += item_data.item == c_item_data::inventory_equipment_coal && item_data.uses == 0;
 }
 
 void c_scene_vehicle_component_inventory::render(c_mesh_render_list& list, const mm_mat4d& world_transform,

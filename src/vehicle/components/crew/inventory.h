@@ -17,6 +17,7 @@ public:
     void register_update_lists(c_component_update_lists& lists) override {}
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void apply_initial_state() override;
+    void refund_contents(c_component_refund& refund) override;
     bool accepts_use_at(const mm_vec3& point) const override { return true; }
     bool is_usable() const override { return false; }
     bool has_dynamic_render() const override { return true; }

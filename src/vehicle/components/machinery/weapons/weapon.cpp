@@ -43,6 +43,14 @@ int32_t ammo_unit_price(uint32_t projectile_type, bool is_premium)
     return (found == std::end(prices) ? 1 : found->second) * (is_premium ? 2 : 1);
 }
 
+int32_t get_round_price(const c_item_data& item)
+{
+    if (item.item < first_ammunition_item || item.item > last_ammunition_item)
+        return 0;
+    const int32_t index = item.item - first_ammunition_item;
+    return ammo_unit_price(projectile_types_by_class[index / 5], index % 5 != 0);
+}
+
 e_weapon_kind c_scene_vehicle_component_weapon::get_kind() const
 {
     return static_cast<e_weapon_kind>(get_settings().weapon_type);
@@ -170,7 +178,9 @@ bool c_scene_vehicle_component_weapon::load_ammo_item(c_item_data& item, bool co
 
 bool c_scene_vehicle_component_weapon::unload_ammo_to(c_item_data& item, bool commit)
 {
-    if (get_current_rounds() == 0 || item.item != get_ammunition_item(ammo_type, ammo_damage) ||
+    // With infinite ammunition a gun's round is a copy: the feed that it comes from still has it.
+    const bool is_copy = get_kind() == e_weapon_kind::gun && get_game_mode_settings().infinite_ammo;
+    if (is_copy || get_current_rounds() == 0 || item.item != get_ammunition_item(ammo_type, ammo_damage) ||
         item.uses >= get_item_definition(item.item).stack_limit)
         return false;
     if (commit)

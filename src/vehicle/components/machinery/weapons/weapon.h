@@ -6,6 +6,7 @@
 #include "vehicle/components/machinery/machinery_component.h"
 
 class mm_network_api;
+struct c_game_data;
 struct c_item_data;
 
 // The definition's "weapon_type".
@@ -21,6 +22,10 @@ enum class e_weapon_kind : uint32_t
 
 // Returns the price of one round of a projectile type. All but kinetic ammunition is premium.
 int32_t ammo_unit_price(uint32_t projectile_type, bool is_premium);
+// Pays for as many of the wanted rounds as the account can, and returns their number.
+uint32_t buy_rounds(c_game_data& account, uint32_t wanted, int32_t price);
+// Returns the price of one round in an ammunition box, or 0 for another item.
+int32_t get_round_price(const c_item_data& item);
 
 class c_scene_vehicle_component_weapon final : public c_machinery_component
 {

@@ -75,19 +75,20 @@ void c_scene_vehicle_component_weapon::refund_contents(c_component_refund& refun
     }
 }
 
+uint32_t buy_rounds(c_game_data& account, uint32_t wanted, int32_t price)
+{
+    const uint32_t count = min(wanted, static_cast<uint32_t>(max(account.currency, 0) / price));
+    account.currency -= static_cast<int32_t>(count) * price;
+    return count;
+}
+
 void c_scene_vehicle_body::load_spawn_ammunition(c_game_data& account)
 {
     // An incomplete vehicle counts as new at each load until its definitions are back.
     const bool is_charged = g_is_server && vehicle->fills_on_spawn && vehicle->charges_on_spawn &&
                             !vehicle->is_incomplete && !get_game_mode_settings().infinite_money;
     const auto buy = [&](uint32_t wanted, int32_t price)
-    {
-        if (!is_charged)
-            return wanted;
-        const uint32_t count = min(wanted, static_cast<uint32_t>(max(account.currency, 0) / price));
-        account.currency -= static_cast<int32_t>(count) * price;
-        return count;
-    };
+    { return is_charged ? buy_rounds(account, wanted, price) : wanted; };
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
     {
         c_scene_vehicle_component_weapon* const weapon = component->as_weapon();
