@@ -82,15 +82,15 @@ public:
     // ---- Character requests (server only); results are sent to all players ----
 
     // Respawns the player in place. An incapacitated player drops their inventory first.
-    void on_request_respawn_player(mm_network_api& network, const mm_network_peer& sender);
+    void on_request_respawn_player(const c_session& session, const mm_network_peer& sender);
     void on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character);
     void on_request_recover_character(mm_network_api& network, const c_character_recovery& recovery);
     void on_request_sync_character_health(mm_network_api& network, const c_character_health& health);
     // Moves a dropped item into an empty slot, or merges it into a slot that holds the same kind.
-    void on_request_collect_dynamic_item(mm_network_api& network, c_pseudo_object& character,
+    void on_request_collect_dynamic_item(const c_session& session, c_pseudo_object& character,
                                          const c_client_to_server_request_collect_dynamic_item& request);
     // Drops the slot's item into the world with the given velocity.
-    void on_request_discard_inventory_item(mm_network_api& network, const mm_network_peer& sender,
+    void on_request_discard_inventory_item(const c_session& session, const mm_network_peer& sender,
                                            c_pseudo_object& character, uint32_t slot, const mm_mat4d& transform,
                                            const mm_vec3& velocity);
     void on_request_begin_research(mm_network_api& network, const c_client_to_server_request_begin_research& request);

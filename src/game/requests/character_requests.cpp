@@ -65,18 +65,6 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             sender.peer_id, request.leader_id, request.follower_id);
 }
 
-// On a slow line, a player may use a second locker before the first one's change of the slot has reached them. Relaying
-// that would copy or overwrite an item.
-void handle_request(const c_session& session, mm_network_peer& sender,
-                    c_client_to_server_request_use_vehicle_inventory& request)
-{
-    const auto slot = static_cast<uint32_t>(request.slot_index);
-    if (sender.character && slot < c_character_inventory::slot_count &&
-        sender.character->inventory.slots[slot].item == request.item.item)
-        session.network.send_to_all<c_server_to_client_event_use_vehicle_inventory>(sender.peer_id, request.slot_index,
-                                                                                    request.item, request.component);
-}
-
 void handle_request(const c_session& session, mm_network_peer&,
                     c_client_to_server_request_debug_spawn_character& request)
 {

@@ -21,17 +21,17 @@
 
 static constexpr uint32_t outfit_slot = c_character_inventory::slot_count - 1;
 
-void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_network_peer& sender)
+void c_game_logic::on_request_respawn_player(const c_session& session, const mm_network_peer& sender)
 {
     c_pseudo_object& character = *sender.character;
     if (character.is_incapacitated() || character.pseudo_health <= 0)
     {
         for (uint32_t slot = 0; slot < outfit_slot; ++slot)
-            on_request_discard_inventory_item(network, sender, character, slot, character.transform, {});
-        fill_slot(network, character, outfit_slot, {});
+            on_request_discard_inventory_item(session, sender, character, slot, character.transform, {});
+        fill_slot(session, character, outfit_slot, {});
     }
     const mm_vec3d respawn_point = scene.tiles->find_respawn_point(character.get_position());
-    network.send_to_all<c_server_to_client_event_respawn_character>(
+    session.network.send_to_all<c_server_to_client_event_respawn_character>(
         sender.peer_id, find_standing_place(scene, respawn_point, &character));
 }
 
@@ -61,7 +61,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
 {
     if (!sender.character || !get_game_mode_settings().respawning)
         return;
-    session.logic.on_request_respawn_player(session.network, sender);
+    session.logic.on_request_respawn_player(session, sender);
     session.scene.scripts->call_on_player_respawn(sender.peer_id);
 }
 

@@ -1,9 +1,15 @@
 // Inventory requests. The server's own peer has no character, so the handlers check for one.
+//
+// Coal, ore and ammunition are worth money. Only the server moves them, and at the time of the request: an event that
+// its own peer applied an update later could put back what another request has taken since.
 #include "game/requests/inventory_requests.h"
 #include "foundation/math/rigid_transform.h"
+#include "game/events/event_handlers.h"
 #include "game/game_logic.h"
+#include "game/interaction/interaction_rules.h"
 #include "game/requests/object_budget.h"
 #include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
 #include "network/account_budget.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
@@ -18,11 +24,29 @@
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-void fill_slot(mm_network_api& network, c_pseudo_object& character, uint32_t slot, const c_item_data& item)
+// Applies an event now, rather than when the server's own peer receives it.
+template <class event> static void apply_at_once(const c_session& session, event told)
 {
-    character.set_inventory_item(slot, item);
-    network.send_to_all<c_server_to_client_event_set_inventory_item>(character.id, static_cast<int32_t>(slot), item,
-                                                                     true);
+    session.network.send_to_remote_peers<event>(told);
+    apply_event(session, told);
+}
+
+void fill_slot(const c_session& session, const c_pseudo_object& character, uint32_t slot, const c_item_data& item,
+               bool plays_sound)
+{
+    apply_at_once(session, make_event<c_server_to_client_event_set_inventory_item>(
+                               character.id, static_cast<int32_t>(slot), item, plays_sound));
+}
+
+// Returns the sender's item in the slot if it is of the kind that the client named. On a slow line, a player may use a
+// slot before its last change has reached them.
+static const c_item_data* find_named_item(const mm_network_peer& sender, int32_t slot, const c_item_data& named)
+{
+    const auto index = static_cast<uint32_t>(slot);
+    if (!sender.character || index >= c_character_inventory::slot_count)
+        return nullptr;
+    const c_item_data& item = sender.character->inventory.slots[index];
+    return item.item == named.item ? &item : nullptr;
 }
 
 // Switches the item off as it leaves the hand, except for strobe lights and transponders.
@@ -35,15 +59,16 @@ static c_item_data put_away(c_item_data item)
     return item;
 }
 
-void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_pseudo_object& character,
+void c_game_logic::on_request_collect_dynamic_item(const c_session& session, c_pseudo_object& character,
                                                    const c_client_to_server_request_collect_dynamic_item& request)
 {
+    mm_network_api& network = session.network;
     const auto slot = static_cast<uint32_t>(request.slot_index);
     c_pseudo_object* const lying = scene.dynamics->find_object(request.object_id);
     if (slot >= c_character_inventory::slot_count || !lying || lying->is_marked_for_removal() ||
         (lying->type != e_dynamic_object_type::item && lying->type != e_dynamic_object_type::bomb))
         return;
-    if (slot != 0)
+    if (slot != 0 && !is_bulk_item(request.held_item))
         network.send_to_all<c_server_to_client_event_on_use_inventory_equipment>(
             character.id, request.held_slot_index, put_away(request.held_item), mm_vec3());
 
@@ -61,17 +86,18 @@ void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_ps
         lying->mark_for_removal();
         scene.scripts->call_on_equipment_pickup(character.id, lying->id, item.item);
     }
-    fill_slot(network, character, slot, item);
+    fill_slot(session, character, slot, item);
     network.send_to_all<c_server_to_client_event_set_active_inventory_slot>(character.id, request.slot_index);
 }
 
-void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, const mm_network_peer& sender,
+void c_game_logic::on_request_discard_inventory_item(const c_session& session, const mm_network_peer& sender,
                                                      c_pseudo_object& character, uint32_t slot,
                                                      const mm_mat4d& transform, const mm_vec3& velocity)
 {
     if (slot >= c_character_inventory::slot_count ||
         character.inventory.slots[slot].item == c_item_data::inventory_none)
         return;
+    mm_network_api& network = session.network;
     const c_item_data item = put_away(character.inventory.slots[slot]);
 
     c_pseudo_object* const added = add_player_object(scene, network, sender, transform, e_dynamic_object_type::item);
@@ -87,27 +113,49 @@ void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, co
 
     if (slot == 0) // the hand slot: the owning client clears it itself
         return character.set_inventory_item(slot, {});
-    network.send_to_all<c_server_to_client_event_on_use_inventory_equipment>(character.id, static_cast<int32_t>(slot),
-                                                                             item, mm_vec3());
-    fill_slot(network, character, slot, {});
+    if (!is_bulk_item(item))
+        network.send_to_all<c_server_to_client_event_on_use_inventory_equipment>(
+            character.id, static_cast<int32_t>(slot), item, mm_vec3());
+    fill_slot(session, character, slot, {});
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_sync_item_slot& request)
 {
-    if (!sender.character)
-        return;
-    sender.character->set_inventory_item(static_cast<uint32_t>(request.slot_index),
-                                         request.item); // immediately: the next request may drop it
-    session.network.send_to_all<c_server_to_client_event_set_inventory_item>(sender.character->id, request.slot_index,
-                                                                             request.item, false);
+    // The charge and the remaining uses of tools are known only to the client.
+    if (sender.character && (!is_bulk_item(request.item) || may_ask(sender, e_request_right::world)))
+        fill_slot(session, *sender.character, static_cast<uint32_t>(request.slot_index), request.item, false);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_use_vehicle_inventory& request)
+{
+    if (const c_item_data* const item = find_named_item(sender, request.slot_index, request.item))
+        apply_at_once(session, make_event<c_server_to_client_event_use_vehicle_inventory>(
+                                   sender.peer_id, request.slot_index, is_bulk_item(*item) ? *item : request.item,
+                                   request.component));
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_reload_ammo_belt& request)
+{
+    if (const c_item_data* const item = find_named_item(sender, request.slot_index, request.item))
+        apply_at_once(session, make_event<c_server_to_client_event_reload_ammo_belt>(
+                                   sender.peer_id, request.component, request.slot_index, *item, request.take_out));
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_load_coal& request)
+{
+    if (const c_item_data* const item = find_named_item(sender, request.slot_index, request.item))
+        apply_at_once(session, make_event<c_server_to_client_event_load_coal>(
+                                   sender.peer_id, request.component, request.slot_index, *item, request.take_out));
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_collect_dynamic_item& request)
 {
     if (sender.character)
-        session.logic.on_request_collect_dynamic_item(session.network, *sender.character, request);
+        session.logic.on_request_collect_dynamic_item(session, *sender.character, request);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
@@ -119,7 +167,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     mm_mat4d transform = request.transform;
     transform.columns[3].xyz = limit_position(transform.columns[3].xyz);
     session.logic.on_request_discard_inventory_item(
-        session.network, sender, *character, static_cast<uint32_t>(request.slot_index), transform, request.velocity);
+        session, sender, *character, static_cast<uint32_t>(request.slot_index), transform, request.velocity);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
@@ -134,7 +182,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_on_use_inventory_equipment& request)
 {
-    if (!sender.character)
+    if (!sender.character || is_bulk_item(request.item))
         return;
     session.network.send_to_others<c_server_to_client_event_on_use_inventory_equipment>(
         sender, sender.character->id, request.slot_index, request.item, request.target);

@@ -4,8 +4,9 @@
 #include <cstdint>
 
 class c_pseudo_object;
-class mm_network_api;
 struct c_item_data;
+struct c_session;
 
-// Sets the slot on the server immediately, so later requests in the same update see it, and notifies all peers.
-void fill_slot(mm_network_api& network, c_pseudo_object& character, uint32_t slot, const c_item_data& item);
+// Sets the slot on the server immediately, so later requests see it, and notifies the clients.
+void fill_slot(const c_session& session, const c_pseudo_object& character, uint32_t slot, const c_item_data& item,
+               bool plays_sound = true);

@@ -5,6 +5,7 @@
 #include "game/characters/attachments.h"
 #include "game/characters/character_context.h"
 #include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/session_events.h"
@@ -94,6 +95,8 @@ static void detach_after_earlier_events(c_event_list& events, uint16_t peer_id, 
 // arriving.
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_fast_travel& request)
 {
+    if (!get_difficulty_settings().fast_travel && !may_ask(sender, e_request_right::world))
+        return;
     if (c_scene_object_character* const character = sender.character ? sender.character->get_character() : nullptr)
         free_character(session, *character);
     const mm_vec3d position = find_standing_place(session.scene, limit_position(request.position), sender.character);
@@ -143,6 +146,6 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 
 void handle_request(const c_session&, mm_network_peer& sender, c_client_to_server_request_damage_player& request)
 {
-    if (sender.character && std::isfinite(sender.character->pseudo_health - request.damage))
+    if (sender.character && request.damage > 0 && std::isfinite(sender.character->pseudo_health - request.damage))
         sender.character->pseudo_health -= request.damage;
 }

@@ -1,8 +1,11 @@
 #include "game/requests/request_table.h"
 
+#include "foundation/math/values.h"
 #include "game/characters/equipment.h"
 #include "game/game_logic.h"
+#include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
+#include "game/requests/workbench.h"
 #include "network/account_budget.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
@@ -17,18 +20,102 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/platform.h"
+#include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/component_base.h"
+#include "world_objects/movables/movable_type.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {
+
+// ---- What a request acts on ----
+
+template <class request>
+requires requires(request received)
+{
+    c_component_address(received.component);
+}
+std::optional<mm_vec3d> find_target(const c_scene& scene, const request& received)
+{
+    if constexpr (requires { received.press; })
+        if (!received.press || received.release)
+            return {}; // a button is released even if the player has moved away
+    const c_scene_vehicle_component_base* const component = scene.local_vehicles->find_component(received.component);
+    return component ? std::optional(component->get_world_position()) : std::nullopt;
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_server_request_attach_to_handle& received)
+{
+    const c_scene_vehicle_component_base* const handle =
+        received.attach ? scene.local_vehicles->find_component(received.component) : nullptr;
+    return handle ? std::optional(handle->get_world_position()) : std::nullopt;
+}
+
+std::optional<mm_vec3d> find_object_position(const c_scene& scene, uint32_t id)
+{
+    const c_pseudo_object* const object = scene.dynamics->find_object(id);
+    return object ? std::optional(object->get_position()) : std::nullopt;
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene,
+                                    const c_client_to_server_request_pickup_movable_object& received)
+{
+    const c_pseudo_object* const object = received.pick_up ? scene.dynamics->find_object(received.object_id) : nullptr;
+    if (!object)
+        return {};
+    // A drill rod can be much longer than the reach.
+    const double half_length = object->drill_segments * movable_type_size(e_movable_type::drill_rod).z / 2;
+    const double along = object->type == e_dynamic_object_type::drill_rod
+                             ? clamped<double>(received.grab_offset.z, -half_length, half_length)
+                             : 0;
+    return object->get_position() + object->transform.columns[2].xyz * along;
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_server_request_collect_loot& received)
+{
+    return find_object_position(scene, received.loot_id);
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene,
+                                    const c_client_to_server_request_collect_dynamic_item& received)
+{
+    return find_object_position(scene, received.object_id);
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene,
+                                    const c_client_to_server_request_attach_character_to_character& received)
+{
+    return find_object_position(scene, received.carried_id);
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene,
+                                    const c_client_to_server_request_character_follow_character& received)
+{
+    return find_object_position(scene, received.follower_id);
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_server_request_recover_character& received)
+{
+    return find_object_position(scene, received.character_id);
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_server_request_pet_creature& received)
+{
+    return find_object_position(scene, received.creature_id);
+}
 
 // ---- Row types ----
 
 template <class request> constexpr c_request_row make_row(e_request_right right, c_request_row::function handler)
 {
     c_request_row row = {network_record_id<request>, right, handler};
+    if constexpr (requires(const c_scene& scene, const request& received) { find_target(scene, received); })
+        row.find_target = [](const c_scene& scene, const c_client_to_server_request& received)
+        { return find_target(scene, static_cast<const request&>(received)); };
     if constexpr (requires { request::character_id; })
         row.get_character_id = [](const c_client_to_server_request& received)
         { return static_cast<uint32_t>(static_cast<const request&>(received).character_id); };
@@ -158,8 +245,8 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_on_use_inventory_equipment>(own_character),
     handle<c_client_to_server_request_play_equipment_sfx>(own_character),
     handle<c_client_to_server_request_use_rope_hook>(),
-    relay<c_client_to_server_request_reload_ammo_belt, c_server_to_client_event_reload_ammo_belt>(own_character),
-    relay<c_client_to_server_request_load_coal, c_server_to_client_event_load_coal>(own_character),
+    handle<c_client_to_server_request_reload_ammo_belt>(own_character),
+    handle<c_client_to_server_request_load_coal>(own_character),
     handle<c_client_to_server_request_set_manual_door>(),
     handle<c_client_to_server_request_launch_flare>(),
     handle<c_client_to_server_request_launch_glowstick>(),
@@ -199,7 +286,7 @@ bool may_use_workbench(const mm_network_peer& sender, bool is_allowed_by_rules)
     return sender.is_loopback || (is_allowed_by_rules && may_ask(sender, workbench));
 }
 
-bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c_client_to_server_request& request)
+bool has_right(const mm_network_peer& sender, const c_request_row& row, const c_client_to_server_request& request)
 {
     if (row.id == network_record_id<c_client_to_server_request_teleport_vehicle>)
     {
@@ -213,6 +300,15 @@ bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c
         return false;
     const bool must_be_own = row.right == own_character && row.get_character_id && !sender.is_loopback;
     return !must_be_own || row.get_character_id(request) == sender.character->id;
+}
+
+bool is_in_reach(const c_scene& scene, const mm_network_peer& sender, const c_request_row& row,
+                 const c_client_to_server_request& request)
+{
+    if (sender.is_loopback || !row.find_target)
+        return true;
+    const std::optional<mm_vec3d> target = row.find_target(scene, request);
+    return !target || is_near(sender, *target);
 }
 
 // Charges the request to the sender's budget. Returns false if it exceeds the budget.
@@ -263,7 +359,7 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
     {
         const c_request_row* const row = find_request_row(request->type_id);
         if (!row || !spend(session.network, sender, static_cast<uint32_t>(request->wire_size)) ||
-            !is_allowed(sender, *row, *request))
+            !has_right(sender, *row, *request) || !is_in_reach(session.scene, sender, *row, *request))
             continue;
         row->handle(session, sender, *request);
     }
@@ -272,6 +368,7 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
 void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
                           const c_network_message_client_to_server_request_spawn_vehicle& message)
 {
+    constexpr double max_spawn_distance = 250; // from the workbench
     mm_network_api& network = session.network;
     if (!sender.is_loopback && !network.get_budget(sender).objects.take(network.network_tick))
         return network.warn_about_peer(sender, "spawns vehicles too quickly; some are not spawned");
@@ -280,5 +377,10 @@ void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
     const bool names_workbench = !message.edit_grid_id.empty() && message.edit_grid_id != addon_vehicle_grid_id;
     if (!names_workbench && !may_ask(sender, world))
         return report_refused_vehicle(sender, "the player may only spawn on workbenches");
+    const mm_vec3d& place = message.edit_grid_position;
+    if (names_workbench && (!may_use_workbench_at(session.scene, sender, place,
+                                                  find_workbench(session.scene, place, message.edit_grid_id)) ||
+                            !(vec3d_distance(mat4d_get_translation(message.transform), place) < max_spawn_distance)))
+        return report_refused_vehicle(sender, "the player isn't at that workbench");
     session.logic.vehicle_spawner.request(session.platform.file_system, session.network, sender, message);
 }

@@ -1,6 +1,9 @@
 // The request table: each request's handler and the right that its sender needs.
 #pragma once
 
+#include <optional>
+
+#include "foundation/math/vector.h"
 #include "game/session.h"
 #include "network/requests/request.h"
 
@@ -26,6 +29,8 @@ struct c_request_row
     e_request_right right = e_request_right::anyone;
     function handle = nullptr;
     uint32_t (*get_character_id)(const c_client_to_server_request& request) = nullptr; // null if it has none
+    // Returns what the sender must be near, if that exists. Null if the request works at any distance.
+    std::optional<mm_vec3d> (*find_target)(const c_scene& scene, const c_client_to_server_request& request) = nullptr;
 };
 
 bool may_ask(const mm_network_peer& sender, e_request_right right);

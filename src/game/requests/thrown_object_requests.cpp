@@ -5,6 +5,7 @@
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/requests/object_budget.h"
+#include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
@@ -19,11 +20,13 @@
 
 using e_type = e_dynamic_object_type;
 
-// Creates a live object. `fill` sets up its record first.
+// Creates a live object near the sender. `fill` sets up its record first.
 template <class function>
 static bool throw_object(const c_session& session, const mm_network_peer& sender, e_type type,
                          const mm_mat4d& transform, const mm_vec3& velocity, function fill)
 {
+    if (!is_near(sender, transform.columns[3].xyz, max_throwing_distance))
+        return false;
     c_scene& scene = session.scene;
     c_pseudo_object* const added = add_player_object(scene, session.network, sender, transform, type);
     if (!added)

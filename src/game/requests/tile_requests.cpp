@@ -1,4 +1,6 @@
 // Requests about tiles, their objects, trees and volcanoes.
+#include "game/interaction/interaction_rules.h"
+#include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
 #include "game/tile_actions.h"
@@ -10,6 +12,7 @@
 #include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
 #include "physics/physics_scene_object.h"
+#include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -23,8 +26,16 @@
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_use_interactable& request)
 {
-    if (sender.character && use_interactable(session.scene, sender.character->get_position(),
-                                             static_cast<uint32_t>(request.interactable_id), request.activate))
+    const c_pseudo_data_tile* const tile =
+        sender.character ? session.scene.tiles->find_tile_at(sender.character->get_position()) : nullptr;
+    const c_scene_tile_definition* const definition = tile ? tile->get_definition() : nullptr;
+    c_scene_object* const object =
+        definition ? definition->find_object(static_cast<uint32_t>(request.interactable_id)) : nullptr;
+    const c_scene_object_interactable* const target = object ? object->as_interactable() : nullptr;
+    if (!target || needs_purchase(*tile, *target) || !is_near(sender, target->get_position()))
+        return;
+    if (use_interactable(session.scene, sender.character->get_position(),
+                         static_cast<uint32_t>(request.interactable_id), request.activate))
         session.network.send_to_remote_peers<c_server_to_client_event_use_interactable>(
             sender.peer_id, request.interactable_id, request.activate);
 }

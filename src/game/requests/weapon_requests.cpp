@@ -2,6 +2,7 @@
 #include "environment/hazards/meteors.h"
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
+#include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/environment_events.h"
 #include "network/events/object_events.h"
@@ -25,6 +26,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     {
         // Only the server's own vehicle guns fire without a shooter, at a position in the world.
         launch.shooter_peer_id = sender.peer_id;
+        if (!(vec3d_length(launch.offset) < max_request_distance)) // from the shooter
+            return;
         if (std::ranges::count(session.scene.projectiles->projectiles, sender.peer_id, &c_projectile::owner) >=
             max_projectiles_per_player)
             return log_once("Player %u has too many projectiles in flight; further shots are dropped.", sender.peer_id);

@@ -7,7 +7,9 @@
 #include "foundation/io/state_file.h"
 #include "game/characters/attachments.h"
 #include "game/game_logic.h"
+#include "game/interaction/interaction_rules.h"
 #include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
 #include "network/events/character_control_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
@@ -139,12 +141,29 @@ void open_editor(const c_session& session, const mm_network_peer& sender, const 
 }
 } // namespace
 
+c_workbench find_workbench(const c_scene& scene, const mm_vec3d& position, const mm_string& grid_id)
+{
+    const c_scene_tile_definition* const tile = scene.tiles->find_simulating_definition(position);
+    c_scene_object* const object = tile && !grid_id.empty() ? tile->find_object_by_id(grid_id) : nullptr;
+    return {tile, object ? object->as_edit_grid() : nullptr};
+}
+
 c_workbench find_workbench(const c_scene& scene, const c_vehicle_record& record)
 {
-    const c_scene_tile_definition* const tile = scene.tiles->find_simulating_definition(record.edit_grid_position);
-    c_scene_object* const object =
-        tile && !record.edit_grid_id.empty() ? tile->find_object_by_id(record.edit_grid_id) : nullptr;
-    return {tile, object ? object->as_edit_grid() : nullptr};
+    return find_workbench(scene, record.edit_grid_position, record.edit_grid_id);
+}
+
+bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, const mm_vec3d& position,
+                          const c_workbench& workbench)
+{
+    constexpr double max_distance = 250; // horizontal
+    if (!sender.character)
+        return sender.is_loopback;
+    const mm_vec3d offset = position - sender.character->get_position();
+    const c_scene_object_interactable* const terminal = workbench ? find_workbench_terminal(workbench) : nullptr;
+    return std::hypot(offset.x, offset.z) < max_distance &&
+           (!terminal || may_ask(sender, e_request_right::world) ||
+            !needs_purchase(*scene.tiles->find_tile_at(position), *terminal));
 }
 
 void send_workbench_inventory(const c_scene& scene, mm_network_api& network, const c_workbench& workbench)
@@ -184,7 +203,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         sender.character ? session.scene.tiles->find_simulating_definition(sender.character->get_position()) : nullptr;
     c_scene_object* const object = tile ? tile->find_object(static_cast<uint32_t>(request.edit_grid_key)) : nullptr;
     const c_workbench workbench = {tile, object ? object->as_edit_grid() : nullptr};
-    if (!workbench)
+    if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench))
         return;
 
     c_vehicle_record* taken = nullptr;
@@ -203,16 +222,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_edit_vehicle& request)
 {
-    constexpr double max_distance = 250; // horizontal, from the player to the workbench
     c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
     const c_scene_vehicle* const vehicle = session.scene.local_vehicles->find_vehicle(request.vehicle_id);
     if (!sender.character || !record || !vehicle || !record->is_editable || vehicle->has_occupant())
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
-    if (!workbench || !fits_on(*vehicle, *workbench.grid))
-        return;
-    const mm_vec3d offset = workbench.grid->get_position() - sender.character->get_position();
-    if (!(std::hypot(offset.x, offset.z) < max_distance))
+    if (!workbench || !fits_on(*vehicle, *workbench.grid) ||
+        !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench))
         return;
 
     const auto design = take_into_workbench(session, sender, *record, workbench);

@@ -3,11 +3,15 @@
 
 #include <cstdint>
 
+#include "foundation/math/vector.h"
+
 class c_scene;
 class c_scene_object_edit_grid;
 class c_scene_tile_definition;
 class mm_network_api;
+class mm_string;
 struct c_vehicle_record;
+struct mm_network_peer;
 
 struct c_workbench
 {
@@ -17,6 +21,11 @@ struct c_workbench
     const c_scene_object_edit_grid* grid = nullptr;
 };
 
+c_workbench find_workbench(const c_scene& scene, const mm_vec3d& position, const mm_string& grid_id);
 // Finds the workbench that the vehicle was spawned on.
 c_workbench find_workbench(const c_scene& scene, const c_vehicle_record& record);
+// Returns whether the player is close enough to a workbench at this position, and may use it there: its island may have
+// to be bought first.
+bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, const mm_vec3d& position,
+                          const c_workbench& workbench);
 void send_workbench_inventory(const c_scene& scene, mm_network_api& network, const c_workbench& workbench);

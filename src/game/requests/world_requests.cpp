@@ -59,9 +59,11 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
 }
 
 // Every machine simulates hull fires independently. The first to see a fire go out ends it for all.
-void handle_request(const c_session& session, mm_network_peer&,
+void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_extinguish_vehicle_body_fire& request)
 {
+    if (!sender.is_loopback && !sender.find_loaded_vehicle(request.vehicle_id))
+        return;
     session.scene.local_vehicles->clear_fire(request.vehicle_id, request.body_id);
     session.network.send_to_all<c_server_to_client_event_extinguish_vehicle_body_fire>(request.vehicle_id,
                                                                                        request.body_id);

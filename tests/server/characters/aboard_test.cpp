@@ -39,10 +39,13 @@ struct aboard : shared_world
                                              copy_on(machine, character).get_position());
     }
 
+    void board(simulated_machine& client) { teleport(client, position_of(client, {5, 3, 0}) + mm_vec3d{0, 1.2, 0}); }
+
     // Ada steers from the seat while Bob stands on deck. The seat's forward axis pushes the boat.
     void sail(double distance)
     {
-        teleport(bob, position_of(bob, {5, 3, 0}) + mm_vec3d{0, 1.2, 0});
+        board(ada);
+        board(bob);
         ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada),
                                                                      c_component_address{id, 0, seat_voxel});
         session.run(120);
@@ -105,6 +108,7 @@ TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
 TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
 {
     test_addon addon(*server.scripts);
+    board(bob);
     bob.ask<c_client_to_server_request_attach_to_ladder>(id_of(bob), c_component_address{id, 0, ladder_voxel}, -1);
     ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(bob)).is_on_ladder(); }, 60));
     const size_t player_count = session.network.joined_peers.size();
@@ -121,6 +125,7 @@ TEST_F(aboard, player_who_disconnects_takes_off_the_hat_of_their_seat)
     const auto wears_headset = [&](simulated_machine& machine)
     { return copy_on(machine, pilot).record->visual_data.hat_mesh_override == headset; };
     get_component<c_scene_vehicle_component_seat>(boat_on(bob), seat_voxel).outfit_style = headset;
+    board(bob);
     bob.ask<c_client_to_server_request_attach_character_to_seat>(pilot, c_component_address{id, 0, seat_voxel});
     ASSERT_TRUE(session.run_until([&] { return wears_headset(session.server) && wears_headset(ada); }, 120));
 
@@ -167,6 +172,8 @@ TEST_F(aboard, both_stay_aboard_and_leave_with_the_boat)
 TEST_F(aboard, a_taken_seat_stays_taken_where_the_boat_loads_later)
 {
     const c_component_address seat{id, 0, seat_voxel};
+    board(ada);
+    board(bob);
     bob.ask<c_client_to_server_request_attach_character_to_seat>(id_of(bob), seat);
     ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(bob)).is_seated(); }, 60));
 
@@ -216,6 +223,7 @@ TEST_F(aboard, seats_agree_after_a_new_download_a_journey_and_a_departure)
         for (simulated_machine* const machine : watched)
             EXPECT_EQ(copy_on(*machine, traveller).is_seated(), is_seated) << machine->carrier.account;
     };
+    board(ada);
     ada.ask<c_client_to_server_request_attach_character_to_seat>(traveller, seat);
     expect_seated({&session.server, &ada, &bob}, true);
 
@@ -258,6 +266,7 @@ TEST_F(aboard_slow, a_player_who_is_put_into_a_light_hull_does_not_fling_it_away
     id = session.place_vehicle(make_rigid_transform(mooring + mm_vec3d{30, 0, 0}, {}), design.to_xml());
     ASSERT_TRUE(session.run_until_loaded(id));
     mm_physics_scene_object& hull = *boat_on(session.server).bodies[0]->physics_object;
+    teleport(ada, hull.transform.columns[3].xyz + mm_vec3d{5, 0, 0});
     for (const mm_vec3d& offset : {mm_vec3d{0, 0.3, 0}, mm_vec3d{0.4, 0.3, 0}})
     {
         ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, helm});

@@ -1,8 +1,10 @@
 // Loose objects and small vehicles that a player moves by hand.
 #include "serialisation/characters/item_definition.h"
 #include "server/player/interaction_session.h"
+#include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "world_objects/movables/scene_object_movable.h"
 
 namespace
@@ -89,14 +91,16 @@ TEST_F(carrying, hostile_items_leave_a_hopper_as_it_was)
     auto& store = on_server<c_scene_vehicle_component_steam>(hopper);
     const std::vector<int32_t> before(std::begin(store.coal_island->amount), std::end(store.coal_island->amount));
     const c_component_address hopper_address{id, 0, hopper}, hook_address{id, 0, hook};
-    const c_item_data coal = {.item = c_item_data::inventory_equipment_coal, .uses = 1'000'000'000};
-
-    bob.ask<c_client_to_server_request_sync_item_slot>(1, coal);
-    for (const bool takes_out : {false, true})
+    constexpr int32_t uranium_ingot = 11;
+    c_item_data coal = {.item = c_item_data::inventory_equipment_coal};
+    for (const int32_t material : {1'000'000'000, uranium_ingot})
     {
-        queue_load_coal(bob.network->requests, hopper_address, 1, coal, takes_out);
-        queue_load_coal(bob.network->requests, hopper_address, -1, coal, takes_out);
+        coal.uses = material;
+        bob.ask<c_client_to_server_request_sync_item_slot>(1, coal);
+        for (const int32_t slot : {1, -1})
+            queue_load_coal(bob.network->requests, hopper_address, slot, coal, /*take_out*/ false);
     }
+    queue_load_coal(bob.network->requests, hopper_address, 1, coal, /*take_out*/ true);
     bob.ask<c_client_to_server_request_use_vehicle_inventory>(-1, hopper_address, coal);
     bob.ask<c_client_to_server_request_set_active_inventory_slot>(-1);
     const c_item_data rope = {.item = c_item_data::inventory_equipment_rope, .uses = -7};
@@ -107,6 +111,73 @@ TEST_F(carrying, hostile_items_leave_a_hopper_as_it_was)
     EXPECT_TRUE(std::ranges::equal(store.coal_island->amount, before));
     EXPECT_EQ(ada.get_player_ids().size(), 2u);
     EXPECT_LT(copy_on(ada, id_of(bob)).record->inventory.active_item_index, c_character_inventory::slot_count);
+}
+
+TEST_F(carrying, a_player_loads_coal_and_shells_from_lockers)
+{
+    constexpr mm_vec3i locker = {-3, 0, 0}, store = {3, 0, 0};
+    const struct
+    {
+        const char *locker, *store;
+        e_input_action key;
+        std::function<uint32_t()> get_stored;
+    } cases[] = {
+        {"inventory_equipment_coal", "coal_hopper", action_interact_left,
+         [&]
+         { return static_cast<uint32_t>(on_server<c_scene_vehicle_component_steam>(store).coal_island->amount[0]); }},
+        {"inventory_equipment_shell_l_he", "weapon_shell_loader", action_interact_left,
+         [&] { return on_server<c_scene_vehicle_component_weapon>(store).get_round_count(); }}};
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.locker);
+        build(vehicle_design()
+                  .add(row.locker, locker)
+                  .add(row.store, store, R"(fill_fraction="0" property_ammo_damage="5")"));
+        const c_item_data goods = on_server<c_scene_vehicle_component_inventory>(locker).item_data;
+        EXPECT_EQ(row.get_stored(), 0u);
+        look_at(locker);
+        player.tap(row.key);
+        const c_character_inventory& inventory = own(ada).record->inventory;
+        for (uint32_t i = 0; i < 11 && inventory.get_active_item().item != goods.item; ++i)
+            player.key(action_equipment_cycle_next, true, 10);
+        EXPECT_EQ(inventory.get_active_item().item, goods.item);
+        look_at(store);
+        player.tap(row.key);
+        EXPECT_EQ(row.get_stored(), 1u);
+        EXPECT_LE(ada_on_server().record->inventory.get_active_item().uses, 0);
+        server.vehicles->find_record(id)->request_removal();
+        session.run(60);
+    }
+}
+
+TEST_F(carrying, rods_far_from_the_player_or_each_other_stay_as_they_are)
+{
+    const auto add_rod = [&](double x, uint32_t segments)
+    {
+        c_pseudo_object& rod = server.dynamics->add_object(make_rigid_transform(origin + mm_vec3d{x, 0.13, 1.2}, {}),
+                                                           e_dynamic_object_type::drill_rod);
+        rod.drill_segments = segments;
+        server.dynamics->register_object(rod);
+        return &rod;
+    };
+    const c_pseudo_object* const rods[] = {add_rod(0, 1), add_rod(3, 1), add_rod(60, 2), add_rod(60.5, 1)};
+    ASSERT_TRUE(session.run_until(
+        [&] { return std::ranges::all_of(rods, [](auto* rod) { return rod->live != nullptr; }); }, 600));
+    const auto weld = [&](int a, int b) {
+        ada.ask<c_client_to_server_request_weld_drill_rods>(mm_mat4d(), rods[a]->id, rods[b]->id, uint8_t{1},
+                                                            uint8_t{1});
+    };
+    weld(0, 2);
+    weld(0, 1); // side by side, not end to end
+    weld(2, 3);
+    ada.ask<c_client_to_server_request_unweld_drill_rods>(rods[2]->id, false, uint8_t{1}, uint8_t{1});
+    session.run(60);
+    std::vector<uint32_t> lengths;
+    for (const c_pseudo_object* const object : server.dynamics->live_objects)
+        if (object->type == e_dynamic_object_type::drill_rod && !object->is_marked_for_removal())
+            lengths.push_back(object->drill_segments);
+    std::ranges::sort(lengths);
+    EXPECT_EQ(lengths, std::vector({1u, 1u, 1u, 2u}));
 }
 
 TEST_F(carrying_slow, welding_torch_joins_two_rods_and_cuts_them_again)

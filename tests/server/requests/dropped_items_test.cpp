@@ -41,7 +41,7 @@ mm_vec3d find_saved(const running_server& server, int item)
 
 TEST(dropped_items, float_or_sink_on_all_clients_and_survive_a_restart)
 {
-    running_server server;
+    running_server server(R"(settings_menu_lock="false")"); // lets players create coal
     const player_account ada("Ada"), bob("Bob");
     const auto dropper = ada.enter(server, 1);
     const auto watcher = bob.enter(server, 2);

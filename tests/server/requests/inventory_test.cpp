@@ -32,6 +32,7 @@ protected:
     }
 
     const c_item_data coal = {.item = c_item_data::inventory_equipment_coal};
+    const c_item_data compass = {.item = c_item_data::inventory_equipment_compass};
     session_in_memory server;
     c_pseudo_object_table& objects = *server.application.scene->dynamics;
     mm_network_peer& ada = server.join(1, {});
@@ -94,6 +95,8 @@ TEST_F(inventory, fills_up_a_slot_of_the_same_kind)
 TEST_F(inventory, drops_an_item_once_and_only_for_its_owner)
 {
     server.ask<c_client_to_server_request_sync_item_slot>(ada, 2, coal);
+    EXPECT_EQ(slots[2], c_item_data()) << "goods from nothing";
+    slots[2] = coal;
     bob.is_admin = true;
     drop(bob, 2, ada);
     EXPECT_EQ(objects.live_objects.size(), 0u);
@@ -109,8 +112,8 @@ TEST_F(inventory, drops_an_item_once_and_only_for_its_owner)
 
 TEST_F(inventory, echoes_sounds_but_not_the_senders_own_changes)
 {
-    slots[4] = coal;
-    c_item_data used = coal;
+    slots[4] = compass;
+    c_item_data used = compass;
     used.is_active = true;
     server.ask<c_client_to_server_request_set_active_inventory_slot>(ada, 4);
     server.ask<c_client_to_server_request_on_use_inventory_equipment>(ada, 4, used, mm_vec3());
@@ -126,9 +129,9 @@ TEST_F(inventory, echoes_sounds_but_not_the_senders_own_changes)
 
 TEST_F(inventory, late_report_of_an_items_state_does_not_bring_the_item_back)
 {
-    slots[2] = coal;
+    slots[2] = compass;
     drop(ada, 2, ada);
-    server.ask<c_client_to_server_request_on_use_inventory_equipment>(ada, 2, coal, mm_vec3());
+    server.ask<c_client_to_server_request_on_use_inventory_equipment>(ada, 2, compass, mm_vec3());
     apply_game_events(server.session, *server.network.joined_peers[0]->get_events());
     EXPECT_EQ(slots[2], c_item_data());
 }

@@ -176,7 +176,6 @@ TEST_F(workbench, guests_change_no_vehicle_animal_island_or_money)
     const std::string path = "data/vehicles/raft.xml";
     std::filesystem::create_directory("rom/data/vehicles");
     rom.add_file(path, raft);
-    scene.tiles->find_tile_at({})->is_purchasable = true;
     get_difficulty_settings().teleport_vehicle = true;
     const auto ask_for_everything = [&](mm_network_peer& sender)
     {
@@ -209,6 +208,7 @@ TEST_F(workbench, guests_change_no_vehicle_animal_island_or_money)
                 addon.take_calls("onVehicle").size()};
     };
     spawn(raft);
+    scene.tiles->find_tile_at({})->is_purchasable = true;
     update_world(2);
     get_state();
     mm_network_peer& bob = join(2, {10, 5, 0});

@@ -1,0 +1,181 @@
+// Players who buy, use and return vehicles in any order never own more than before.
+#include "network/peer_data.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
+#include "serialisation/characters/item_definition.h"
+#include "serialisation/game_data.h"
+#include "support/simulated/simulated_session.h"
+#include "support/vehicle_rig.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+#include <random>
+
+namespace
+{
+struct fortune_slow : testing::Test
+{
+    fortune_slow()
+    {
+        c_game_mode_settings& mode = session.server.settings.mode;
+        mode.infinite_money = mode.infinite_ammo = false;
+        mode.infinite_fuel = true; // the fuel station doesn't spend money
+        mode.unlock_all_components = mode.vehicle_spawning = mode.host_lock = true;
+        EXPECT_TRUE(
+            session.run_until([&] { return scene.tiles->find_simulating_definition({}) && player().character; }));
+        player().is_authorized = true;
+        tile.is_purchased = true;
+        scene.game_data->currency = 1'000'000;
+        stock = {.tile = stock.tile, .coal = 500, .uranium = 50, .diesel = 5000, .jet_fuel = 5000};
+    }
+
+    mm_network_peer& player() const { return *session.network.joined_peers.back(); }
+    uint32_t draw(size_t count) { return static_cast<uint32_t>(random() % count); }
+    template <class request, class... field> void ask(const field&... fields)
+    {
+        record_sender<request>()(client.requests(), fields...);
+    }
+
+    static mm_vec3i get_voxel(int32_t part) { return {part % 8 * 5, 0, part / 8 * 8}; }
+    // Buys a vehicle with these parts, which hold as much as they can, within the player's reach.
+    uint32_t buy(const std::vector<std::string>& parts, uint32_t row)
+    {
+        vehicle_design design;
+        for (int32_t i = 0; i < static_cast<int32_t>(parts.size()); ++i)
+            design.add(parts[static_cast<size_t>(i)], get_voxel(i),
+                       "fill_fraction=\"1\" fluid_type=\"" + std::to_string(draw(10)) + "\" property_ammo_type=\"" +
+                           std::to_string(6 + draw(4)) + "\" property_ammo_damage=\"" + std::to_string(draw(6)) + "\"");
+        const std::string text = design.make_static().to_xml();
+        mm_buffer data;
+        compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), data);
+        const c_tile_edit_grid_info& bench = tile.workbenches[1];
+        const size_t count = scene.vehicles->records.size();
+        queue_message_client_to_server_request_spawn_vehicle(
+            client.said, make_rigid_transform(player().character->get_position() + mm_vec3d{-4, 8.0 + row * 3, 0}, {}),
+            bench.grid_id, bench.grid_transform.columns[3].xyz, data, {}, 0, "parts");
+        EXPECT_TRUE(session.run_until([&] { return scene.vehicles->records.size() > count; }, 600));
+        const uint32_t id = scene.vehicles->records.back()->id;
+        EXPECT_TRUE(session.run_until_loaded(id));
+        session.run(2);
+        return id;
+    }
+    void give_back(uint32_t id)
+    {
+        const size_t count = scene.vehicles->records.size();
+        ask<c_client_to_server_request_edit_vehicle>(id);
+        EXPECT_TRUE(session.run_until([&] { return scene.vehicles->records.size() < count; }, 600)) << id;
+    }
+
+    // Either what the player has in the slot or, as a modified client would claim, any goods.
+    c_item_data draw_item(int32_t slot)
+    {
+        const c_item_data::e_item goods[] = {
+            c_item_data::inventory_equipment_coal, c_item_data::inventory_equipment_shell_l_he,
+            c_item_data::inventory_equipment_shell_xs_k, c_item_data::inventory_equipment_shell_m_ap};
+        if (draw(3) > 0)
+            return player().character->inventory.slots[slot];
+        return {.item = goods[draw(std::size(goods))], .uses = draw(2) > 0 ? 11 : 50};
+    }
+
+    void use(uint32_t vehicle_id, size_t part_count)
+    {
+        const c_component_address part = {vehicle_id, 0, get_voxel(static_cast<int32_t>(draw(part_count)))};
+        const auto slot = static_cast<int32_t>(1 + draw(3));
+        const c_item_data item = draw_item(slot);
+        const uint32_t action = draw(8);
+        if (action < 2)
+            queue_load_coal(client.requests(), part, slot, item, draw(2) > 0);
+        else if (action < 4)
+            queue_reload_ammo_belt(client.requests(), part, slot, item, draw(2) > 0);
+        else if (action < 6)
+            ask<c_client_to_server_request_use_vehicle_inventory>(slot, part, item);
+        else if (action == 6)
+            ask<c_client_to_server_request_sync_item_slot>(slot, item);
+        else
+            ask<c_client_to_server_request_on_use_inventory_equipment>(slot, item, mm_vec3());
+    }
+
+    simulated_session session{60, 1, e_test_world::islands};
+    bare_client& client = session.join(10);
+    c_scene& scene = *session.server.application.scene;
+    c_pseudo_data_tile& tile = *scene.tiles->find_tile_at({});
+    c_tile_inventory& stock = scene.tiles->get_tile_inventory(tile.index);
+    std::minstd_rand random{1};
+};
+} // namespace
+
+TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
+{
+    const std::vector<std::string> parts = {
+        "coal_hopper",
+        "reactor_fuel_rod",
+        "fluid_tank_medium",
+        "fluid_tank_pressure",
+        "weapon_drum",
+        "weapon_belt",
+        "weapon_shell_loader",
+        "weapon_cannon_battle",
+        "weapon_rocket_launcher",
+        "inventory_small",
+        "inventory_large",
+        "inventory_equipment_coal",
+        "inventory_equipment_shell_l_he",
+        "inventory_equipment_shell_m_ap",
+        "inventory_equipment_shell_xs_k",
+    };
+    const c_tile_inventory stock_before = stock;
+    const int32_t money_before = scene.game_data->currency;
+    const auto expect_no_gain = [&]
+    {
+        EXPECT_LE(scene.game_data->currency, money_before);
+        EXPECT_LE(stock.coal, stock_before.coal);
+        EXPECT_LE(stock.uranium, stock_before.uranium);
+        EXPECT_LE(stock.diesel + stock.jet_fuel, stock_before.diesel + stock_before.jet_fuel + 0.01f);
+    };
+
+    const uint32_t unused = buy(parts, 0);
+    EXPECT_LT(scene.game_data->currency, money_before - 10000);
+    EXPECT_LT(stock.uranium, stock_before.uranium);
+    give_back(unused);
+    EXPECT_EQ(scene.game_data->currency, money_before);
+    EXPECT_EQ(stock.coal, stock_before.coal);
+    EXPECT_EQ(stock.uranium, stock_before.uranium);
+
+    for (uint32_t seed = 1; seed <= 12 && !HasFailure(); ++seed)
+    {
+        SCOPED_TRACE(seed);
+        random.seed(seed);
+        std::vector<std::pair<uint32_t, size_t>> owned;
+        for (uint32_t action = 0; action < 40; ++action)
+        {
+            if (owned.size() < 2 || (owned.size() < 4 && draw(10) == 0))
+            {
+                std::vector<std::string> chosen(2 + draw(5));
+                std::ranges::generate(chosen, [&] { return parts[draw(parts.size())]; });
+                owned.emplace_back(buy(chosen, action % 5), chosen.size());
+                continue;
+            }
+            const auto [id, part_count] = owned[draw(owned.size())];
+            if (const uint32_t kind = draw(12); kind == 0)
+            {
+                give_back(id);
+                std::erase(owned, std::pair(id, part_count));
+            }
+            else if (kind == 1)
+            {
+                ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ false);
+                session.run(5);
+                EXPECT_TRUE(session.run_until_loaded(id));
+            }
+            else
+                for (uint32_t count = 1 + draw(4); count > 0; --count) // in the same update
+                    use(id, part_count);
+            session.run(1 + draw(3));
+        }
+        for (const auto& [id, part_count] : owned)
+            give_back(id);
+        expect_no_gain();
+    }
+}
