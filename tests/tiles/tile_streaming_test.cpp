@@ -1,3 +1,4 @@
+#include "environment/hazards/hazards.h"
 #include "network/events/map_events.h"
 #include "network/events/tile_events.h"
 #include "scene/objects/light_objects.h"
@@ -251,4 +252,22 @@ TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
     ASSERT_TRUE(
         scene.physics->raycast_all({tiles.spawn_position, tiles.spawn_position - mm_vec3d{0, 5, 0}}, hits, -1, -1));
     EXPECT_NEAR(hits[0].point.y, 2, 0.01);
+}
+
+TEST_F(tile_streaming, rods_of_the_oil_rig_base_reach_its_deposit)
+{
+    std::filesystem::current_path(original_folder);
+    c_tile_streaming_manager& tiles = *scene.tiles;
+    tiles.load_tile_library(files, nullptr);
+    tiles.build_world_layout(scene, 1, true);
+    tiles.finish_setup();
+    home = tiles.find_tile_at_index(
+        tiles.find_nearest_tile_by_name(200000, {}, get_tile_path("oil_rig_playerbase")).value());
+    player.sync_position = tile_index_to_world(home->index);
+    ASSERT_TRUE(poll_until([&] { return home->is_simulating(); }, [&] { tick(); }));
+    const mm_vec3d above_hole = tile_index_to_world(home->index) + mm_vec3d{6, 30, -15};
+    mm_ring_queue<mm_raycast_hit> hits;
+    ASSERT_TRUE(scene.physics->raycast_all({above_hole, above_hole - mm_vec3d{0, 100, 0}}, hits, -1, -1));
+    EXPECT_NEAR(hits[0].point.y, -39, 1.5) << "the deck is open";
+    EXPECT_NE(find_oil_below(hits[0].point, *scene.env_data), nullptr);
 }

@@ -75,7 +75,10 @@ def make_models():
     shed.box((-5, 0, -4), (-4.8, 3, 4), WHITE).box((4.8, 0, -4), (5, 3, 4), WHITE)
     shed.box((-5, 0, -4), (-1, 3, -3.8), WHITE).box((1, 0, -4), (5, 3, -3.8), WHITE).box((-1, 2.4, -4), (1, 3, -3.8), WHITE)
 
-    rig = Model("rig").box((-25, 14, -20), (25, 15, 20), METAL).column((12, 15, 8), 4, 28, RED, top_radius=0.8)
+    # The deck has a hole of 2 m for drill rods, in a corner of the workbench's area.
+    rig = Model("rig").column((12, 15, 8), 4, 28, RED, top_radius=0.8)
+    for left, right, back, front in ((-25, 5, -20, 20), (7, 25, -20, 20), (5, 7, -20, -16), (5, 7, -14, 20)):
+        rig.box((left, 14, back), (right, 15, front), METAL)
     for x in (-20, 20):
         for z in (-15, 15):
             rig.column((x, -40, z), 2.5, 54, YELLOW)
