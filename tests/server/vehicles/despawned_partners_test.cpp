@@ -1,6 +1,7 @@
 // Scripts despawn vehicles and objects that others hold, stand on or use. The address sanitizer finds any pointer that
 // outlives what it points to, on the server and on a client.
 #include "characters/character.h"
+#include "network/events/character_events.h"
 #include "network/requests/interaction_requests.h"
 #include "server/addons/script_session.h"
 #include "server/world/world_session.h"
@@ -218,8 +219,8 @@ TEST_F(despawned_partners_slow, a_vehicle_can_go_with_its_driver)
     c_pseudo_object& driver = *get_player().character;
     for (uint32_t i = 0; i < count; ++i)
     {
-        client->ask<c_client_to_server_request_attach_character_to_seat>(driver.id,
-                                                                         c_component_address{vehicles[i], 0, {}});
+        network.send_to_all<c_server_to_client_event_attach_character_to_seat>(driver.id, get_player().peer_id,
+                                                                               c_component_address{vehicles[i], 0, {}});
         ASSERT_TRUE(run_until([&] { return driver.get_character()->is_seated(); }, 100)) << i;
         run(i % 3);
         despawn_vehicle(vehicles[i]);
