@@ -160,7 +160,8 @@ void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)
     else if (is_item_type(movable.type))
         offer_item(record.item);
     else
-        text = hint(both_keys) + word(e_prompt_text::pick_up) + " " + record.network_name;
+        text = hint(both_keys) + word(e_prompt_text::pick_up) + " " +
+               (record.network_name.empty() ? get_dynamic_object_type_name(record.type) : record.network_name);
 }
 
 void c_prompt_composer::describe_creature(const c_scene_object_creature& creature)
