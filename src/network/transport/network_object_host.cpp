@@ -28,10 +28,35 @@ void mm_network_object_host::post_start()
 
 void mm_network_object_host::post_send(uint16_t connection_id, mm_buffer payload, uint8_t channel)
 {
+    if (channel != 0)
+    {
+        const std::lock_guard guard(download_lock);
+        downloads[connection_id].posted += payload.size;
+    }
     post({.type = e_network_host_command::send,
           .connection_id = connection_id,
           .payload = std::move(payload),
           .channel = channel});
+}
+
+uint64_t mm_network_object_host::get_download_backlog(uint16_t connection_id) const
+{
+    const std::lock_guard guard(download_lock);
+    const auto found = downloads.find(connection_id);
+    return found == downloads.end() ? 0 : found->second.posted + found->second.unacknowledged;
+}
+
+void mm_network_object_host::update_download(mm_network_connection& connection, uint64_t taken_bytes)
+{
+    uint64_t unacknowledged = 0;
+    for (mm_network_channel& channel : connection.channels.data().subspan<1>())
+        unacknowledged += channel.get_backlog_bytes();
+    const std::lock_guard guard(download_lock);
+    const auto found = downloads.find(connection.id);
+    if (found == downloads.end())
+        return;
+    found->second.posted -= taken_bytes;
+    found->second.unacknowledged = unacknowledged;
 }
 
 void mm_network_object_host::post_admit(uint16_t connection_id)
@@ -124,6 +149,8 @@ void mm_network_object_host::run_command(mm_network_host_command& command, uint3
         if (!connection || connection->closing)
             break;
         connection->channels.send_payload(command.payload, command.channel);
+        if (command.channel != 0)
+            update_download(*connection, command.payload.size);
         if (connection->channels.is_backlog_too_large())
         {
             log_line("Disconnecting peer %u: it doesn't keep up with the data sent to it.", connection->id);
@@ -254,6 +281,7 @@ void mm_network_object_host::update_connection(mm_network_connection& connection
     if (connection.closing)
         connection.repeat_disconnect(now);
     connection.send_due_packets(packet, now);
+    update_download(connection, 0);
     deliver(connection);
 }
 
@@ -335,6 +363,10 @@ void mm_network_object_host::start_closing(mm_network_connection& connection, ui
 void mm_network_object_host::remove_connection(uint16_t id)
 {
     post_event({.type = e_network_host_event::disconnected, .connection_id = id});
+    {
+        const std::lock_guard guard(download_lock);
+        downloads.erase(id);
+    }
     for (uint32_t i = 0; i < connections.size(); ++i)
     {
         if (connections[i].id != id)

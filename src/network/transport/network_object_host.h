@@ -9,6 +9,8 @@
 #include "platform/p2p/p2p_callback.h"
 
 #include <atomic>
+#include <map>
+#include <mutex>
 
 enum class e_network_host_command : uint32_t
 {
@@ -80,6 +82,8 @@ public:
     void post_admit(uint16_t connection_id); // lifts max_bytes_before_admission and protects the session
     void post_close_connection(uint16_t connection_id);
     void post_shutdown();
+    // Returns how many bytes posted on a data channel other than 0 haven't arrived yet.
+    uint64_t get_download_backlog(uint16_t connection_id) const;
     [[nodiscard]] bool poll_event(std::unique_ptr<mm_network_host_event>& event) { return events.pop(event); }
     bool is_closed() const { return closed; } // the network thread is done with it
 
@@ -126,6 +130,16 @@ private:
     std::atomic<bool> closed = false;
     locked_queue<mm_network_host_event> events;
     locked_queue<mm_network_host_command> commands;
+
+    // Bytes on the data channels other than 0, by connection.
+    struct c_download
+    {
+        uint64_t posted = 0;         // commands that haven't run yet
+        uint64_t unacknowledged = 0; // records on the channels
+    };
+    void update_download(mm_network_connection& connection, uint64_t taken_bytes);
+    mutable std::mutex download_lock;
+    std::map<uint16_t, c_download> downloads;
     mm_p2p_callback session_request;
     mm_p2p_callback session_connect_fail;
 };

@@ -9,6 +9,7 @@
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/transport/network_object_host.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scene/streaming/world_sync.h"
@@ -179,6 +180,8 @@ public:
 
     void answer(mm_network_peer& peer)
     {
+        // More than a line of 100 Mbit/s and 80 ms carries at once. A design may be larger; then it is sent alone.
+        constexpr uint64_t max_download_backlog = 1 << 20;
         constexpr uint32_t max_answers_per_peer = 4;
         uint32_t answers = 0;
         for (c_peer_vehicle& known : peer.loaded_vehicles)
@@ -190,6 +193,9 @@ public:
             const c_vehicle_record* const record = scene.vehicles->find_record(known.vehicle_id);
             if (!record || !record->entry || !record->entry->is_ready())
                 continue;
+            if (known.wants_data && network.host &&
+                network.host->get_download_backlog(peer.peer_id) > max_download_backlog)
+                continue; // the line would fall ever further behind
             if (!known.wants_data && written_size >= max_written_size && !states.contains(known.vehicle_id))
                 continue; // a later update writes this vehicle's state
             if (!known.wants_data)
