@@ -12,12 +12,14 @@
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
 #include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/packet_carrier.h"
 #include "platform/p2p/p2p_service.h"
 #include "platform/p2p/p2p_sessions.h"
+#include "support/microcontroller_xml.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -165,8 +167,20 @@ struct raw_client final : mm_packet_carrier
     {
         std::deque<delayed_packet>& queue = received[channel];
         while (const uint32_t size = mm_p2p_packet_carrier(service).receive(buffer, sender, channel))
-            queue.push_back(
-                {get_time_milliseconds() + delay_ms, sender, channel, {buffer.data(), buffer.data() + size}});
+        {
+            constexpr double max_queue_ms = 200; // a router drops what doesn't fit
+            const double now = get_time_milliseconds();
+            if (bytes_per_ms > 0)
+            {
+                if (line_busy_until > now + max_queue_ms)
+                    continue;
+                line_busy_until = std::max(line_busy_until, now) + size / bytes_per_ms;
+            }
+            queue.push_back({static_cast<uint32_t>(std::max(line_busy_until, now)) + delay_ms,
+                             sender,
+                             channel,
+                             {buffer.data(), buffer.data() + size}});
+        }
         if (queue.empty() || queue.front().due_ms > get_time_milliseconds())
             return 0;
         const delayed_packet packet = std::move(queue.front());
@@ -196,6 +210,8 @@ struct raw_client final : mm_packet_carrier
                 if (message->type_id == network_record_id<c_network_message_server_to_client_update>)
                     on_update(static_cast<const c_network_message_server_to_client_update&>(*message));
                 is_admitted |= message->type_id == network_record_id<c_network_message_server_to_client_handshake>;
+                if (message->type_id == network_record_id<c_network_message_server_to_client_set_vehicle_data>)
+                    ++received_designs;
             }
         }
     }
@@ -210,8 +226,13 @@ struct raw_client final : mm_packet_carrier
         {
             if (event->type_id == network_record_id<c_server_to_client_event_spawn_player>)
                 character_id = static_cast<const c_server_to_client_event_spawn_player&>(*event).object_id;
-            if (event->type_id == network_record_id<c_server_to_client_event_add_vehicle>)
-                added_vehicle = static_cast<const c_server_to_client_event_add_vehicle&>(*event).edit_grid_id;
+            if (event->type_id != network_record_id<c_server_to_client_event_add_vehicle>)
+                continue;
+            const auto& added = static_cast<const c_server_to_client_event_add_vehicle&>(*event);
+            added_vehicle = added.edit_grid_id;
+            if (bytes_per_ms > 0)
+                request([&](c_request_list& requests)
+                        { record_sender<c_client_to_server_request_get_vehicle_data>()(requests, added.vehicle_id); });
         }
     }
 
@@ -285,7 +306,10 @@ struct raw_client final : mm_packet_carrier
     };
 
     const uint64_t server;
-    uint32_t delay_ms = 0; // in each direction
+    uint32_t delay_ms = 0;   // in each direction
+    double bytes_per_ms = 0; // of the line from the server. Unless it is 0, the client also loads all vehicles.
+    double line_busy_until = 0;
+    uint32_t received_designs = 0;
     std::deque<delayed_packet> sent;
     std::map<uint16_t, std::deque<delayed_packet>> received; // by channel
     mm_p2p_service service;
@@ -394,6 +418,29 @@ void connect_many(attack_run& run, uint32_t count, bool knows_password)
                    for (const auto& client : clients)
                        client->update();
                });
+}
+
+// Sends the first datagrams of 20,000 clients a second, who never answer.
+void forge_first_datagrams(attack_run& run)
+{
+    constexpr uint32_t address_count = 500, first_address = 0x7F010001;
+    std::deque<mm_udp_socket> sockets;
+    for (uint32_t i = 0; i < address_count; ++i)
+        if (!sockets.emplace_back().open({first_address + i, 0}))
+            return;
+    const mm_udp_address target = get_server_address(run.server).value();
+    run.is_under_way = true;
+    uint32_t sent = 0;
+    for (const uint32_t start = get_time_milliseconds(); !run.is_over;
+         std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+        for (; sent < (get_time_milliseconds() - start) * 20; ++sent)
+        {
+            std::array<uint8_t, 128> hello = {1};
+            randombytes_buf(hello.data() + 1, 32);
+            mm_udp_socket& socket = sockets[sent % address_count];
+            socket.send(target, hello);
+            socket.flush();
+        }
 }
 
 void guess_passwords(attack_run& run)
@@ -679,11 +726,59 @@ std::vector<std::string> make_random_vehicles()
     return vehicles;
 }
 
+std::vector<std::string> make_script_vehicles(size_t count, const std::string& source)
+{
+    return std::vector(count, R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)"
+                              R"(<c d="microprocessor">)" +
+                                  std::string(upright) + ">" + script_microcontroller_xml(source) +
+                                  "</o></c></components></body></bodies></vehicle>");
+}
+
+// Designs that hardly get smaller when they are compressed: each has 5 MB of random comments.
+std::vector<std::string> make_large_designs()
+{
+    constexpr int vehicle_count = 16, scripts_per_vehicle = 850, comment_length = 8000;
+    constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+-";
+    std::mt19937 random(4243);
+    std::vector<std::string> vehicles;
+    for (int vehicle = 0; vehicle < vehicle_count; ++vehicle)
+    {
+        std::string xml = R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)";
+        for (int i = 0; i < scripts_per_vehicle; ++i)
+        {
+            std::string comment = "--";
+            while (comment.size() < comment_length)
+                comment += letters[random() % letters.size()];
+            xml += R"(<c d="microprocessor">)" + std::string(upright) + "><vp x=\"" + std::to_string(i % 30 * 2) +
+                   "\" z=\"" + std::to_string(i / 30 * 2) + "\"/>" + script_microcontroller_xml(comment) + "</o></c>";
+        }
+        vehicles.push_back(xml + "</components></body></bodies></vehicle>");
+    }
+    return vehicles;
+}
+
+// Joins and leaves with all accounts. Their characters stay behind.
+void leave_characters(attack_run& run)
+{
+    run.is_under_way = true;
+    for (uint32_t account = stranger; account < account_count; ++account)
+    {
+        raw_client client(run.server, account);
+        if (!client.join())
+            run.has_failed = true;
+        client.link.post_disconnect();
+        client.run_until(1000, [&] { return client.link.is_closed(); });
+    }
+    run.steps_left = 0;
+}
+
 struct vehicle_attack
 {
     const char* name;
     std::vector<std::string> (*make_vehicles)();
-    double spacing = 0; // meters between the vehicles
+    double spacing = 0;                    // meters between the vehicles
+    double bytes_per_ms = 0;               // of the honest player's line; 0 is unlimited
+    void (*attack)(attack_run&) = nullptr; // in place of spawning vehicles
 };
 
 const vehicle_attack vehicle_attacks[] = {
@@ -700,6 +795,13 @@ const vehicle_attack vehicle_attacks[] = {
     {"100,000 distance sensors", [] { return std::vector{make_vehicle("sensor_distance", 100'000, 1)}; }},
     {"100,000 shaft meters", [] { return std::vector{make_vehicle("shaft_meter", 100'000, 1)}; }},
     {"100 random vehicles", make_random_vehicles, 30},
+    {"100 scripts of 7 ms",
+     [] { return make_script_vehicles(100, "function onTick() for i = 1, 4e5 do local s = i * i end end"); }, 5},
+    {"100 endless scripts", [] { return make_script_vehicles(100, "while true do end"); }, 5},
+    {"100 endless comparisons",
+     [] { return make_script_vehicles(100, "table.sort({1, 2, 3}, function() while true do end end)"); }, 5},
+    {"16 designs of 5 MB at 10 Mbit/s", make_large_designs, 30, 1250},
+    {"270 departed players", [] { return std::vector<std::string>(); }, 0, 0, leave_characters},
 };
 
 struct attack
@@ -719,6 +821,7 @@ const attack attacks[] = {
     {"all connection ids", take_connection_ids},
     {"ping flood", flood_pings},
     {"270 fresh accounts", [](attack_run& run) { connect_many(run, 270, false); }},
+    {"forged first datagrams", forge_first_datagrams},
     {"31 silent players", [](attack_run& run) { connect_many(run, 31, true); }, true},
     {"password guessing", guess_passwords},
     {"dropped inventories", drop_inventories},
@@ -821,6 +924,7 @@ bool measure_vehicles(const vehicle_attack& tried)
     const auto join = [&](raw_client& player)
     {
         player.delay_ms = line_delay_ms;
+        player.bytes_per_ms = tried.bytes_per_ms;
         if (!player.join())
             return false;
         player.run_until(1000, [] { return false; });
@@ -836,12 +940,20 @@ bool measure_vehicles(const vehicle_attack& tried)
         raw_client player(server.id, honest);
         if (!join(player))
             return std::printf("%-32s the server doesn't admit the honest player  FAILED\n", tried.name), false;
-        std::thread attacker([&] { spawn_all(run, tried); });
-        player.run_until(120000, [&] { return run.steps_left == 0; });
+        std::thread attacker(
+            [&]
+            {
+                if (tried.attack)
+                    tried.attack(run);
+                else
+                    spawn_all(run, tried);
+            });
+        player.run_until(300000, [&] { return run.steps_left == 0; });
         player.run_until(2000, [] { return false; });
         arrival = take_wait(player);
         player.run_until(aftermath_ms, [] { return false; });
         after = take_wait(player);
+        run.has_failed = run.has_failed || (tried.bytes_per_ms > 0 && player.received_designs == 0);
         run.is_over = true;
         attacker.join();
     }
@@ -857,8 +969,8 @@ bool measure_vehicles(const vehicle_attack& tried)
     uint32_t switched_off = 0;
     for (std::string line; std::getline(log, line);)
         switched_off += line.find("is switched off") != std::string::npos;
-    const bool is_good = run.is_under_way && has_stopped && arrival <= max_arrival_wait_ms && after <= max_wait_ms &&
-                         after_restart <= max_arrival_wait_ms;
+    const bool is_good = run.is_under_way && !run.has_failed && has_stopped && arrival <= max_arrival_wait_ms &&
+                         after <= max_wait_ms && after_restart <= max_arrival_wait_ms;
     std::printf("%-32s %9u ms %9u ms %9u ms %7u off %5u MB%s\n", tried.name, arrival, after, after_restart,
                 switched_off, server.get_peak_megabytes(),
                 is_good        ? ""
