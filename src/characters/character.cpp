@@ -298,6 +298,8 @@ void c_scene_object_character::read_back_from_physics(mm_physics_scene& physics)
     constexpr uint32_t max_impact_ticks = 3;
 
     mm_physics_scene_object* const body = get_body();
+    if (body->is_asleep) // its player has left
+        return;
     const mm_vec3 new_velocity = ragdoll.empty() ? body->linear_velocity : ragdoll.links[0].body->linear_velocity;
     if (ragdoll.empty())
         transform = raise_frame(body->transform, is_crouching ? crouch_depth : 0);

@@ -526,7 +526,10 @@ void mm_physics_scene::event_set_active::apply(mm_physics_scene&)
 
 void mm_physics_scene::event_set_activate::apply(mm_physics_scene&)
 {
-    if (btRigidBody* body = body_of(object))
+    btRigidBody* const body = body_of(object);
+    if (body && object->stays_awake)
+        body->forceActivationState(DISABLE_DEACTIVATION); // it may have been allowed to sleep before
+    else if (body)
         body->activate();
 }
 

@@ -1,5 +1,6 @@
 #include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/clock.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -403,4 +404,58 @@ TEST_F(ticks, save_becomes_the_resume_save_except_on_a_dedicated_server)
             is_told |= event->is<c_event_logic_to_game_set_resume_save_name>();
         EXPECT_EQ(is_told, !is_dedicated);
     }
+}
+
+// Departed players' characters stay in the world, perhaps hundreds of them.
+TEST_F(ticks, characters_of_departed_players_rest)
+{
+    constexpr uint32_t count = 200;
+    constexpr int32_t all_groups = 0xFFFF;
+    c_scene& scene = session->scene;
+    scene.physics->create_box({30000, 98, 30000}, {100, 2, 100}, 0, 0, 0, false, false);
+    std::vector<c_pseudo_object*> records;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        mm_mat4d place;
+        place.columns[3].xyz = {29980 + 2.0 * (i % 20), 101, 29980 + 2.0 * (i / 20)};
+        c_pseudo_object& record = scene.dynamics->spawn_character(place, e_char_type::npc, 0, 0, {});
+        record.char_steam_id = 1000 + i;
+        scene.dynamics->unregister_object(record);
+        scene.add_live_object(network, record);
+        records.push_back(&record);
+    }
+    const auto measure = [&]
+    {
+        const uint64_t start = get_thread_time_nanoseconds();
+        run(100);
+        return get_thread_time_nanoseconds() - start;
+    };
+    const auto count_resting = [&] // a few are looking around
+    {
+        return std::ranges::count_if(records, [](const c_pseudo_object* record)
+                                     { return record->get_character()->get_body()->is_asleep; });
+    };
+    for (c_pseudo_object* const record : records)
+        record->char_network_peer_id = 7;
+    run(60);
+    const uint64_t awake = measure();
+    EXPECT_EQ(count_resting(), 0);
+    for (c_pseudo_object* const record : records)
+        record->char_network_peer_id = c_pseudo_object::no_peer;
+    run(10);
+    const uint64_t resting = measure();
+    EXPECT_LT(resting, awake / 3);
+    EXPECT_GT(count_resting(), count * 9 / 10);
+
+    // Something hits the first one, the ground under the second vanishes, and the owner of the third comes back.
+    mm_physics_scene_object* const ball = scene.physics->create_box(
+        records[0]->get_position() - mm_vec3d{2, 0, 0}, {0.3f, 0.3f, 0.3f}, 200, all_groups, -1, false, true);
+    scene.physics->set_linear_velocity(ball, {10, 0, 0});
+    records[1]->get_character()->set_position(*scene.physics, {30500, 150, 30000});
+    records[2]->char_network_peer_id = 7;
+    const mm_vec3d hit_place = records[0]->get_position();
+    run(70);
+    EXPECT_GT(vec3d_distance(records[0]->get_position(), hit_place), 0.2);
+    EXPECT_LT(records[1]->get_position().y, 149.9) << "it notices within a second";
+    EXPECT_FALSE(records[2]->get_character()->get_body()->is_asleep);
 }

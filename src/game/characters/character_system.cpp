@@ -207,6 +207,34 @@ void update_parachute(const c_character_context& context, c_scene_object_charact
     character.parachute_sound.update(record.is_parachute_open, character.get_position(), record.parachute_factor);
 }
 
+// Lets the character of a player who has left sleep while it stays where it is. Returns whether it sleeps in this tick.
+bool update_rest(const c_character_context& context, const c_scene_object_character& character)
+{
+    constexpr uint32_t update_interval = 64; // ticks, to notice rising water or a door that opens below it
+    constexpr float max_speed = 0.1f;
+
+    mm_physics_scene_object& body = *character.get_body();
+    const c_pseudo_object& record = *character.record;
+    const bool has_left = record.char_steam_id != 0 && record.char_network_peer_id == c_pseudo_object::no_peer;
+    const bool is_update_due = (context.network.network_tick + record.id) % update_interval == 0;
+    const bool is_free = character.action_state == e_character_action::free && !character.is_on_ladder() &&
+                         !character.carried_object && !character.has_move_target;
+    const bool is_still = character.is_grounded && character.ground.vehicle_id == 0 && character.submersion == 0 &&
+                          vec3_length(body.linear_velocity) < max_speed &&
+                          (character.ragdoll.empty() || character.ragdoll.links[0].body->is_asleep);
+    const bool is_harmed = character.direct_damage != 0 ||
+                           std::ranges::any_of(character.damage_rates, [](float rate) { return rate != 0; });
+    const bool rests = g_is_dedicated_server && has_left && !is_update_due && is_free && is_still && !is_harmed;
+    if (rests && !body.is_asleep)
+    {
+        body.stays_awake = false;
+        context.physics.put_to_sleep(&body);
+    }
+    else if (!rests && !std::exchange(body.stays_awake, true))
+        context.physics.set_activate(&body);
+    return rests;
+}
+
 } // namespace
 
 void c_character_system::prepare_characters(const c_character_context& context)
@@ -216,6 +244,8 @@ void c_character_system::prepare_characters(const c_character_context& context)
         context.scene,
         [&](c_scene_object_character& character)
         {
+            if (update_rest(context, character))
+                return;
             prepare_held_equipment(context, character);
             if (character.follow.gave_up)
                 stop_following(context.physics, character);
@@ -265,6 +295,8 @@ void c_character_system::update_characters(const c_character_context& context)
     for_each_live_character(context.scene,
                             [&](c_scene_object_character& character)
                             {
+                                if (character.get_body()->is_asleep)
+                                    return count_in_player_sensors(context.scene, character);
                                 update_character(context, character);
                                 update_carry_and_handles(context, character);
                                 update_held_equipment(context, character);

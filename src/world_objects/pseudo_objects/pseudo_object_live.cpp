@@ -375,7 +375,7 @@ void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
 {
     constexpr float fade_in_per_tick = 0.005f;
 
-    if (character)
+    if (character && !character->get_body()->is_asleep)
     {
         npc_idle_step(scene.get_local_character(), *character);
         character->update(scene);
@@ -492,7 +492,8 @@ bool c_pseudo_object_live::has_state() const
 
 bool c_pseudo_object_live::is_at_rest() const
 {
-    return movable && movable->body->is_asleep;
+    const mm_physics_scene_object* const body = character ? character->get_body() : movable ? movable->body : nullptr;
+    return body && body->is_asleep;
 }
 
 void c_pseudo_object_live::serialize_state(mm_archive& archive, mm_physics_scene& physics)
