@@ -433,7 +433,7 @@ void forge_first_datagrams(attack_run& run)
     uint32_t sent = 0;
     for (const uint32_t start = get_time_milliseconds(); !run.is_over;
          std::this_thread::sleep_for(std::chrono::milliseconds(1)))
-        for (; sent < (get_time_milliseconds() - start) * 20; ++sent)
+        for (; !run.is_over && sent < (get_time_milliseconds() - start) * 20; ++sent)
         {
             std::array<uint8_t, 128> hello = {1};
             randombytes_buf(hello.data() + 1, 32);
