@@ -83,7 +83,7 @@ TEST(oil_deposits, are_drained_removed_and_listed_for_scripts)
     add_oil_deposit({50, -50, 0}, registry, 100, 10); // Merges with the first deposit.
     add_oil_deposit({120, -50, 0}, registry, 200, 80);
     ASSERT_EQ(registry.oil_deposits.size(), 2u);
-    c_env_oil* richest = find_oil_deposit({60, -50, 0}, registry);
+    c_scene_oil_deposit* richest = find_oil_deposit({60, -50, 0}, registry);
     ASSERT_TRUE(richest);
     EXPECT_EQ(richest->oil, 400);
     EXPECT_EQ(richest->oil_max, 400);

@@ -24,7 +24,7 @@ TEST(save_records, round_trip_in_both_formats)
 {
     expect_kept(c_active_transponder{1, c_active_transponder::no_body, {2, 3, -4}, true, {5, 6.5, 7}}, 45);
     expect_kept(c_env_meteor{{1, 2, 3}, {4, 5, 6}, 0.5f, true}, 53);
-    expect_kept(c_env_oil{{1, 2, 3}, 4, 5, 6}, 36);
+    expect_kept(c_scene_oil_deposit{{1, 2, 3}, 4, 5, 6}, 36);
 
     c_env_drill_rod rod;
     rod.removed = rod.destroy = true;

@@ -50,7 +50,7 @@ void c_editor_camera::zoom(int32_t steps)
         target.distance += steps * max(1.0f, distance) * 0.08f;
 }
 
-void c_editor_camera::update(const c_editor_workbench& workbench, float aspect, bool is_slow)
+void c_editor_camera::update(const c_edit_grid& edit_grid, float aspect, bool is_slow)
 {
     const mm_vec3 directions[] = {camera.forward, -camera.forward, -camera.right, camera.right, camera.up, -camera.up};
     for (uint32_t i = 0; i < 6; ++i)
@@ -61,12 +61,12 @@ void c_editor_camera::update(const c_editor_workbench& workbench, float aspect, 
     current.yaw = lerp(current.yaw, target.yaw, 0.4f);
     current.pitch = lerp(current.pitch, target.pitch, 0.4f);
     current.distance = lerp(current.distance, target.distance, 0.28f);
-    const mm_vec3d range = vec3d_init_from_vec3(workbench.size * (is_free() ? 1.5f : 0.5f));
+    const mm_vec3d range = vec3d_init_from_vec3(edit_grid.size * (is_free() ? 1.5f : 0.5f));
     for (pose* const limited : {&current, &target})
     {
         clamp(limited->distance, -50.0f, -1.0f);
         limited->focus =
-            vec3d_min(vec3d_max(limited->focus, workbench.get_position() - range), workbench.get_position() + range);
+            vec3d_min(vec3d_max(limited->focus, edit_grid.get_position() - range), edit_grid.get_position() + range);
     }
     mat4d_set_rotation(camera.transform, get_rotation());
     mat4d_get_translation(camera.transform) =

@@ -24,7 +24,7 @@ public:
     void look(mm_vec2 delta, float free_look_speed, float horizontal_factor);
     void pan(mm_vec2 delta);
     void zoom(int32_t steps);
-    void update(const c_editor_workbench& workbench, float aspect, bool is_slow);
+    void update(const c_edit_grid& edit_grid, float aspect, bool is_slow);
 
     mm_camera_perspective camera;
     pose current, target, saved;

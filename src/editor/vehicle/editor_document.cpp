@@ -70,7 +70,7 @@ bool c_editor_document::is_in_workbench(const mm_vec3i& voxel) const
 {
     const mm_vec3d offset = get_vehicle_offset();
     for (uint32_t axis = 0; axis < 3; ++axis)
-        if (!(std::abs(voxel[axis] + offset[axis] * 4) < (workbench.size[axis] * 4 - 2) / 2))
+        if (!(std::abs(voxel[axis] + offset[axis] * 4) < (edit_grid.size[axis] * 4 - 2) / 2))
             return false;
     return c_scene_vehicle_body::is_in_grid(voxel);
 }
@@ -85,21 +85,21 @@ bool c_editor_document::is_too_large(c_scene_vehicle& candidate) const
 {
     const mm_aabb bounds = editing::get_bounds(candidate);
     const mm_vec3d size = bounds.max - bounds.min;
-    return size.x > workbench.size.x || size.y > workbench.size.y || size.z > workbench.size.z;
+    return size.x > edit_grid.size.x || size.y > edit_grid.size.y || size.z > edit_grid.size.z;
 }
 
 mm_vec3d c_editor_document::get_half_range() const
 {
     constexpr double margin = 1.5 * voxel_size;
-    return vec3d_init_from_vec3(workbench.size / 2) - mm_vec3d{margin, margin, margin};
+    return vec3d_init_from_vec3(edit_grid.size / 2) - mm_vec3d{margin, margin, margin};
 }
 
-void c_editor_document::move_vehicle(const mm_vec3d& offset)
+void c_editor_document::clamp_vehicle_to_grid(const mm_vec3d& offset)
 {
     const mm_aabb bounds = editing::get_bounds(*vehicle);
     const mm_vec3d half = get_half_range();
     const mm_vec3d allowed = vec3d_min(vec3d_max(offset, -half - bounds.min), half - bounds.max);
-    mat4d_get_translation(vehicle->transform) = workbench.get_position() + allowed;
+    mat4d_get_translation(vehicle->transform) = edit_grid.get_position() + allowed;
     vehicle->editor_placement_offset = vec3_init_from_vec3d(allowed);
 }
 
@@ -125,10 +125,10 @@ void c_editor_document::replace_vehicle(std::unique_ptr<c_scene_vehicle> replace
     history.clear();
     changed_chunks = {};
     vehicle->transform = {};
-    mat4d_get_translation(vehicle->transform) = workbench.get_position();
+    mat4d_get_translation(vehicle->transform) = edit_grid.get_position();
     if (!vehicle->is_static)
-        move_vehicle(vec3d_init_from_vec3(vehicle->editor_placement_offset));
-    vehicle->is_static = workbench.is_static;
+        clamp_vehicle_to_grid(vec3d_init_from_vec3(vehicle->editor_placement_offset));
+    vehicle->is_static = edit_grid.is_static;
     vehicle->for_each_dynamic_component([&](c_scene_vehicle_component_dynamic_base& component) { prepare(component); });
     for (c_editor_component* const component : editing::list_components(*vehicle))
         component->set_damage(0);

@@ -6,7 +6,7 @@
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
 
 // The values of an edit grid, copied because its tile can unload.
-struct c_editor_workbench
+struct c_edit_grid
 {
     mm_vec3d get_position() const { return mat4d_get_translation(transform); }
 
@@ -60,12 +60,12 @@ public:
 
     // ---- The workbench ----
 
-    mm_vec3d get_vehicle_offset() const { return mat4d_get_translation(vehicle->transform) - workbench.get_position(); }
+    mm_vec3d get_vehicle_offset() const { return mat4d_get_translation(vehicle->transform) - edit_grid.get_position(); }
     bool is_in_workbench(const mm_vec3i& voxel) const;
     bool fits_workbench(const c_editor_component& component, const mm_vec3i& shift = {}) const;
     bool is_too_large(c_scene_vehicle& candidate) const;
     // Moves the vehicle as close to this offset from the workbench's center as the walls allow.
-    void move_vehicle(const mm_vec3d& offset);
+    void clamp_vehicle_to_grid(const mm_vec3d& offset);
     void clamp_plane(c_editor_plane& plane) const;
 
     // ---- Changes. The record functions, merge, undo and redo end with commit ----
@@ -100,7 +100,7 @@ public:
     // Called before a component is destroyed, so that the interface can close its property rows and warning icon.
     std::function<void(c_editor_component&)> on_removing;
 
-    c_editor_workbench workbench;
+    c_edit_grid edit_grid;
     std::unique_ptr<c_scene_vehicle> vehicle; // never null
     mm_string name;
     edit_history history;

@@ -297,7 +297,7 @@ void c_editor_placement::update_erase(const c_editor_pick& pick, bool is_draggin
         {
             const c_editor_component* const component = document.vehicle->find_component_at_voxel(voxel);
             if (component && seen.insert(component).second &&
-                !(document.workbench.is_static && component->definition->flags & component_flag_not_researched))
+                !(document.edit_grid.is_static && component->definition->flags & component_flag_not_researched))
                 erase_targets.push_back({voxel, component->body_id});
         });
 }

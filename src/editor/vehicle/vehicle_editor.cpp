@@ -120,7 +120,7 @@ void c_vehicle_editor::update()
         return;
     logic.phase += 0.15f;
     placement.placement.step_transition();
-    camera.update(document.workbench, surroundings.aspect, shift_down);
+    camera.update(document.edit_grid, surroundings.aspect, shift_down);
     if (++autosave_ticks > autosave_interval && !buttons_down[0] && !surroundings.holds_autosave)
         autosave();
     update_tool();

@@ -142,7 +142,7 @@ public:
                      mm_file_system& file_system, uint32_t& backup_slot);
 
     // `design` is XML. If it is empty, the vehicle of the last visit stays unless it was spawned.
-    void enter(const c_editor_workbench& workbench, const mm_buffer& design);
+    void enter(const c_edit_grid& edit_grid, const mm_buffer& design);
     void leave();
     void update();
 

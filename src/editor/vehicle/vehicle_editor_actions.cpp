@@ -31,7 +31,7 @@ void c_vehicle_editor::new_vehicle(const mm_buffer& design)
     set_page(e_editor_page::main);
 }
 
-void c_vehicle_editor::enter(const c_editor_workbench& workbench, const mm_buffer& design)
+void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& design)
 {
     release_input();
     wants_to_leave = false;
@@ -40,7 +40,7 @@ void c_vehicle_editor::enter(const c_editor_workbench& workbench, const mm_buffe
     missing_components = {};
     set_tool(e_editor_tool::place);
     set_page(e_editor_page::main);
-    document.workbench = workbench;
+    document.edit_grid = edit_grid;
     if (std::exchange(rebuild_on_enter, false) || !design.empty() || document.vehicle->bodies.empty())
         new_vehicle(design);
     else
@@ -54,7 +54,7 @@ void c_vehicle_editor::enter(const c_editor_workbench& workbench, const mm_buffe
     else if (!missing_components.entries.empty())
         set_page(e_editor_page::missing_components);
     document.clamp_plane(document.symmetry);
-    camera.update(workbench, surroundings.aspect, /*is_slow*/ false);
+    camera.update(edit_grid, surroundings.aspect, /*is_slow*/ false);
 }
 
 void c_vehicle_editor::leave()
@@ -67,10 +67,10 @@ void c_vehicle_editor::leave()
 
 void c_vehicle_editor::request_spawn(const mm_vec3d& offset)
 {
-    const c_editor_workbench& workbench = document.workbench;
+    const c_edit_grid& edit_grid = document.edit_grid;
     const mm_string text = files.write_design(*document.vehicle);
-    spawn_request = c_editor_spawn{workbench.transform, {}, workbench.id, workbench.get_position(), document.name};
-    mat4d_get_translation(spawn_request->transform) = workbench.transform * offset;
+    spawn_request = c_editor_spawn{edit_grid.transform, {}, edit_grid.id, edit_grid.get_position(), document.name};
+    mat4d_get_translation(spawn_request->transform) = edit_grid.transform * offset;
     compress_buffer(mm_buffer(text.data(), text.length()), spawn_request->vehicle_data);
     rebuild_on_enter = true;
 }
@@ -97,9 +97,9 @@ void c_vehicle_editor::exit()
 {
     autosave();
     wants_to_leave = true;
-    if (document.workbench.default_vehicle.empty())
+    if (document.edit_grid.default_vehicle.empty())
         return;
-    if (auto vehicle = files.load("data/debris/" + document.workbench.default_vehicle + ".xml", mm_file_root::rom,
+    if (auto vehicle = files.load("data/debris/" + document.edit_grid.default_vehicle + ".xml", mm_file_root::rom,
                                   document.library, overlapping_components, missing_components))
     {
         replace_vehicle(std::move(vehicle));
@@ -276,7 +276,7 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
     end_gesture();
     if (is_in_run(id::first_tool, std::size(tools)))
     {
-        if (tools[index] != e_editor_tool::move || !document.workbench.is_static)
+        if (tools[index] != e_editor_tool::move || !document.edit_grid.is_static)
             set_tool(tool == tools[index] ? e_editor_tool::place : tools[index]);
     }
     else if (is_in_run(id::first_symmetry, 4))

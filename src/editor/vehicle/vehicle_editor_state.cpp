@@ -81,16 +81,15 @@ void c_game_state_vehicle_editor::create_presentation(const c_game_state_context
 // ---- Visits ----
 
 // Returns the previous workbench without its default vehicle if the tile has been unloaded.
-static c_editor_workbench find_workbench(const c_scene& scene, const c_edit_request& request,
-                                         const c_editor_workbench& previous)
+static c_edit_grid find_workbench(const c_scene& scene, const c_edit_request& request, const c_edit_grid& previous)
 {
     const c_scene_tile_definition* const tile = scene.tiles->find_simulating_definition(request.position);
     c_scene_object* const object = tile ? tile->find_object(request.edit_grid_key) : nullptr;
     if (const c_scene_object_edit_grid* const grid = object ? object->as_edit_grid() : nullptr)
         return {grid->id, grid->transform, grid->size, grid->is_static, grid->default_vehicle};
-    c_editor_workbench workbench = previous;
-    workbench.default_vehicle = "";
-    return workbench;
+    c_edit_grid edit_grid = previous;
+    edit_grid.default_vehicle = "";
+    return edit_grid;
 }
 
 void c_game_state_vehicle_editor::enter(const c_game_state_context& context)
@@ -99,7 +98,7 @@ void c_game_state_vehicle_editor::enter(const c_game_state_context& context)
         create_presentation(context);
     update_surroundings(context);
     const c_edit_request request = std::exchange(context.states.edit_request, {});
-    editor->enter(find_workbench(*scene, request, editor->document.workbench), request.design);
+    editor->enter(find_workbench(*scene, request, editor->document.edit_grid), request.design);
     panels->enter();
     view->enter();
 }
@@ -115,13 +114,13 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
 }
 
 // Returns whether a vehicle stands on the workbench. Static workbenches also count the static ones.
-static bool is_workbench_blocked(const c_scene& scene, const c_editor_workbench& workbench)
+static bool is_workbench_blocked(const c_scene& scene, const c_edit_grid& edit_grid)
 {
-    const mm_vec3d half_size = vec3d_init_from_vec3(workbench.size / 2);
-    const mm_oriented_box area = {workbench.transform, {-half_size, half_size}};
+    const mm_vec3d half_size = vec3d_init_from_vec3(edit_grid.size / 2);
+    const mm_oriented_box area = {edit_grid.transform, {-half_size, half_size}};
     return std::ranges::any_of(find_vehicles_in(*scene.local_vehicles, area),
                                [&](const c_vehicle_local_container_entry* entry)
-                               { return workbench.is_static || !entry->vehicle->is_static; });
+                               { return edit_grid.is_static || !entry->vehicle->is_static; });
 }
 
 void c_game_state_vehicle_editor::update_surroundings(const c_game_state_context& context)
@@ -261,7 +260,7 @@ void c_game_state_vehicle_editor::handle_ui_action(const c_game_state_context& c
         return;
     const auto id = static_cast<e_editor_action>(action);
     if (id == e_editor_action::spawn_if_clear)
-        editor->surroundings.is_workbench_blocked = is_workbench_blocked(*scene, editor->document.workbench);
+        editor->surroundings.is_workbench_blocked = is_workbench_blocked(*scene, editor->document.edit_grid);
     if (!panels->handle_action(action) && !handle_microcontroller_action(id))
         editor->handle_action(id);
 }

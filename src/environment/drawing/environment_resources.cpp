@@ -33,7 +33,7 @@ c_environment_resources::c_environment_resources(mm_file_system& files, c_resour
     for (uint32_t i = 0; i < c_scene_lightning::mesh_count; ++i)
         lightning_bolts.emplace_back(files, resources, get_file("meshes/lightning_state_0", i + 1, ".mesh"));
     create_weather_pools();
-    wind_streaks.create_resources(resources);
+    wind_particles.create_resources(resources);
     resources.create_texture("graphics/effects/wind_particle_2.txtr", wind_streak_texture.bind(resources),
                              e_texture_filter::linear);
 

@@ -19,6 +19,12 @@ struct c_sky_disc_vertex
 };
 static_assert(sizeof(c_sky_disc_vertex) == 24);
 
+// The quads of the wind streaks. Their vertices are all zero; the shader places them.
+struct c_wind_particles : c_quad_buffer<std::array<float, 11>>
+{
+    c_wind_particles() : c_quad_buffer(20 * 400) {}
+};
+
 class c_environment_resources
 {
 public:
@@ -58,9 +64,7 @@ public:
     c_owned_geometry weather_pools[3];
     c_quad_buffer<c_weather_burst_vertex> bursts{5423};
 
-    // ---- Wind streaks: the vertices are all zero, and the shader places them ----
-
-    c_quad_buffer<std::array<float, 11>> wind_streaks{20 * 400};
+    c_wind_particles wind_particles;
     c_owned_texture wind_streak_texture;
 
     // ---- Particles ----

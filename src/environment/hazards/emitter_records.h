@@ -60,7 +60,7 @@ struct c_scene_volcanic_source
 // ---- Sensors and signals ----
 
 // A player sensor: counts the characters within its volume.
-struct c_scene_logic_part_entry
+struct player_sensor_entry
 {
     bool is_sphere = false; // If false, the volume is the hemisphere along `axis`.
     mm_vec3d position;

@@ -85,7 +85,7 @@ void add_fallout(const mm_vec3d& position, c_scene_emitter_registry& registry, f
 
 void add_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry, float oil, float radius)
 {
-    if (c_env_oil* deposit = find_to_merge(registry.oil_deposits, position))
+    if (c_scene_oil_deposit* deposit = find_to_merge(registry.oil_deposits, position))
     {
         deposit->oil += oil;
         deposit->oil_max += oil;
@@ -94,12 +94,12 @@ void add_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registr
         registry.oil_deposits.add({position, radius, oil, oil}, radius);
 }
 
-c_env_oil* find_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry)
+c_scene_oil_deposit* find_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry)
 {
-    c_env_oil* richest = nullptr;
+    c_scene_oil_deposit* richest = nullptr;
     registry.oil_deposits.for_each_at(
         position,
-        [&](c_env_oil& deposit)
+        [&](c_scene_oil_deposit& deposit)
         {
             if (!(deposit.radius * deposit.radius > vec3d_distance_squared(deposit.pos, position)))
                 return;
@@ -111,13 +111,13 @@ c_env_oil* find_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& 
     return richest;
 }
 
-c_env_oil* find_oil_below(const mm_vec3d& floor, c_scene_emitter_registry& registry)
+c_scene_oil_deposit* find_oil_below(const mm_vec3d& floor, c_scene_emitter_registry& registry)
 {
     constexpr double max_cover = 55; // meters of ground above a deposit
-    c_env_oil* richest = nullptr;
+    c_scene_oil_deposit* richest = nullptr;
     for (uint32_t i = 0; i < registry.oil_deposits.size(); ++i)
     {
-        c_env_oil& deposit = registry.oil_deposits[i];
+        c_scene_oil_deposit& deposit = registry.oil_deposits[i];
         const double top = deposit.pos.y + deposit.radius;
         if (std::hypot(deposit.pos.x - floor.x, deposit.pos.z - floor.z) < deposit.radius && deposit.oil > 0 &&
             deposit.pos.y < floor.y && floor.y - top < max_cover && (!richest || deposit.oil > richest->oil))
@@ -138,7 +138,7 @@ int push_oil_deposits(lua_State* lua, const c_scene_emitter_registry& registry)
     };
     for (uint32_t i = 0; i < registry.oil_deposits.size(); ++i)
     {
-        const c_env_oil& deposit = registry.oil_deposits[i];
+        const c_scene_oil_deposit& deposit = registry.oil_deposits[i];
         lua_newtable(lua);
         set("x", deposit.pos.x);
         set("y", deposit.pos.y);

@@ -6,7 +6,7 @@
 class c_scene_emitter_registry;
 class c_scene_ocean;
 class c_scene_weather;
-struct c_env_oil;
+struct c_scene_oil_deposit;
 struct c_vehicle_compartment;
 struct lua_State;
 
@@ -18,9 +18,9 @@ void add_fallout(const mm_vec3d& position, c_scene_emitter_registry& registry, f
 
 void add_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry, float oil, float radius);
 // Returns the richest deposit that contains the position, or null. Removes the empty deposits that it finds.
-c_env_oil* find_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry);
+c_scene_oil_deposit* find_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry);
 // Returns the richest deposit under a point on the ground, which a well there reaches, or null.
-c_env_oil* find_oil_below(const mm_vec3d& floor, c_scene_emitter_registry& registry);
+c_scene_oil_deposit* find_oil_below(const mm_vec3d& floor, c_scene_emitter_registry& registry);
 // Pushes a Lua table of all deposits and returns its stack index.
 int push_oil_deposits(lua_State* lua, const c_scene_emitter_registry& registry);
 

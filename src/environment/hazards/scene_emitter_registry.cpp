@@ -134,7 +134,8 @@ void c_scene_emitter_registry::serialize_env_data(mm_archive& archive)
     archive.serialize_list("meteors", "m", meteors);
     serialize_field(archive, "fallout_data", "f", fallout_spots,
                     [](const c_scene_fallout_spot&) { return c_scene_fallout_spot::reach; });
-    serialize_field(archive, "oil_data", "o", oil_deposits, [](const c_env_oil& oil) { return max(oil.radius, 0.0f); });
+    serialize_field(archive, "oil_data", "o", oil_deposits,
+                    [](const c_scene_oil_deposit& oil) { return max(oil.radius, 0.0f); });
     archive.serialize_items("drill_rod_data", "d", drill_rods.size(),
                             [&](uint32_t i)
                             {
@@ -163,7 +164,7 @@ mm_shared_ptr<c_scene_heat_source> c_scene_emitter_registry::add_heat_source()
     return add_shared(heat_sources);
 }
 
-mm_shared_ptr<c_scene_logic_part_entry> c_scene_emitter_registry::add_logic_part_entry()
+mm_shared_ptr<player_sensor_entry> c_scene_emitter_registry::add_logic_part_entry()
 {
     return add_shared(logic_part_entries);
 }
@@ -269,14 +270,14 @@ float c_scene_emitter_registry::sample_max_intensity(const mm_vec3d& point) cons
 
 void c_scene_emitter_registry::reset_sensor_counts()
 {
-    for (const mm_shared_ptr<c_scene_logic_part_entry>& sensor : logic_part_entries)
+    for (const mm_shared_ptr<player_sensor_entry>& sensor : logic_part_entries)
         sensor->count = 0;
 }
 
 void c_scene_emitter_registry::count_character(uint32_t kind, const mm_vec3d& position, uint32_t vehicle_id,
                                                uint32_t body_id, uint32_t compartment_index)
 {
-    for (const mm_shared_ptr<c_scene_logic_part_entry>& sensor : logic_part_entries)
+    for (const mm_shared_ptr<player_sensor_entry>& sensor : logic_part_entries)
     {
         const bool is_wanted = kind < 32 && sensor->mask >> kind & 1;
         const bool shares_location =

@@ -76,7 +76,7 @@ public:
 
     mm_shared_ptr<c_scene_fire_source> create_fire_effect(float size);
     mm_shared_ptr<c_scene_heat_source> add_heat_source();
-    mm_shared_ptr<c_scene_logic_part_entry> add_logic_part_entry();
+    mm_shared_ptr<player_sensor_entry> add_logic_part_entry();
     mm_shared_ptr<c_scene_audio_capture> add_audio_capture();
     mm_shared_ptr<c_scene_audio_source> add_audio_source();
     mm_shared_ptr<c_scene_object_point> add_object_point(const mm_vec3d& position, c_pseudo_object* object);
@@ -105,7 +105,7 @@ public:
     c_particle_manager* particles = nullptr;    // Must be set before a fire is created.
     c_scene_fire_list fire_sources;
     mm_ring_queue<mm_shared_ptr<c_scene_heat_source>> heat_sources;
-    mm_ring_queue<mm_shared_ptr<c_scene_logic_part_entry>> logic_part_entries;
+    mm_ring_queue<mm_shared_ptr<player_sensor_entry>> logic_part_entries;
     mm_ring_queue<mm_shared_ptr<c_scene_audio_capture>> audio_captures;
     mm_ring_queue<mm_shared_ptr<c_scene_audio_source>> audio_sources;
     mm_ring_queue<mm_shared_ptr<c_scene_transponder>> transponders;
@@ -124,7 +124,7 @@ public:
     mm_ring_queue<c_blast_marker> blast_markers;               // Rebuilt every tick.
     mm_ring_queue<c_scene_meteor> meteors;
     c_hazard_field<c_scene_fallout_spot> fallout_spots;
-    c_hazard_field<c_env_oil> oil_deposits;
+    c_hazard_field<c_scene_oil_deposit> oil_deposits;
 
 private:
     void update_radar_returns();

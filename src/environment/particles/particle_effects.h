@@ -19,7 +19,7 @@ public:
     c_particle_effect_object_base(const c_particle_effect_object_base&) = delete;
     c_particle_effect_object_base& operator=(const c_particle_effect_object_base&) = delete;
 
-    virtual void release() = 0; // Called when the effect is destroyed.
+    virtual void on_effect_destroyed() = 0;
 
 protected:
     ~c_particle_effect_object_base() = default;
@@ -46,7 +46,7 @@ public:
         }
         effect->emit(values...);
     }
-    void release() override { effect = nullptr; }
+    void on_effect_destroyed() override { effect = nullptr; }
 
     effect_type* get_effect() const { return effect; } // Null before the first emit and after the effect ends.
 
@@ -65,7 +65,7 @@ struct c_particle_effect
     ~c_particle_effect()
     {
         for (c_particle_effect_object_base* owner : owners)
-            owner->release();
+            owner->on_effect_destroyed();
     }
 
     mm_ring_queue<c_particle_effect_object_base*> owners;

@@ -34,10 +34,10 @@ public:
     {
     }
 
-    void update_whale();
-    void update_shark();
-    void update_megalodon();
-    void update_kraken();
+    void step_whale();
+    void step_shark();
+    void step_megalodon();
+    void step_kraken();
 
 private:
     using e_state = e_animal_state;
@@ -420,13 +420,13 @@ void c_sea_animal_mind::dive()
 
 // ---- The kinds ----
 
-void c_sea_animal_mind::update_whale()
+void c_sea_animal_mind::step_whale()
 {
     if (is_due())
         wander();
 }
 
-void c_sea_animal_mind::update_shark()
+void c_sea_animal_mind::step_shark()
 {
     if (animal.seized_character && animal.state != e_state::drag)
     {
@@ -461,7 +461,7 @@ void c_sea_animal_mind::update_shark()
         take_prey(prey);
 }
 
-void c_sea_animal_mind::update_megalodon()
+void c_sea_animal_mind::step_megalodon()
 {
     constexpr float shallow_floor = -15;
     // The floor reads 0 where no tile is loaded, which is no reason to retreat.
@@ -487,7 +487,7 @@ void c_sea_animal_mind::update_megalodon()
         steer_away_from_islands();
 }
 
-void c_sea_animal_mind::update_kraken()
+void c_sea_animal_mind::step_kraken()
 {
     constexpr int32_t first_scream = 141, scream_count = 2;
     if (animal.just_died)
@@ -536,13 +536,13 @@ void update_sea_animal(c_scene& scene, mm_network_api& network, c_scene_object_a
 
     c_sea_animal_mind mind(scene, network, animal);
     if (animal.kind == e_animal_descriptor_type::whale)
-        mind.update_whale();
+        mind.step_whale();
     else if (animal.is_kraken())
-        mind.update_kraken();
+        mind.step_kraken();
     else if (animal.is_megalodon())
-        mind.update_megalodon();
+        mind.step_megalodon();
     else
-        mind.update_shark();
+        mind.step_shark();
 
     // A bite in its last tick also sets the state, but takes hold only when the event is applied.
     if (std::exchange(animal.just_died, false) && (animal.is_holding_prey() || animal.state == e_animal_state::drag))

@@ -39,8 +39,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     mm_mat4d transform = make_rigid_transform(request.transform);
     mat4d_get_translation(transform) = limit_position(mat4d_get_translation(transform));
-    if (const c_vehicle_record* const record = add_vehicle_from_file(
-            session.scene, session.platform.file_system, request.vehicle_path, transform, mm_file_root::rom))
+    if (const c_vehicle_record* const record = load_vehicle_file(session.scene, session.platform.file_system,
+                                                                 request.vehicle_path, transform, mm_file_root::rom))
         session.scene.scripts->call_on_vehicle_spawn(record->id, c_playlist_script_host::no_peer,
                                                      record->get_position(), 0);
 }

@@ -23,7 +23,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/crew/camera.h"
 
-struct c_monitor_views::screen
+struct c_video_surface_renderer::screen
 {
     c_target_handle video, overlay;
     c_vehicle_logic_data_video source;
@@ -32,7 +32,7 @@ struct c_monitor_views::screen
     std::optional<c_map_view_settings> map;
 };
 
-c_monitor_views::c_monitor_views(mm_file_system& files, mm_resource_manager& resources)
+c_video_surface_renderer::c_video_surface_renderer(mm_file_system& files, mm_resource_manager& resources)
     : resources(resources),
       font(std::make_shared<mm_bitmap_font>(), resources.create_texture(mm_file_root::rom, "graphics/fonts/tiny_0.txtr",
                                                                         {.magnification = e_texture_filter::nearest,
@@ -43,7 +43,7 @@ c_monitor_views::c_monitor_views(mm_file_system& files, mm_resource_manager& res
         log_line("Can't read the font rom/graphics/fonts/tiny.xml");
 }
 
-c_monitor_views::~c_monitor_views()
+c_video_surface_renderer::~c_video_surface_renderer()
 {
     resources.textures.release_resource(font.texture);
 }
@@ -68,7 +68,7 @@ static c_map_view_settings make_map_view(const c_screen_map& map, uint32_t pixel
     return view;
 }
 
-void c_monitor_views::run_scripts(screen& shown) const
+void c_video_surface_renderer::run_scripts(screen& shown) const
 {
     const mm_resource_target* const target = get_handle_resource(shown.overlay);
     if (!target)
@@ -98,8 +98,8 @@ static const c_scene_vehicle_component_camera* find_camera(const c_scene& scene,
     return component ? component->as_camera() : nullptr;
 }
 
-void c_monitor_views::collect(c_scene& scene, const c_draw_list_set& frame, const mm_camera_perspective& player,
-                              const c_render_resource_set& shared)
+void c_video_surface_renderer::collect(c_scene& scene, const c_draw_list_set& frame,
+                                       const mm_camera_perspective& player, const c_render_resource_set& shared)
 {
     constexpr double max_distance = 40;                  // Monitors farther away keep their last image.
     constexpr int64_t script_time_per_frame = 4'000'000; // nanoseconds
@@ -147,7 +147,7 @@ void c_monitor_views::collect(c_scene& scene, const c_draw_list_set& frame, cons
     film(scene, shared);
 }
 
-void c_monitor_views::film(c_scene& scene, const c_render_resource_set& shared)
+void c_video_surface_renderer::film(c_scene& scene, const c_render_resource_set& shared)
 {
     constexpr float lens_distance = 0.13f; // In front of the camera's own voxel.
     const screen& shown = screens[view_screen];
@@ -191,8 +191,8 @@ void c_monitor_views::film(c_scene& scene, const c_render_resource_set& shared)
 
 // ---- Drawing ----
 
-void c_monitor_views::draw(const mm_platform& platform, c_renderer& renderer, const c_frame_meshes& meshes,
-                           const c_map_drawer& draw_map)
+void c_video_surface_renderer::draw(const mm_platform& platform, c_renderer& renderer, const c_frame_meshes& meshes,
+                                    const c_map_drawer& draw_map)
 {
     if (view)
     {

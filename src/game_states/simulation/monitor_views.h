@@ -20,14 +20,14 @@ class c_scene;
 class c_screen_draw_renderer;
 struct c_frame_meshes;
 
-class c_monitor_views
+class c_video_surface_renderer
 {
 public:
     // Draws the map into the bound target.
     using c_map_drawer = std::function<void(const c_map_view_settings& view, mm_color8 sea_color)>;
 
-    c_monitor_views(mm_file_system& files, mm_resource_manager& resources);
-    ~c_monitor_views();
+    c_video_surface_renderer(mm_file_system& files, mm_resource_manager& resources);
+    ~c_video_surface_renderer();
 
     // Runs the scripts and builds the camera's view, for the monitors of `frame` that the player can see. Call it after
     // building the frame, under the world lock, and flush the scene's resources afterwards.

@@ -49,7 +49,7 @@ void c_game_state_simulation::create_interface(mm_platform& platform, mm_resourc
     interface =
         std::make_unique<c_simulation_interface>(platform, resources, *session_data, session_data->network->requests,
                                                  game_logic.scene.clock->get_day_fraction());
-    monitors = std::make_unique<c_monitor_views>(platform.file_system, resources);
+    monitors = std::make_unique<c_video_surface_renderer>(platform.file_system, resources);
     const c_scene_weather& weather = *game_logic.scene.weather;
     interface->creative_menu->set_weather_values(interface->ui, weather.fog_override.target,
                                                  weather.rain_override.target, weather.wind_override.target,

@@ -12,7 +12,7 @@
 #include "serialisation/characters/character_input.h"
 
 class c_draw_list_set;
-class c_monitor_views;
+class c_video_surface_renderer;
 class c_render_resource_set;
 class c_simulation_interface;
 class c_ui_element_chat_box;
@@ -124,7 +124,7 @@ private:
     void build_frame(const c_application_data& application_data, const c_render_resource_set& resources);
     void draw_debug_views(mm_platform& platform);
 
-    std::unique_ptr<c_monitor_views> monitors; // Null on a dedicated server.
+    std::unique_ptr<c_video_surface_renderer> monitors; // Null on a dedicated server.
     std::unique_ptr<c_draw_list_set> current_frame;
     uint64_t frame_step = 0;                  // The logic step that current_frame shows.
     uint64_t frame_time = 0;                  // When it was built, in nanoseconds.

@@ -171,7 +171,7 @@ public:
 
     mm_shared_ptr<c_scene_audio_capture> audio_capture;
     mm_shared_ptr<c_scene_audio_source> audio_source;
-    mm_shared_ptr<c_scene_logic_part_entry> sensor_entry;
+    mm_shared_ptr<player_sensor_entry> sensor_entry;
     mm_shared_ptr<c_scene_transponder> transponder_entry;
     float locator_accumulator = 0;
 

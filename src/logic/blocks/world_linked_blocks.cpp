@@ -53,7 +53,7 @@ void update_player_sensor(block& gate, const c_component_tick& context)
         gate.sensor_entry = context.emitters.add_logic_part_entry();
         gate.sensor_entry->mask = get_detection_mask(gate.sensor_type);
     }
-    c_scene_logic_part_entry& entry = *gate.sensor_entry;
+    player_sensor_entry& entry = *gate.sensor_entry;
     if (gate.sensor_mode <= e_player_sensor_mode::hemisphere)
     {
         entry.is_sphere = gate.sensor_mode == e_player_sensor_mode::sphere;

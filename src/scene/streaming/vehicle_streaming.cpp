@@ -163,8 +163,8 @@ void despawn_vehicle(c_scene& scene, c_vehicle_record& record, uint16_t peer_id)
     scene.scripts->call_on_vehicle_despawn(record.id, peer_id);
 }
 
-c_vehicle_record* add_vehicle_from_file(c_scene& scene, mm_file_system& files, const mm_string& path,
-                                        const mm_mat4d& transform, mm_file_root store)
+c_vehicle_record* load_vehicle_file(c_scene& scene, mm_file_system& files, const mm_string& path,
+                                    const mm_mat4d& transform, mm_file_root store)
 {
     const bool exists = store == mm_file_root::user
                             ? files.user_file_exists(path + ".bin") || files.user_file_exists(path)

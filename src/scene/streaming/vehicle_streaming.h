@@ -17,8 +17,8 @@ struct c_vehicle_record;
 
 // Adds a record for a vehicle file, which the streaming thread then copies into the working folder. Returns null if
 // there is no such file. If the copy fails later, the vehicle is despawned.
-c_vehicle_record* add_vehicle_from_file(c_scene& scene, mm_file_system& files, const mm_string& path,
-                                        const mm_mat4d& transform, mm_file_root store);
+c_vehicle_record* load_vehicle_file(c_scene& scene, mm_file_system& files, const mm_string& path,
+                                    const mm_mat4d& transform, mm_file_root store);
 // These let the streaming thread delete a vehicle's files, or only its state.
 void delete_vehicle_files_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id);
 void delete_vehicle_state_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id);

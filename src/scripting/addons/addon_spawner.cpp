@@ -282,7 +282,7 @@ c_vehicle_record* c_addon_spawner::load_vehicle(const c_addon_component& compone
         addon.folder_path + "/" + mm_string::from_int(static_cast<int32_t>(component.id), "vehicle_%u.xml");
     if (!confine_addon_path(store, path))
         return nullptr;
-    c_vehicle_record* const added = add_vehicle_from_file(scene, files, path, place, store);
+    c_vehicle_record* const added = load_vehicle_file(scene, files, path, place, store);
     if (!added)
     {
         log_line("The addon's vehicle \"%s\" doesn't exist.", path.c_str());

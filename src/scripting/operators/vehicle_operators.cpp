@@ -50,7 +50,7 @@ c_vehicle_record* c_script_operators::find_vehicle(uint32_t id) const
 c_vehicle_record* c_script_operators::spawn_vehicle(mm_file_system& files, const mm_string& path,
                                                     const mm_mat4d& transform, mm_file_root store)
 {
-    c_vehicle_record* const record = add_vehicle_from_file(scene, files, path, transform, store);
+    c_vehicle_record* const record = load_vehicle_file(scene, files, path, transform, store);
     if (record)
         scene.scripts->queue_vehicle_spawn_notification(record->id, c_playlist_script_host::no_peer,
                                                         record->get_position());

@@ -10,7 +10,7 @@ void c_env_meteor::serialize(mm_archive& archive)
     archive.serialize("tsunami_impact", tsunami_impact);
 }
 
-void c_env_oil::serialize(mm_archive& archive)
+void c_scene_oil_deposit::serialize(mm_archive& archive)
 {
     archive.serialize("pos", pos);
     archive.serialize("radius", radius);

@@ -18,7 +18,7 @@ struct c_env_meteor
     void serialize(mm_archive& archive);
 };
 
-struct c_env_oil
+struct c_scene_oil_deposit
 {
     mm_vec3d pos;
     float radius = 0;

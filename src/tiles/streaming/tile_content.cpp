@@ -152,8 +152,7 @@ void c_pseudo_data_tile::spawn_default_vehicles(c_scene& scene)
             continue;
 
         const mm_string path = "data/debris/" + area.default_vehicle + ".xml";
-        c_vehicle_record* const added =
-            add_vehicle_from_file(scene, *scene.files, path, area.transform, mm_file_root::rom);
+        c_vehicle_record* const added = load_vehicle_file(scene, *scene.files, path, area.transform, mm_file_root::rom);
         if (!added)
         {
             log_line("The vehicle file \"%s\" of an edit area doesn't exist.", path.c_str());

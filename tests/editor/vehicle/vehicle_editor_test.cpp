@@ -261,7 +261,7 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
     EXPECT_EQ(editor.page, e_editor_page::load_error);
     EXPECT_EQ(count(), 1u);
     editor.load_path = "data/vehicles/tmp/autosave.xml";
-    editor.document.workbench.size = {10, 10, 10};
+    editor.document.edit_grid.size = {10, 10, 10};
     editor.handle_action(action::load);
     EXPECT_EQ(count(), 33u);
 }

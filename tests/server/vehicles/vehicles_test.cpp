@@ -190,7 +190,7 @@ TEST_F(vehicles, spawn_from_a_file_that_another_thread_copies)
 {
     ASSERT_TRUE(files.write_user_text_file("data/vehicles/raft.xml", mm_string(two_bodies)));
     const auto add = [&](const char* path)
-    { return add_vehicle_from_file(scene, files, path, at(10, 5, 0), mm_file_root::user); };
+    { return load_vehicle_file(scene, files, path, at(10, 5, 0), mm_file_root::user); };
     EXPECT_FALSE(add("data/vehicles/missing.xml"));
     ASSERT_TRUE(add("data/vehicles/raft.xml"));
     update_world(130);

@@ -369,7 +369,7 @@ void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)
     const edit_history& history = editor.document.history;
     set_enabled(ui, id(e_editor_action::undo), history.can_undo());
     set_enabled(ui, id(e_editor_action::redo), history.can_redo());
-    set_enabled(ui, tool_action(2), !editor.document.workbench.is_static);
+    set_enabled(ui, tool_action(2), !editor.document.edit_grid.is_static);
     set_enabled(ui, id(e_editor_action::grid_drop_links), !editor.grid.external_links.empty());
     set_enabled(ui, panel_action_paint_mode_popup, tool == paint);
     mark(ui, id(e_editor_action::grid_move), !editor.grid.is_resizing);

@@ -102,8 +102,8 @@ void c_vehicle_editor_gizmos::update_vehicle_widget(const c_gizmo_pointer& point
     const mm_mat4d center = get_vehicle_center();
     mm_mat4d target = center;
     if (vehicle_widget.update_pointer(pointer, {}, target, /*step*/ 0) && vehicle_widget.is_dragging)
-        editor->document.move_vehicle(editor->document.get_vehicle_offset() + mat4d_get_translation(target) -
-                                      mat4d_get_translation(center));
+        editor->document.clamp_vehicle_to_grid(editor->document.get_vehicle_offset() + mat4d_get_translation(target) -
+                                               mat4d_get_translation(center));
 }
 
 bool c_vehicle_editor_gizmos::on_mouse_button(mm_vec2 pointer_position, int32_t button, bool is_press)

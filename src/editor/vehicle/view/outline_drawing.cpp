@@ -82,10 +82,10 @@ void add_dashed_box(const c_editor_frame& frame, const mm_mat4d& transform, cons
 
 void add_workbench_box(const c_editor_frame& frame)
 {
-    const c_editor_workbench& workbench = frame.editor.document.workbench;
+    const c_edit_grid& edit_grid = frame.editor.document.edit_grid;
     constexpr double wall = voxel_size;
-    const mm_vec3d half = vec3d_init_from_vec3(workbench.size) / 2 - mm_vec3d{wall, wall, wall};
-    const mm_vec3d& center = workbench.get_position();
+    const mm_vec3d half = vec3d_init_from_vec3(edit_grid.size) / 2 - mm_vec3d{wall, wall, wall};
+    const mm_vec3d& center = edit_grid.get_position();
     const mm_color8 color = frame.is_world_visible ? mm_color8{50, 64, 64, 255} : mm_color8{75, 75, 75, 255};
     for_each_edge(make_translation(center), {-half, half},
                   [&](const mm_vec3d& from, const mm_vec3d& to) { add_edge_line(frame, color, from, to); });
@@ -117,7 +117,7 @@ void add_symmetry_grid(const c_editor_frame& frame)
     const mm_mat4d plane = document.vehicle->transform * make_translation(center) * turn;
 
     const mm_vec3d half =
-        vec3d_init_from_vec3(document.workbench.size) / 2 - mm_vec3d{voxel_size, voxel_size, voxel_size};
+        vec3d_init_from_vec3(document.edit_grid.size) / 2 - mm_vec3d{voxel_size, voxel_size, voxel_size};
     const double half_x = axis == 0 ? half.y : half.x, half_z = axis == 2 ? half.y : half.z;
     for (double x = std::floor(-half_x / tile) * tile; x < std::ceil(half_x / tile) * tile; x += tile)
         for (double z = std::floor(-half_z / tile) * tile; z < std::ceil(half_z / tile) * tile; z += tile)

@@ -51,13 +51,13 @@ bool c_vehicle_editor_view::on_mouse_button(int32_t button, int32_t action)
 void c_vehicle_editor_view::add_world(c_draw_list_set& set) const
 {
     const c_vehicle_editor& editor = services.editor;
-    const c_editor_workbench& workbench = editor.document.workbench;
-    const c_pseudo_data_tile* const tile = services.scene.tiles->find_tile_at(workbench.get_position());
+    const c_edit_grid& edit_grid = editor.document.edit_grid;
+    const c_pseudo_data_tile* const tile = services.scene.tiles->find_tile_at(edit_grid.get_position());
     const c_simulating_tile* const instance = tile ? tile->get_instance() : nullptr;
     if (!instance)
         return;
     const mm_vec3d& eye = mat4d_get_translation(editor.camera.camera.transform);
-    const mm_mat4d turn = make_translation(workbench.get_position()) * mat4d_inverse(workbench.transform);
+    const mm_mat4d turn = make_translation(edit_grid.get_position()) * mat4d_inverse(edit_grid.transform);
     for (const c_scene_object_static_mesh& object : instance->definition.static_meshes)
         if (object.mesh && object.is_enabled)
         {

@@ -318,7 +318,7 @@ void draw_fires_and_flares(const c_world_build& build)
 
     if (set.wind_intensity > 0)
         set.add_wind_particles(environment.wind_streak_texture.get(),
-                               {environment.wind_streaks.geometry.get(), 0, environment.wind_streaks.capacity * 6});
+                               {environment.wind_particles.geometry.get(), 0, environment.wind_particles.capacity * 6});
 }
 
 void draw_lightning(const c_world_build& build)

@@ -72,7 +72,7 @@ void collect_map_markers(const c_scene& scene, c_map_view_settings& view)
             {zone.position, zone.map_type == 0 ? "cargo_dropoff" : "cargo_pickup", ui_colour::black});
     for (uint32_t i = 0; i < scene.env_data->oil_deposits.size(); ++i)
     {
-        const c_env_oil& deposit = scene.env_data->oil_deposits[i];
+        const c_scene_oil_deposit& deposit = scene.env_data->oil_deposits[i];
         if (deposit.oil <= 0 || !scene.tiles->revealed_tiles.contains(world_to_tile_index(deposit.pos)))
             continue;
         view.zones.push_back({deposit.pos, ui_colour::black, deposit.radius});

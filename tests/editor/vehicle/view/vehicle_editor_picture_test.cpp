@@ -49,8 +49,8 @@ struct vehicle_editor_picture_slow : testing::Test
         rig.scene.sky_state->update_sun_and_moon(0.5f);
         states.current_index = states.requested_index = e_game_state::vehicle_editor;
         state.initialise(platform, manager, application_data, rig.scene, logic_to_game);
-        state.editor->document.workbench = {"bench", {}, {8, 8, 8}};
-        mat4d_get_translation(state.editor->document.workbench.transform) = bench_position;
+        state.editor->document.edit_grid = {"bench", {}, {8, 8, 8}};
+        mat4d_get_translation(state.editor->document.edit_grid.transform) = bench_position;
         enter(make_boat());
     }
     ~vehicle_editor_picture_slow() override { state.unload(platform, application_data); }

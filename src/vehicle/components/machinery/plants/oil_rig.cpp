@@ -304,13 +304,13 @@ static bool is_on_ground(const mm_vec3d& point, mm_physics_scene& physics)
 }
 
 // The well reaches as deep as the rod in it, and a rod that stands on the ground reaches the deposit below.
-c_env_oil* c_scene_vehicle_component_oil_rig::find_tapped_deposit(const c_component_tick& context) const
+c_scene_oil_deposit* c_scene_vehicle_component_oil_rig::find_tapped_deposit(const c_component_tick& context) const
 {
-    c_env_oil* const deposit = find_oil_deposit(get_world_position(), context.emitters);
+    c_scene_oil_deposit* const deposit = find_oil_deposit(get_world_position(), context.emitters);
     if (deposit || !drill_data)
         return deposit;
     const mm_vec3d& end = drill_data->p1.y < drill_data->p2.y ? drill_data->p1 : drill_data->p2;
-    if (c_env_oil* const reached = find_oil_deposit(end, context.emitters))
+    if (c_scene_oil_deposit* const reached = find_oil_deposit(end, context.emitters))
         return reached;
     return is_on_ground(end, context.physics) ? find_oil_below(end, context.emitters) : nullptr;
 }
@@ -324,7 +324,7 @@ void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& co
         const float stroke = pumpjack ? pumpjack->previous_stroke_position - pumpjack->stroke_position : 0;
         if (!(stroke > 0 && stroke < max_stroke)) // a vehicle that was just loaded seems to jump
             continue;
-        c_env_oil* const deposit = find_tapped_deposit(context);
+        c_scene_oil_deposit* const deposit = find_tapped_deposit(context);
         if (!deposit)
             continue;
         c_vehicle_fluid_contents& reservoir = pumpjack->reservoir;

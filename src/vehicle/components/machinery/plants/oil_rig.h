@@ -67,7 +67,7 @@ private:
     void update_grip(const c_component_tick& context);
     void drive_rod(const c_component_tick& context);
     void feed_pumpjack(const c_component_tick& context);
-    c_env_oil* find_tapped_deposit(const c_component_tick& context) const;
+    c_scene_oil_deposit* find_tapped_deposit(const c_component_tick& context) const;
 
     const mm_physics_scene_object* constrained_rod = nullptr; // only compared, to notice a rebuilt rod
     bool is_rod_inverted = false;
