@@ -7,6 +7,7 @@
 #include "platform/settings/palette.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/display/ui_element_pictures.h"
+#include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 static constexpr uint32_t text_each = 710, text_properties = 1496, text_mass = 1261, text_force = 1262,
@@ -60,25 +61,27 @@ static void add_nodes(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table&
 void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table,
                          const c_vehicle_component_definition& definition)
 {
-    constexpr uint32_t flag_has_motor = 0x100, type_train = 36;
+    using enum e_component_type;
+    constexpr uint32_t flag_has_motor = 0x100;
+    const auto type = static_cast<e_component_type>(definition.type);
     table.clear(ui);
     table.add_heading(ui, get_localized_text(text_properties));
-    const float mass = definition.mass + (definition.type == type_train ? 1000.0f : 0.0f);
+    const float mass = definition.mass + (type == c_scene_vehicle_component_train ? 1000.0f : 0.0f);
     add_statistic(ui, table, text_mass, mass, mass < 0.99f ? "%0.2f" : mass == std::floor(mass) ? "%0.0f" : "%0.1f");
-    switch (definition.type)
+    switch (type)
     {
-    case 2: // propellers and rotors
+    case c_scene_vehicle_component_force_emitter:
         add_statistic(ui, table, text_force, definition.settings->force_emitter_max_force);
         break;
-    case 5: // engines
-    case 34:
+    case c_scene_vehicle_component_engine:
+    case c_scene_vehicle_component_jet_engine:
         add_statistic(ui, table, text_power, definition.settings->engine_max_force);
         break;
-    case 10: // lights
-    case 11:
+    case c_scene_vehicle_component_light:
+    case c_scene_vehicle_component_light_dynamic:
         add_statistic(ui, table, text_range, definition.settings->light_range);
         break;
-    case 7: // joints
+    case c_scene_vehicle_component_multibody:
         if (!(definition.flags & flag_has_motor))
             break;
         add_statistic(ui, table, text_motor, definition.settings->max_motor_force);

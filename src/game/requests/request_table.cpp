@@ -272,14 +272,10 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_spawn_drill_rod_storage>(server_only),
 };
 
-constexpr bool is_complete()
-{
-    for (uint32_t i = 0; i < std::size(rows); ++i)
-        if (rows[i].id != static_cast<int32_t>(i + 1))
-            return false;
-    return std::size(rows) == 104;
-}
-static_assert(is_complete(), "one row per request, in id order");
+#define CHECK_ROW(request_id, type)                                                                                    \
+    static_assert(rows[request_id - 1].id == request_id, "one row per request, in id order");
+CLIENT_TO_SERVER_REQUESTS(CHECK_ROW)
+#undef CHECK_ROW
 
 bool may_use_workbench(const mm_network_peer& sender, bool is_allowed_by_rules)
 {

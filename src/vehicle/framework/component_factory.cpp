@@ -59,7 +59,7 @@
 
 namespace
 {
-#define COMPONENT_ROW(id, type) {id, #type, mm_create<c_scene_vehicle_component_base, type>},
+#define COMPONENT_ROW(id, type, meshes) {id, #type, mm_create<c_scene_vehicle_component_base, type>},
 constexpr mm_class_row<c_scene_vehicle_component_base> component_rows[] = {COMPONENT_TYPES(COMPONENT_ROW)};
 } // namespace
 

@@ -7,14 +7,6 @@
 
 namespace
 {
-// The meshes that each type uses: D is mesh_data, 0 to 2 are mesh_0 to mesh_2, E is mesh_editor_only.
-constexpr const char* meshes_by_type[] = {
-    "",     "D012E", "D01E", "",     "D0E",  "D0",    "DE",   "D01E", "D01E", "D",    "D0E",  "D0E",
-    "D0E",  "D0E",   "D",    "",     "D01E", "D0",    "D0E",  "D0",   "D0E",  "D01",  "D",    "",
-    "D01E", "D",     "",     "D0",   "0E",   "D01E",  "D0E",  "D01E", "D0E",  "D01E", "D01E", "D01E",
-    "D01E", "",      "D01",  "D0E",  "D01E", "DE",    "D01E", "D0E",  "D01E", "D0E",  "D0E",  "D0E",
-    "D0E",  "D0E",   "D01E", "D01E", "D01E", "D012E", "D01E", "D0",   "D01E", "D01E", "D01E", "D01E"};
-
 constexpr const char* microprocessor_mesh_names[] = {"corner", "edge", "top_edge", "top_corner", "top"};
 constexpr const char* instrument_display_mesh_names[] = {"panel",
                                                          "dial",
@@ -106,7 +98,7 @@ struct mesh_loader
 {
     void load_standard_meshes()
     {
-        const char* const wanted = definition.type < std::size(meshes_by_type) ? meshes_by_type[definition.type] : "";
+        const char* const wanted = get_component_meshes(static_cast<e_component_type>(definition.type));
         const auto load_named = [&](char letter, std::string_view path, const c_component_mesh*& mesh)
         {
             if (!path.empty() && std::strchr(wanted, letter))

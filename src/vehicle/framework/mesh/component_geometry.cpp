@@ -216,7 +216,36 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
     case c_scene_vehicle_component_oil_rig:
         pose.is_shown[0] = definition.settings->oil_component_type != 5;
         break;
-    default:
+    // Their meshes are stored in place. Without a default, the compiler names a type that is missing here.
+    case c_scene_vehicle_component_block:
+    case c_scene_vehicle_component_buoyancy:
+    case c_scene_vehicle_component_basic:
+    case c_scene_vehicle_component_ladder:
+    case c_scene_vehicle_component_no_sleep:
+    case c_scene_vehicle_component_microprocessor:
+    case c_scene_vehicle_component_gyro:
+    case c_scene_vehicle_component_connector:
+    case c_scene_vehicle_component_handle:
+    case c_scene_vehicle_component_magall:
+    case c_scene_vehicle_component_door_dock:
+    case c_scene_vehicle_component_door_custom:
+    case c_scene_vehicle_component_rope_hook:
+    case c_scene_vehicle_component_door_manual:
+    case c_scene_vehicle_component_door_manual_sliding:
+    case c_scene_vehicle_component_friction_block:
+    case c_scene_vehicle_component_water:
+    case c_scene_vehicle_component_pump:
+    case c_scene_vehicle_component_sign:
+    case c_scene_vehicle_component_torque:
+    case c_scene_vehicle_component_flare_launcher:
+    case c_scene_vehicle_component_modular_engine:
+    case c_scene_vehicle_component_nuclear:
+    case c_scene_vehicle_component_tool:
+    case c_scene_vehicle_component_inventory:
+    case c_scene_vehicle_component_composite:
+    case c_scene_vehicle_component_monitor:
+    case c_scene_vehicle_component_radar:
+    case c_scene_vehicle_component_sonar:
         break;
     }
     return pose;
