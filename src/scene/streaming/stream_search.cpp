@@ -118,6 +118,11 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
         if (peer->character)
             loaders.push_back(peer->sync_position);
     }
+    for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
+    {
+        if (object->state != e_pseudo_object_state::dormant)
+            count_live_object(*object);
+    }
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
         if (record->entry)
@@ -148,8 +153,37 @@ bool c_stream_search::is_left_behind(const mm_vec3d& position, float load_distan
     return (distance > square(keep_radius) && distance > slack * load_distance_sq) || distance > square(far_radius);
 }
 
+static uint64_t get_cell_key(const mm_vec3d& position)
+{
+    constexpr uint64_t axis_mask = 0x1FFFFF;
+    const auto get_axis = [](double value) { return static_cast<uint64_t>(std::floor(value)) & axis_mask; };
+    return get_axis(position.x) << 42 | get_axis(position.y) << 21 | get_axis(position.z);
+}
+
+void c_stream_search::count_live_object(const c_pseudo_object& object)
+{
+    ++live_object_count;
+    ++objects_by_cell[get_cell_key(object.get_position())];
+}
+
+bool c_stream_search::take_object_allowance(const c_pseudo_object& object)
+{
+    if (live_object_count >= max_live_objects ||
+        objects_by_cell[get_cell_key(object.get_position())] >= max_live_objects_per_cubic_meter)
+    {
+        const mm_vec3d& position = object.get_position();
+        log_once("Too many objects lie near x %.0f km, z %.0f km; some of them don't appear.", position.x / 1000,
+                 position.z / 1000);
+        return false;
+    }
+    count_live_object(object);
+    return true;
+}
+
 void c_stream_search::load(c_pseudo_object& object, c_stream_batch& batch)
 {
+    if (!take_object_allowance(object))
+        return; // later searches try again
     object.state = e_pseudo_object_state::activating;
     object.claim_distance = get_nearest_loader_distance_sq(object.get_position());
     scene.dynamics->unregister_object(object);

@@ -43,6 +43,11 @@ public:
     static constexpr float keep_radius = 2100;
     static constexpr float far_radius = 2500; // everything beyond this is unloaded
 
+    // What a heap of objects may cost: bodies that touch each other cost time with the square of their number. The
+    // others stay dormant until there is space.
+    static constexpr uint32_t max_live_objects = 4096;
+    static constexpr uint32_t max_live_objects_per_cubic_meter = 64;
+
     c_stream_search(c_scene& world, mm_file_system& file_system, const mm_network_api& network);
 
     void find_stream_candidates(); // creates one batch per candidate
@@ -63,14 +68,19 @@ private:
     void unload_touching(c_stream_batch& batch);
     void keep_what_is_near(c_stream_batch& batch);
 
+    void count_live_object(const c_pseudo_object& object);
+    // Returns false if too many objects are live, in the world or at this place.
+    bool take_object_allowance(const c_pseudo_object& object);
     // Returns false if the vehicle's buyer would have too many bodies loaded.
     bool take_body_allowance(const c_vehicle_record& record);
 
     c_scene& scene;
     mm_file_system& files;
     const mm_network_api& network;
-    std::unordered_map<uint64_t, uint32_t> loaded_bodies; // of the vehicles that each account has bought
-    mm_ring_queue<mm_vec3d> loaders;                      // positions of the players and of vehicles that never unload
-    mm_ring_queue<mm_aabb> zones;                         // areas around the loaders' tiles, which limit batch growth
-    mm_ring_queue<c_vehicle_record*> loaded_vehicles;     // vehicles that may unload and aren't in a batch yet
+    std::unordered_map<uint64_t, uint32_t> loaded_bodies;   // of the vehicles that each account has bought
+    std::unordered_map<uint64_t, uint32_t> objects_by_cell; // live objects per cubic meter
+    uint32_t live_object_count = 0;
+    mm_ring_queue<mm_vec3d> loaders;                  // positions of the players and of vehicles that never unload
+    mm_ring_queue<mm_aabb> zones;                     // areas around the loaders' tiles, which limit batch growth
+    mm_ring_queue<c_vehicle_record*> loaded_vehicles; // vehicles that may unload and aren't in a batch yet
 };

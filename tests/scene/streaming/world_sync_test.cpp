@@ -122,6 +122,32 @@ TEST_F(world_sync, loads_together_what_touches)
     EXPECT_FALSE(is_live(apart));
 }
 
+TEST_F(world_sync, loads_a_heap_of_objects_only_in_part)
+{
+    constexpr uint32_t heap = 3 * c_stream_search::max_live_objects_per_cubic_meter;
+    std::vector<uint32_t> ids;
+    for (uint32_t i = 0; i < heap; ++i)
+        ids.push_back(spawn(100.5));
+    const uint32_t beside = spawn(105.5);
+    const auto count_live = [&] { return std::ranges::count_if(ids, [&](uint32_t id) { return is_live(id); }); };
+    run_search();
+    EXPECT_EQ(count_live(), c_stream_search::max_live_objects_per_cubic_meter);
+    EXPECT_TRUE(is_live(beside));
+    run_search();
+    EXPECT_EQ(count_live(), c_stream_search::max_live_objects_per_cubic_meter);
+
+    for (const uint32_t id : ids)
+    {
+        if (is_live(id))
+            scene.dynamics->find_object(id)->mark_for_removal();
+    }
+    run_search();
+    run_search();
+    std::erase_if(ids, [&](uint32_t id) { return !scene.dynamics->find_object(id); });
+    EXPECT_EQ(ids.size(), heap - c_stream_search::max_live_objects_per_cubic_meter);
+    EXPECT_EQ(count_live(), c_stream_search::max_live_objects_per_cubic_meter); // the next ones take their place
+}
+
 TEST_F(world_sync, loads_the_destination_before_a_traveler_spawns)
 {
     network.joined_peers.push_back(&player);
