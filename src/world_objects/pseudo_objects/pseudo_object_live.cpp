@@ -183,7 +183,8 @@ static const c_character_visual_data& prepare_appearance(c_pseudo_object& record
         appearance.generate_colours(e_character_type(record.char_outfit), random_state);
     }
     const uint32_t season = get_seasonal_flags();
-    if (!(season & (seasonal_flag_halloween | seasonal_flag_christmas)))
+    const bool is_absent_player = record.char_steam_id != UINT64_MAX; // who keeps their own clothes
+    if (is_absent_player || !(season & (seasonal_flag_halloween | seasonal_flag_christmas)))
         return appearance;
     record.seasonal_visual_data = appearance;
     if (season & seasonal_flag_halloween)

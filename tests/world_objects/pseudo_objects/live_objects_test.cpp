@@ -94,6 +94,19 @@ TEST_F(live_objects, character_of_a_returning_player_takes_off_the_costume_of_th
     EXPECT_EQ(shown.hat_mesh, record.visual_data.hat_mesh);
 }
 
+TEST_F(live_objects, character_of_a_departed_player_keeps_their_clothes_at_christmas)
+{
+    get_seasonal_flags() = seasonal_flag_christmas;
+    const c_pseudo_object& record = add(e_type::character, at(0, 5, 0),
+                                        [](c_pseudo_object& person)
+                                        {
+                                            person.char_type = e_char_type::npc;
+                                            person.char_steam_id = 5;
+                                        });
+    EXPECT_EQ(record.get_character()->visual_data.hat_mesh, record.visual_data.hat_mesh);
+    EXPECT_EQ(record.get_character()->visual_data.clothing_mesh, record.visual_data.clothing_mesh);
+}
+
 TEST_F(live_objects, meshes_are_loaded_only_for_drawing_and_may_be_missing)
 {
     EXPECT_FALSE(add(e_type::none, at(0, 5, 0)).live->movable->mesh);
