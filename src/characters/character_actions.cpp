@@ -8,6 +8,7 @@
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "wildlife/creatures/creature.h"
 #include "wildlife/wildlife_actions.h"
@@ -183,10 +184,16 @@ static void release_attachments(mm_physics_scene& physics, c_scene_object_charac
     character.record->attach_state = {};
 }
 
+bool can_carry_someone(const c_scene_object_character& character)
+{
+    const bool is_in_harness =
+        character.seat && character.seat->get_pose() == c_scene_vehicle_component_seat::pose_harness;
+    return character.action_state == e_character_action::free || (is_in_harness && !character.carried_object);
+}
+
 bool can_pickup_character(const c_scene_object_character& carrier, const c_scene_object_character& carried)
 {
-    return &carrier != &carried && carrier.action_state == e_character_action::free && !carrier.is_ragdoll &&
-           !carried.carrier;
+    return &carrier != &carried && can_carry_someone(carrier) && !carrier.is_ragdoll && !carried.carrier;
 }
 
 bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carrier, c_scene_object_character& carried)
@@ -203,7 +210,8 @@ bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carri
         carried.set_look({});
 
     carrier.set_crouching(physics, false);
-    carrier.action_state = e_character_action::carrying_character;
+    if (!carrier.is_seated())
+        carrier.action_state = e_character_action::carrying_character;
     carrier.carried_object = &carried;
     carrier.record->attach_state.carrying_object = {carried.record->id, true};
     place_carried_object(physics, carrier);
@@ -246,7 +254,8 @@ void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& ch
     c_scene_object* const object = std::exchange(character.carried_object, nullptr);
     if (!object)
         return;
-    character.action_state = e_character_action::free;
+    if (!character.is_seated())
+        character.action_state = e_character_action::free;
     character.record->attach_state.carrying_object = {};
 
     if (c_scene_object_movable* const movable = object->as_movable())

@@ -50,8 +50,10 @@ void attach_character_to_handle_1(mm_physics_scene& physics, c_scene_object_char
 void attach_character_to_handle_2(mm_physics_scene& physics, c_scene_object_character& character,
                                   c_scene_vehicle_component_handle& handle);
 
-// ---- Carrying. Picking up fails if the carrier isn't free or the other is held already ----
+// ---- Carrying. Picking up fails if the carrier's hands aren't free or the other is held already ----
 
+// Returns whether the character is free, or hangs in a harness with nobody in their arms.
+bool can_carry_someone(const c_scene_object_character& character);
 bool can_pickup_character(const c_scene_object_character& carrier, const c_scene_object_character& carried);
 bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carrier, c_scene_object_character& carried);
 /// `grab_point` is in the object's frame.

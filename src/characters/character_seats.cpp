@@ -100,7 +100,9 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
     character.seat = nullptr;
     character.seat_link = character.record->attach_state.vehicle_seat = {};
     character.is_lying_in_seat = character.in_bed = false;
-    character.action_state = e_character_action::free;
+    // Someone who leaves a harness may hold a survivor.
+    character.action_state =
+        character.carried_object ? e_character_action::carrying_character : e_character_action::free;
     character.impact_cooldown = seat_impact_cooldown;
     character.update_collision_flags(physics);
     mm_mat4d placement;

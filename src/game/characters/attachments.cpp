@@ -221,14 +221,16 @@ void apply_character_attachment_state(const c_character_context& context, c_scen
 
     c_scene& scene = context.scene;
     const c_character_attach_state& links = character.record->attach_state;
-    if (links.carrying_object.is_attached && !character.carried_object)
-        resume_carrying(context, character);
     if (links.animal.is_attached && !character.carrier)
         resume_being_seized(context, character);
     if (c_scene_vehicle_component_base* const seat =
             character.seat ? nullptr : find_linked_component(scene, links.vehicle_seat);
         seat && seat->as_seat())
         seat_character(context, character, *seat->as_seat());
+    // Someone in a harness must be seated first, because sitting down drops what they carry.
+    const bool awaits_seat = links.vehicle_seat.is_attached && !character.seat;
+    if (links.carrying_object.is_attached && !character.carried_object && !awaits_seat)
+        resume_carrying(context, character);
     if ((links.scene_ladder.is_attached || links.vehicle_ladder.is_attached) && !character.is_on_ladder())
         enter_ladder(context, character);
     if (c_scene_vehicle_component_base* const left =

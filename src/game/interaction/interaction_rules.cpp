@@ -29,7 +29,8 @@ bool is_local_player_authorized(const mm_network_api& network)
 bool is_carrying_someone(const c_scene_object_character& character)
 {
     return character.action_state == e_character_action::carrying_character ||
-           character.action_state == e_character_action::carrying_creature;
+           character.action_state == e_character_action::carrying_creature ||
+           (is_in_harness(character) && character.carried_object);
 }
 
 bool is_in_harness(const c_scene_object_character& character)

@@ -1,6 +1,7 @@
 #include "game/interaction/interaction_state.h"
 
 #include "characters/character.h"
+#include "characters/character_actions.h"
 #include "foundation/math/values.h"
 #include "game/characters/attachments.h"
 #include "game/characters/local_player.h"
@@ -45,7 +46,9 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
 {
     const c_pseudo_object* const hovered = context.scene.dynamics->find_object(state.hover_object_id);
     const bool is_creature = hovered && hovered->type == e_dynamic_object_type::creature;
-    if (hovered && (is_creature || hovered->get_character()) && character.action_state == e_character_action::free)
+    const bool can_lift =
+        is_creature ? character.action_state == e_character_action::free : can_carry_someone(character);
+    if (hovered && (is_creature || hovered->get_character()) && can_lift)
     {
         if (can_be_carried(*hovered))
             record_sender<c_client_to_server_request_attach_character_to_character>()(

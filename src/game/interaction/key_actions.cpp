@@ -1,5 +1,6 @@
 // Turns the local player's keys into requests. The server decides; a key whose conditions fail does nothing.
 #include "characters/character.h"
+#include "characters/character_actions.h"
 #include "game/characters/attachments.h"
 #include "game/characters/equipment.h"
 #include "game/characters/local_player.h"
@@ -66,7 +67,7 @@ private:
     }
     bool is_alive() const { return record.pseudo_health > 0; }
     bool is_free() const { return character.action_state == e_character_action::free; }
-    bool can_walk() const { return is_free() || is_carrying_someone(character); }
+    bool can_walk() const { return is_free() || (is_carrying_someone(character) && !character.is_seated()); }
     bool may_edit_vehicles() const;
     bool start_cooldown(); // returns false while the last one is running
     void put_down() const { send<c_client_to_server_request_pickup_movable_object>(record.id, 0u, false, mm_vec3()); }
@@ -312,7 +313,7 @@ void c_key_handler::use_hovered_object()
         take_movable(*hovered->as_movable());
     else if (hovered->as_interactable())
         use_interactable(*hovered->as_interactable());
-    else if (can_be_lifted_from_seat && is_free() && start_cooldown())
+    else if (can_be_lifted_from_seat && (other ? can_carry_someone(character) : is_free()) && start_cooldown())
         lift(state.hover_object_id);
 }
 

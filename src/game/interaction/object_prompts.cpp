@@ -1,5 +1,6 @@
 // The prompts for characters, creatures, loose objects and the objects of tiles.
 #include "characters/character.h"
+#include "characters/character_actions.h"
 #include "game/characters/attachments.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
@@ -75,7 +76,7 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
     else if (!shows_hints)
         text += name + "\n";
 
-    if (shows_hints && !character.seat)
+    if (shows_hints && (!character.seat || can_carry_someone(character)))
     {
         const mm_string pick_up = both_keys + (name.empty() ? word(e_prompt_text::pick_up_character)
                                                             : word(e_prompt_text::pick_up) + " " + name);
@@ -83,7 +84,7 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
             text += pick_up;
         else if (other.is_following() || other.action_state == e_character_action::free)
         {
-            if (other.char_type == e_char_type::npc)
+            if (other.char_type == e_char_type::npc && !character.seat)
                 text += both_keys + word(other.is_following() ? e_prompt_text::stop_following : e_prompt_text::follow) +
                         "\n";
             if (can_lift && !character.carried_object)

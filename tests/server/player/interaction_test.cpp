@@ -476,3 +476,28 @@ TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbenc
     player.tap(action_interact_right);
     EXPECT_EQ(seen.game_data->currency, balance);
 }
+
+TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
+{
+    constexpr mm_vec3i harness = {0, 0, 0};
+    build(vehicle_design().add("seat_harness", harness));
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, harness});
+    session.run(30);
+    ASSERT_TRUE(ada_on_server().is_seated());
+    const uint32_t survivor = add_survivor(ada_on_server().get_position() + mm_vec3d{0, 0, 1.2});
+    session.run(30);
+    EXPECT_EQ(player.look_at(copy_on(ada, survivor).get_position()), "Hold" + player.keys + "Pick Up Character\n");
+    player.key(action_interact_right, true, 40);
+    player.key(action_interact_right, false, 15);
+    for (simulated_machine* const machine : {&session.server, &ada})
+    {
+        const c_scene_object_character& rescuer = copy_on(*machine, id_of(ada));
+        const c_scene_object_character& carried = copy_on(*machine, survivor);
+        EXPECT_TRUE(rescuer.is_seated());
+        EXPECT_EQ(carried.carrier, &rescuer);
+        EXPECT_LT(vec3d_distance(rescuer.get_position(), carried.get_position()), 1.5);
+    }
+    player.tap(action_interact_right);
+    EXPECT_FALSE(copy_on(session.server, survivor).carrier);
+    EXPECT_TRUE(ada_on_server().is_seated());
+}
