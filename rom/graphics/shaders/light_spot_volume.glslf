@@ -23,7 +23,8 @@ void main()
         vec3 point = camera_position + ray * mix(first, last, share * share);
         float falloff = saturate(1.0 - distance(point, light_pos_range.xyz) / light_pos_range.w);
         vec3 density = point.y < read_water_height(point) ? (underwater_color + 0.02) * 0.5 : vec3(fog_density + 0.001);
-        sum += get_spot_light(point) * falloff * falloff * density * 2.0 * share;
+        vec3 passed = is_underwater ? exp(-WATER_ABSORPTION * distance(point, camera_position)) : vec3(1);
+        sum += get_spot_light(point) * falloff * falloff * density * passed * 2.0 * share;
     }
     color_out = vec4(light_color * sum * (last - first) / float(num_sample_steps), 1);
 }
