@@ -20,6 +20,7 @@
 #include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/indicator.h"
 #include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/crew/radar.h"
 #include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -176,6 +177,23 @@ TEST_F(crew_session_slow, radar_detector_is_on_only_on_the_vehicle_that_is_seen)
     session.server.settings.mode.infinite_batteries = false;
     session.run(5);
     EXPECT_FALSE(get<block>(session.server, target, {}).output_bool.value);
+}
+
+// The ship lies 5 km away, where neither the server nor the client loads it.
+TEST_F(crew_session_slow, radars_of_server_and_client_show_a_parked_ship)
+{
+    using radar_type = c_scene_vehicle_component_radar;
+    const simulated_machine& ada = join(10);
+    const uint32_t seeker = spawn(vehicle_design().add("radar", {}, "m_sweep_mode='0'"), {0, 900, 0});
+    mm_mat4d place;
+    place.columns[3].xyz = get<radar_type>(session.server, seeker, {}).get_world_position() + mm_vec3d{0, 0, 5000};
+    c_vehicle_record& ship = world.vehicles->add_record(place);
+    ship.bounds = {{-3, -1, -6}, {3, 3, 6}};
+    const auto get_distance = [&](const simulated_machine& machine)
+    { return get<radar_type>(machine, seeker, {}).output.value.channels[0]; };
+    EXPECT_TRUE(
+        session.run_until([&] { return get_distance(session.server) > 4990 && get_distance(ada) > 4990; }, 300));
+    EXPECT_NEAR(get_distance(ada), get_distance(session.server), 1);
 }
 
 TEST_F(crew_session_slow, radio_carries_a_voice_from_a_microphone_to_a_distant_speaker)
