@@ -1,5 +1,6 @@
 #include "audio/audio_environment_manager.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "environment/particles/water_trails.h"
 #include "game/characters/local_player.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/listener.h"
@@ -153,6 +154,42 @@ TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)
     EXPECT_EQ(look_at(second), player.keys + "Detach Rope\nRope Anchor");
     player.tap(action_interact_right);
     EXPECT_NE(server.ropes->find_held_rope(id_of(ada)), nullptr);
+}
+
+TEST_F(interaction_slow, fire_hose_throws_water_ten_meters)
+{
+    constexpr mm_vec3i locker = {-3, 0, 0}, hook = {3, 0, 0}, pump = {3, 0, 2}, battery = {5, 0, 2};
+    build(vehicle_design()
+              .add("inventory_equipment_hose", locker)
+              .add("fluid_tank_medium", {3, 0, 3})
+              .turn("1,0,0,0,0,1,0,-1,0")
+              .add("fluid_pump", pump)
+              .turn("-1,0,0,0,1,0,0,0,-1")
+              .add("rope_hook_fluid", hook)
+              .turn("1,0,0,0,0,-1,0,1,0")
+              .add("battery_small", battery)
+              .link(battery, pump, e_logic_node_type::electric));
+    look_at(locker);
+    player.tap(action_interact_right);
+    const c_character_inventory& items = own(ada).record->inventory;
+    for (uint32_t i = 0; i < 11 && items.active_item_index != c_character_inventory::large_slot; ++i)
+        player.key(action_equipment_cycle_next, true, 10);
+    ASSERT_EQ(items.get_active_item().item, c_item_data::inventory_equipment_hose);
+    look_at(hook);
+    player.tap(action_equipment_use);
+    vehicle_rig::set_input(*server.local_vehicles->find_vehicle(id), pump, true);
+    player.look_at(origin + mm_vec3d{0, 4, -20});
+    player.tap(action_equipment_secondary);
+    double reach = 0;
+    for (int tick = 0; tick < 300; ++tick)
+    {
+        session.run(1);
+        for (const auto& trail : server.water_trails->trails)
+            for (const c_particle_water_point& water : trail->points)
+                if (water.position.y > 0)
+                    reach = std::max(reach, vec3d_distance(water.position, own(ada).get_position()));
+    }
+    EXPECT_GT(reach, 10);
 }
 
 TEST_F(interaction_slow, grabs_a_handle_and_takes_a_seat)
