@@ -57,7 +57,7 @@ int main(int argc, char** argv)
         const mm_vec3i extent = definition->voxel_max - definition->voxel_min + mm_vec3i{1, 1, 1};
         const bool has_behavior = definition->type != 0;
         if (!has_behavior || definition->flags & halves || std::max({extent.x, extent.y, extent.z}) > 14 ||
-            (argc > 1 && !definition->name.find(argv[1]) != std::string_view::npos))
+            (argc > 1 && std::string_view(definition->name).find(argv[1]) == std::string_view::npos))
             continue;
         const double alone = measure(*definition, few, 1), massed = measure(*definition, many, 1);
         const double divided = measure(*definition, many, 200);
