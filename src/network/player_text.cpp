@@ -31,26 +31,23 @@ constexpr character_range spaces[] = {
     {"\xE2\x81\x9F", "\xE2\x81\x9F"}, {"\xE3\x80\x80", "\xE3\x80\x80"},
 };
 
-// Replaces each character of the ranges.
+// Replaces each character of the ranges, also one that only the removal of another one between its bytes completes.
 std::string replace(std::string_view text, std::span<const character_range> ranges, std::string_view replacement)
 {
     std::string result;
-    for (size_t i = 0; i < text.size();)
+    for (const char byte : text)
     {
-        const auto range = std::ranges::find_if(ranges,
-                                                [&](const character_range& searched)
-                                                {
-                                                    const auto character = text.substr(i, searched.first.size());
-                                                    return character.size() == searched.first.size() &&
-                                                           character >= searched.first && character <= searched.last;
-                                                });
-        if (range == ranges.end())
-            result += text[i++];
-        else
+        result += byte;
+        const auto ends_result = [&](const character_range& searched)
         {
-            result += replacement;
-            i += range->first.size();
-        }
+            const size_t length = searched.first.size();
+            const std::string_view end =
+                std::string_view(result).substr(result.size() - std::min(result.size(), length));
+            return end.size() == length && end >= searched.first && end <= searched.last;
+        };
+        const auto range = std::ranges::find_if(ranges, ends_result);
+        if (range != ranges.end())
+            result.replace(result.size() - range->first.size(), std::string::npos, replacement);
     }
     return result;
 }
