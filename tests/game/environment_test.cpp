@@ -171,8 +171,11 @@ TEST_F(environment_session, new_world_starts_with_summer_noon_weather)
         EXPECT_NEAR(sample.temp, warmth, 0.001f);
         EXPECT_NEAR(sample.fog, 0.756f, 0.001f);
         EXPECT_NEAR(sample.rain, 0.510f, 0.001f);
-        EXPECT_EQ(sample.wind, 1);
+        EXPECT_EQ(sample.wind, 0.2f) << "the first days are calm";
     }
+    scene().clock->total_ticks += 10 * scene().clock->day_length;
+    run(1);
+    EXPECT_EQ(scene().weather->sample({}).wind, 1);
     const c_scene_lightning& lightning = *scene().lightning;
     EXPECT_EQ(lightning.close_thunder[0].sample->file, "audio/fx5/lightning_close_01.ogg");
     EXPECT_EQ(lightning.mid_thunder[2].sample->file, "audio/fx5/lightning_mid_03.ogg");

@@ -93,8 +93,8 @@ TEST_F(abuse, a_peer_that_never_loads_can_be_kicked_or_banned_and_times_out)
 TEST_F(abuse, names_lose_control_characters_and_are_cut_to_64_bytes)
 {
     const std::pair<std::string, std::string> cases[] = {{std::string(64, 'a'), std::string(64, 'a')},
-                                                         {std::string(8000, 'a'), std::string(64, 'a')},
-                                                         {std::string(63, 'a') + "\xC3\xA9", std::string(63, 'a')},
+                                                         {std::string(8000, 'b'), std::string(64, 'b')},
+                                                         {std::string(63, 'c') + "\xC3\xA9", std::string(63, 'c')},
                                                          {"a\x1B[2J\n\x7F\xC2\n\x9B\xC3\xA9", "a[2J\xC3\xA9"}};
     for (uint64_t account = 10; const auto& [sent, stored] : cases)
     {

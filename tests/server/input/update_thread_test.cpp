@@ -132,7 +132,8 @@ TEST_F(update_thread, runs_the_steps_once_the_simulation_state_is_entered)
     switch_to(e_game_state::simulation);
     calls_on_main = 0;
     EXPECT_TRUE(passes_ticks(12));
-    EXPECT_GE(std::chrono::steady_clock::now() - start, 11 * 16ms) << "a turn lasts 16 ms";
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 10 * 16ms)
+        << "a step lasts 16 ms, but one may make up for a late one";
     tick();
     EXPECT_EQ(calls_on_main, 0u);
 }

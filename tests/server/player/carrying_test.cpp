@@ -49,7 +49,7 @@ TEST_F(carrying_slow, a_crate_goes_with_its_carrier_and_flies_when_thrown)
 
     const mm_vec3d before = position_on(session.server);
     player.key(action_interact_right, true, 130);
-    player.key(action_interact_right, false, 120);
+    player.key(action_interact_right, false, 400);
     for (simulated_machine* const machine : machines)
     {
         EXPECT_EQ(copy_on(*machine, id_of(ada)).action_state, e_character_action::free);

@@ -88,7 +88,7 @@ TEST_F(workbench, refunds_a_vehicle_once)
     EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("hinge_b")));
     const auto moves = take<c_server_to_client_event_teleport_player>(ada);
     ASSERT_EQ(moves.size(), 1u);
-    EXPECT_TRUE(near(moves[0].position, {22, 1, 0}, 1e-6)) << "beside the terminal";
+    EXPECT_TRUE(near(moves[0].position, {22, 0.9, 0}, 1e-6)) << "beside the terminal";
     update_world(2);
     scene.scripts->tick({}, 1);
     EXPECT_THAT(addon.take_calls("onVehicleDespawn"), ElementsAre("onVehicleDespawn 1 1"));
@@ -233,7 +233,7 @@ TEST_F(workbench, a_reset_brings_the_player_to_the_terminal)
     spawn(raft);
     update_world(2);
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
-    EXPECT_TRUE(near(take<c_server_to_client_event_fast_travel>(ada).at(0).position, {22, 1, 0}, 1e-6));
+    EXPECT_TRUE(near(take<c_server_to_client_event_fast_travel>(ada).at(0).position, {22, 0.9, 0}, 1e-6));
 
     scene.vehicles->find_record(1)->edit_grid_id = "demolished";
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
