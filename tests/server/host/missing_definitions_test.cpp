@@ -100,8 +100,9 @@ TEST(missing_definitions_slow, do_not_damage_a_saved_vehicle)
         const mm_string records = read_vehicle_records(server);
         fs::rename(missing, missing + ".away");
         server.start();
-        ASSERT_TRUE(server.program->prints(missing.ends_with(".xml") ? "Vehicle 1 has components without a definition"
-                                                                     : "The file of vehicle 1 can't be read"));
+        ASSERT_TRUE(server.program->prints(missing.ends_with(".xml")
+                                               ? "Vehicle 1 has components that are no longer defined"
+                                               : "The file of vehicle 1 can't be read"));
         player.enter(server, 1);
         ASSERT_EQ(server.stop(), 0);
         EXPECT_TRUE(server.read(design_file) == design);
@@ -110,7 +111,7 @@ TEST(missing_definitions_slow, do_not_damage_a_saved_vehicle)
 
         fs::rename(missing + ".away", missing);
         run_with_whole_vehicle(server, player);
-        EXPECT_FALSE(server.program->has_printed("without a definition"));
+        EXPECT_FALSE(server.program->has_printed("no longer defined"));
         EXPECT_NE(server.read(state_file).find(R"(<c_0 damage="9"/>)"), std::string::npos);
         EXPECT_EQ(server.read(state_file).find("<c_1"), std::string::npos) << "the block is whole";
     }
