@@ -277,7 +277,7 @@ TEST_F(crew_session_slow, restart_resumes_counters_and_starts_scripts_again)
     EXPECT_THAT(after_restart, testing::Contains(std::pair(saved.first + 1, 1.0f)));
 }
 
-TEST_F(crew_session_slow, player_with_200_looping_scripts_stalls_the_server_only_once)
+TEST_F(crew_session_slow, player_with_200_looping_scripts_takes_only_the_time_of_their_share)
 {
     vehicle_design design;
     for (int x = 0; x < 200; ++x)
@@ -297,28 +297,38 @@ TEST_F(crew_session_slow, player_with_200_looping_scripts_stalls_the_server_only
     queue_message_client_to_server_request_spawn_vehicle(ada.said, transform, "bench", position, compressed, {}, 0,
                                                          "Loops");
 
-    const auto is_last_script_stopped = [&]
-    {
-        const c_scene_vehicle* const vehicle =
-            world.vehicles->records.empty() ? nullptr
-                                            : world.local_vehicles->find_vehicle(world.vehicles->records.front()->id);
-        return vehicle && get_component(*vehicle, {199, 0, 0})
-                                  .as_dynamic()
-                                  ->get_tooltip_text({}, 1)
-                                  .view()
-                                  .find("max execution time") != std::string::npos;
-    };
-    std::vector<double> stalls; // seconds of CPU time, which doesn't depend on other programs
     ASSERT_TRUE(session.run_until(
-        [&, before = std::clock()]() mutable
+        [&]
         {
-            const std::clock_t now = std::clock();
-            const double seconds = static_cast<double>(now - std::exchange(before, now)) / CLOCKS_PER_SEC;
-            if (seconds > 0.5)
-                stalls.push_back(seconds);
-            return is_last_script_stopped();
+            return !world.vehicles->records.empty() &&
+                   world.local_vehicles->find_vehicle(world.vehicles->records.front()->id);
         }));
-    EXPECT_THAT(stalls, testing::ElementsAre(testing::Lt(2)));
+    const std::string counter =
+        script_microcontroller_xml("function onTick() n = (n or 0) + 1 output.setNumber(1, n) end");
+    mat4d_get_translation(transform) = position + mm_vec3d{0, 10, 0};
+    const uint32_t other = session.place_vehicle(
+        transform, vehicle_design().add("microprocessor", {}, "", counter).make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(other));
+    session.run(10);
+
+    const auto get_count = [&]
+    {
+        return vehicle_rig::get_output<c_vehicle_logic_data_composite>(*world.local_vehicles->find_vehicle(other), {})
+            .channels[0];
+    };
+    const float count = get_count();
+    std::vector<double> ticks; // seconds of CPU time, which doesn't depend on other programs
+    for (int tick = 0; tick < 300; ++tick)
+    {
+        const std::clock_t start = std::clock();
+        session.run(1);
+        ticks.push_back(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
+    }
+    std::ranges::sort(ticks);
+    EXPECT_GT(ticks[150], 0.003) << "the loops don't run";
+    EXPECT_LT(ticks[150], 0.03);
+    EXPECT_LT(ticks.back(), 0.2);
+    EXPECT_GT(get_count() - count, 240);
 }
 
 TEST_F(crew_session_slow, every_definition_takes_the_same_damage_on_server_and_client_and_keeps_it)
