@@ -62,8 +62,9 @@ TEST_F(addon_session, shipped_addon_loads_from_the_worlds_playlist_list)
 {
     start({{"rom/data/missions/default_landmarks"}});
     write_addon(folder.path, "a", "x = 1");
-    start(); // with other settings
-    ASSERT_EQ(session->scene.scripts->scripts.size(), 1u);
+    start(); // with other settings, whose addon joins the world's own
+    ASSERT_EQ(session->scene.scripts->scripts.size(), 2u);
+    EXPECT_EQ(evaluate("x", 1), "1");
     EXPECT_EQ(evaluate("g_savedata.pieces"), "9.0");
     EXPECT_TRUE(session->scene.scripts->scripts[0]->script.errors.empty());
     EXPECT_EQ(session->scene.cargo.size(), 3u);

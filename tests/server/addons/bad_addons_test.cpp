@@ -216,8 +216,8 @@ TEST_F(addon_restart, changes_of_on_create_and_saved_data_last_without_any_playe
         EXPECT_EQ(evaluate("c.hp, c.ai, server.getCharacterItem(d.c, 10)"), "40.0 true 4 true");
         if (is_restart)
         {
-            EXPECT_EQ(evaluate("d.id, d.n == 16777217, d.f == 0.1, #d.s, d.z, depth(d.deep)"),
-                      "4611686018427387905 true true 5000 a 50");
+            EXPECT_EQ(evaluate("d.id, d.n == 16777217, d.f == 0.1, #d.s, d.z == 'a\\0b', depth(d.deep)"),
+                      "4611686018427387905 true true 5000 true 50");
         }
         logic().start_save(files, "");
         ASSERT_TRUE(logic().wait_for_save());

@@ -449,6 +449,7 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     mission.path = "data/missions/default_mission_locations";
     mission.script.context = addon.script.context;
     mission.load_script(files);
+    test_addon::evaluate(mission.script, "onCreate(true)");
     run("setCurrency(0) command('?rescue')");
     const std::string survivor = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
     EXPECT_EQ(last_event<c_server_to_client_event_add_map_object>().label, "Survivor");
