@@ -246,8 +246,8 @@ public:
         uint32_t index = 0;
         float water_level = 0;
     } compartment;
-    float submersion = 0; // 0 dry, 1 completely under water
-    float swim_depth = 0; // metres of water above the shoulders
+    float submersion = 0;  // 0 dry, 1 completely under water
+    float swim_depth = 0;  // metres of water above the shoulders
     float water_level = 0; // of the sea or of the compartment, in the last tick
 
     mm_vec3d move_target;

@@ -15,7 +15,8 @@ inline constexpr uint32_t debug_flag_characters = 0x200; // fills the character'
 void update_ai_seat_pilot(c_scene& scene, mm_network_api& network, c_scene_object_character& character,
                           uint32_t debug_flags);
 
-/// Returns the angle from the forward axis to the target in radians, positive if it is on the right, like a seat's axes.
+/// Returns the angle from the forward axis to the target in radians, positive if it is on the right, like a seat's
+/// axes.
 float get_ai_heading_error(const mm_vec3d& target, const mm_mat4d& transform);
 
 /// Leads a moving target. Returns whether it is within the range of the projectile type. The speed is in m/s.

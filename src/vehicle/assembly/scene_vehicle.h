@@ -243,7 +243,7 @@ public:
     bool force_static = false;     // overrides the file's is_static
     bool fills_on_spawn = false;   // the first spawn: rockets get fuel and weapons get ammunition
     bool charges_on_spawn = false; // a player spawned it, so that ammunition is paid for
-    bool is_new_design = false;    // not yet saved by this world: load may drop what doesn't fit for good
+    bool is_new_design = false;    // not yet saved by this world: parts that don't fit may be dropped
     bool is_drawn = false;         // load also builds the render meshes
     bool is_invulnerable = false;
     bool is_no_sleep = false; // stays loaded without players nearby

@@ -86,8 +86,8 @@ constexpr const char* get_component_meshes(e_component_type type)
 {
     switch (type)
     {
-#define COMPONENT_MESHES(id, type, meshes) \
-    case e_component_type::type: \
+#define COMPONENT_MESHES(id, type, meshes)                                                                             \
+    case e_component_type::type:                                                                                       \
         return meshes;
         COMPONENT_TYPES(COMPONENT_MESHES)
 #undef COMPONENT_MESHES
