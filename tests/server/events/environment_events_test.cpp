@@ -60,9 +60,11 @@ TEST_F(environment_events, a_hull_fire_that_is_out_on_one_machine_goes_out_on_al
 {
     const c_vehicle_body_fire *const burning_on[] = {&add_burning_body(server, 4), &add_burning_body(client, 4)},
                                      *const put_out[] = {&add_burning_body(server, 9), &add_burning_body(client, 9)};
+    server.ask<c_client_to_server_request_extinguish_vehicle_body_fire>(guest, 7u, 4u); // not sent to the guest yet
+    guest.add_loaded_vehicle(7);
     server.ask<c_client_to_server_request_extinguish_vehicle_body_fire>(guest, 7u, 9u);
     server.ask<c_client_to_server_request_extinguish_vehicle_body_fire>(guest, 8u, 4u); // an unknown vehicle
-    EXPECT_EQ(guest.get_events()->size(), 2u);
+    EXPECT_EQ(guest.get_events()->size(), 1u);
     pass_on();
     for (const int machine : {0, 1})
     {

@@ -367,7 +367,7 @@ TEST_F(vehicles, bodies_loaded_per_account_stay_limited_after_a_restart)
     ada.sync_position = {5000, 5, 0}; // no vehicle loads yet
     for (int i = 0; i < 3; ++i)
     {
-        spawn(vehicle_text(std::vector(500, row_of_blocks(1))), {10, 5, 300.0 * i});
+        spawn(vehicle_text(std::vector(500, row_of_blocks(1))), {10, 5, 100.0 * i});
         scene.vehicles->records.back()->is_first_spawn = false; // it was loaded and left behind
     }
     scene.vehicles->records[0]->source_path = "data/vehicles/raft.xml";
@@ -684,7 +684,7 @@ TEST_F(vehicles_slow, coupled_engine_parts_without_number_do_not_keep_a_raft_fro
     rules.unlock_all_components = rules.infinite_money = true;
     spawn(vehicle_text({parts}));
     ASSERT_EQ(scene.vehicles->records.size(), 1u);
-    spawn(vehicle_text({row_of_blocks(4)}), {300, 5, 0});
+    spawn(vehicle_text({row_of_blocks(4)}), {200, 5, 0});
     update_world(63);
     const c_scene_vehicle* const engine = scene.local_vehicles->find_vehicle(1);
     ASSERT_TRUE(engine);

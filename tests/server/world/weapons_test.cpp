@@ -171,19 +171,23 @@ TEST_F(weapons, bomb_goes_with_the_animal_that_it_sticks_to)
         return find_live(scene, e_dynamic_object_type::bomb);
     };
 
+    teleport_player(sea + mm_vec3d{20, 302, 0});
     c_pseudo_object& pet = wait_until_live(*objects.spawn_creature(1, placed_at(sea + mm_vec3d{0, 301, 0}), dog));
     c_pseudo_object* bomb = stick_bomb(pet, pet.get_position() + mm_vec3d{0, 0.5, 0});
+    ASSERT_TRUE(bomb);
     run(120);
     EXPECT_LT(vec3d_distance(bomb->get_position(), pet.get_position()), 1.5);
     bomb->mark_for_removal();
     run(30);
 
+    teleport_player(sea);
     const c_pseudo_object& monster =
         wait_until_live(*objects.spawn_animal(1, placed_at(sea - mm_vec3d{0, 40, 0}), kraken));
     run(60);
     const c_ragdoll& body = monster.live->animal->ragdoll.parts;
     const mm_physics_scene_object& tip = *body.links.back().body;
     bomb = stick_bomb(monster, tip.transform.columns[3].xyz);
+    ASSERT_TRUE(bomb);
     const mm_vec3d place = mat4d_inverse_transform_point(tip.transform, bomb->get_position());
     EXPECT_LT(vec3d_length(place), 1);
     run(300);
