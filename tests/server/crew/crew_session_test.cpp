@@ -297,6 +297,12 @@ TEST_F(crew_session_slow, player_with_200_looping_scripts_takes_only_the_time_of
     queue_message_client_to_server_request_spawn_vehicle(ada.said, transform, "bench", position, compressed, {}, 0,
                                                          "Loops");
 
+    std::vector<double> ticks; // seconds of CPU time, which doesn't depend on other programs
+    session.after_server_step = [&, before = std::clock()]() mutable
+    {
+        const std::clock_t now = std::clock();
+        ticks.push_back(static_cast<double>(now - std::exchange(before, now)) / CLOCKS_PER_SEC);
+    };
     ASSERT_TRUE(session.run_until(
         [&]
         {
@@ -317,18 +323,13 @@ TEST_F(crew_session_slow, player_with_200_looping_scripts_takes_only_the_time_of
             .channels[0];
     };
     const float count = get_count();
-    std::vector<double> ticks; // seconds of CPU time, which doesn't depend on other programs
-    for (int tick = 0; tick < 300; ++tick)
-    {
-        const std::clock_t start = std::clock();
-        session.run(1);
-        ticks.push_back(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
-    }
+    session.run(300);
+    EXPECT_GT(get_count() - count, 240);
+    EXPECT_LT(*std::ranges::max_element(ticks), 0.3) << "also while the vehicle loads";
+    ticks.erase(ticks.begin(), ticks.end() - 300);
     std::ranges::sort(ticks);
     EXPECT_GT(ticks[150], 0.003) << "the loops don't run";
     EXPECT_LT(ticks[150], 0.03);
-    EXPECT_LT(ticks.back(), 0.2);
-    EXPECT_GT(get_count() - count, 240);
 }
 
 TEST_F(crew_session_slow, every_definition_takes_the_same_damage_on_server_and_client_and_keeps_it)
