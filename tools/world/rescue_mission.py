@@ -13,12 +13,19 @@ SCRIPT = """\
 local REWARD = """ + str(RESCUE_REWARD) + """
 local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE = -1
+local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 
 g_savedata = {countdown = PAUSE}
 local ticks = 0
 
--- The boat's rope anchors and those of the mooring posts beside them.
-local MOORINGS = {{boat = {-7, 8, -10}, post = "Stern mooring"}, {boat = {-7, 8, 4}, post = "Bow mooring"}}
+-- The boat's rope anchors, the posts to which they are tied, and the ropes' lengths in meters. The waves may push the boat
+-- towards the dock, and the piles hold it off.
+local MOORINGS = {
+    {boat = {-7, 8, -10}, post = "Left dock post", length = 6.5},
+    {boat = {7, 8, -10}, post = "Right dock post", length = 6.5},
+    {boat = {-7, 8, 4}, post = "Left pile", length = 6},
+    {boat = {7, 8, 4}, post = "Right pile", length = 6}
+}
 
 local function is_player_near(place, distance)
     for _, player in pairs(server.getPlayers()) do
@@ -45,7 +52,7 @@ local function tie_up(mission)
         local post = mission.posts[mooring.post]
         if post then
             local x, y, z = table.unpack(mooring.boat)
-            server.spawnVehicleRope(mission.boat, x, y, z, post, 0, 2, 0, 3, 0)
+            server.spawnVehicleRope(mission.boat, x, y, z, post, 0, 2, 0, mooring.length, 0)
         end
     end
 end
@@ -53,6 +60,12 @@ end
 local function cast_off(mission)
     for _, post in pairs(mission.posts or {}) do server.despawnVehicle(post, true) end
     mission.posts = {}
+end
+
+-- The boat stays tied until the helm calls for power, so that it doesn't drift while passengers are still boarding.
+local function is_leaving(mission)
+    local dial = server.getVehicleDial(mission.boat, "Engine speed (rps)")
+    return dial and dial.value > IDLE_SPEED
 end
 
 local function show_marker(peer)
@@ -93,12 +106,6 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if kind == "vehicle" and name ~= "Rescue boat" then g_savedata.mission.posts[name] = id end
 end
 
--- Whoever takes the helm casts off.
-function onPlayerSit(peer, vehicle, seat)
-    local mission = g_savedata.mission
-    if mission and vehicle == mission.boat and seat == "Helm" then cast_off(mission) end
-end
-
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?rescue" then start_mission() end
 end
@@ -124,6 +131,7 @@ function onTick()
         if g_savedata.countdown <= 0 then start_mission() end
         return
     end
+    if next(mission.posts) and is_leaving(mission) then cast_off(mission) end
     local survivor = server.getCharacterData(mission.survivor)
     local yard = server.getStartTile()
     if not survivor or survivor.dead then
@@ -135,30 +143,37 @@ function onTick()
 end
 """
 
+PILE_BOTTOM = -9  # meters below its top, in the sea floor
+# Component, name, place and bottom. The boat is between the piles, with its stern to the dock and its bow to the open sea.
+POSTS = [
+    (3, "Left dock post", (-2.8, 2.175, -57), -0.2),
+    (4, "Right dock post", (-2.8, 2.175, -51), -0.2),
+    (5, "Left pile", (-16.6, 1.2, -58.5), PILE_BOTTOM),
+    (6, "Right pile", (-16.6, 1.2, -49.5), PILE_BOTTOM),
+]
+
 PLAYLIST = """\
 <?xml version="1.0" encoding="UTF-8"?>
 <playlist name="Rescue">
-	<locations location_id_counter="1" component_id_counter="4">
+	<locations location_id_counter="1" component_id_counter="6">
 		<locations>
 			<l id="1" name="Rescue" tile="data/tiles/island12.xml">
 				<components>
 					<c id="1" component_type="3" display_name="Rescue boat" vehicle_is_show_on_map="true">
-						<spawn_transform 00="-1" 11="1" 22="-1" 33="1"/>
-						<spawn_local_offset x="5.8" y="-0.75" z="47"/>
+						<spawn_transform 00="0" 02="1" 20="-1" 22="0"/>
+						<spawn_local_offset x="-54" y="-0.75" z="10.4"/>
 						<spawn_bounds><min x="-2" y="-1" z="-6.5"/><max x="2" y="7" z="6"/></spawn_bounds>
 					</c>
 					<c id="2" component_type="2" display_name="Survivor" character_type="1" character_special_outfit="5">
 						<spawn_local_offset x="-60" y="0.5" z="-320"/>
 						<spawn_bounds><min x="-0.11" y="-0.8" z="-0.11"/><max x="0.11" y="0.8" z="0.11"/></spawn_bounds>
 					</c>
-					<c id="3" component_type="3" display_name="Stern mooring" vehicle_is_static="true">
-						<spawn_local_offset x="-2.8" y="2.175" z="-44.5"/>
-						<spawn_bounds><min x="-0.2" y="-0.2" z="-0.2"/><max x="0.2" y="0.7" z="0.2"/></spawn_bounds>
+""" + "".join(f"""\
+					<c id="{component}" component_type="3" display_name="{name}" vehicle_is_static="true">
+						<spawn_local_offset x="{x}" y="{y}" z="{z}"/>
+						<spawn_bounds><min x="-0.2" y="{bottom}" z="-0.2"/><max x="0.2" y="0.7" z="0.2"/></spawn_bounds>
 					</c>
-					<c id="4" component_type="3" display_name="Bow mooring" vehicle_is_static="true">
-						<spawn_local_offset x="-2.8" y="2.175" z="-48"/>
-						<spawn_bounds><min x="-0.2" y="-0.2" z="-0.2"/><max x="0.2" y="0.7" z="0.2"/></spawn_bounds>
-					</c>
+""" for component, name, (x, y, z), bottom in POSTS) + """\
 				</components>
 			</l>
 		</locations>
@@ -171,8 +186,8 @@ def make():
     write(f"{FOLDER}/playlist.xml", PLAYLIST)
     write(f"{FOLDER}/script.lua", SCRIPT)
     write(f"{FOLDER}/vehicle_1.xml", build_fishing_boat().to_text())
-    post = Vehicle()
-    post.fill([(0, 0, 0), (0, 1, 0)], color="3A3D42")
-    post.add("rope_hook", (0, 2, 0))
-    for component in (3, 4):
+    for component, _, _, bottom in POSTS:
+        post = Vehicle()
+        post.fill([(0, y, 0) for y in range(int(bottom / 0.25), 2)], color="3A3D42")
+        post.add("rope_hook", (0, 2, 0))
         write(f"{FOLDER}/vehicle_{component}.xml", post.to_text())

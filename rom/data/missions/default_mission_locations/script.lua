@@ -3,12 +3,19 @@
 local REWARD = 7000
 local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE = -1
+local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 
 g_savedata = {countdown = PAUSE}
 local ticks = 0
 
--- The boat's rope anchors and those of the mooring posts beside them.
-local MOORINGS = {{boat = {-7, 8, -10}, post = "Stern mooring"}, {boat = {-7, 8, 4}, post = "Bow mooring"}}
+-- The boat's rope anchors, the posts to which they are tied, and the ropes' lengths in meters. The waves may push the boat
+-- towards the dock, and the piles hold it off.
+local MOORINGS = {
+    {boat = {-7, 8, -10}, post = "Left dock post", length = 6.5},
+    {boat = {7, 8, -10}, post = "Right dock post", length = 6.5},
+    {boat = {-7, 8, 4}, post = "Left pile", length = 6},
+    {boat = {7, 8, 4}, post = "Right pile", length = 6}
+}
 
 local function is_player_near(place, distance)
     for _, player in pairs(server.getPlayers()) do
@@ -35,7 +42,7 @@ local function tie_up(mission)
         local post = mission.posts[mooring.post]
         if post then
             local x, y, z = table.unpack(mooring.boat)
-            server.spawnVehicleRope(mission.boat, x, y, z, post, 0, 2, 0, 3, 0)
+            server.spawnVehicleRope(mission.boat, x, y, z, post, 0, 2, 0, mooring.length, 0)
         end
     end
 end
@@ -43,6 +50,12 @@ end
 local function cast_off(mission)
     for _, post in pairs(mission.posts or {}) do server.despawnVehicle(post, true) end
     mission.posts = {}
+end
+
+-- The boat stays tied until the helm calls for power, so that it doesn't drift while passengers are still boarding.
+local function is_leaving(mission)
+    local dial = server.getVehicleDial(mission.boat, "Engine speed (rps)")
+    return dial and dial.value > IDLE_SPEED
 end
 
 local function show_marker(peer)
@@ -83,12 +96,6 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if kind == "vehicle" and name ~= "Rescue boat" then g_savedata.mission.posts[name] = id end
 end
 
--- Whoever takes the helm casts off.
-function onPlayerSit(peer, vehicle, seat)
-    local mission = g_savedata.mission
-    if mission and vehicle == mission.boat and seat == "Helm" then cast_off(mission) end
-end
-
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?rescue" then start_mission() end
 end
@@ -114,6 +121,7 @@ function onTick()
         if g_savedata.countdown <= 0 then start_mission() end
         return
     end
+    if next(mission.posts) and is_leaving(mission) then cast_off(mission) end
     local survivor = server.getCharacterData(mission.survivor)
     local yard = server.getStartTile()
     if not survivor or survivor.dead then
