@@ -6,9 +6,10 @@
 // FOLDER stores the account. Commands: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
 // "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick) and "quit".
 // "face X Y Z" turns the player's eyes to a point, "prompt" prints what the player could do there, and "state" what
-// they are doing. "character" finds the nearest character who isn't a player. Vehicles: "spawn FILE X Y Z [COMPONENT
-// COUNT]" (the last two are the parts list that the client claims; a file name that ends in "@" turns the vehicle
-// around), "reset ID", "despawn ID", "vehicle ID", "part ID X Y Z" (where that voxel of the first body is) and "money".
+// they are doing. "character [X Y Z]" finds the character nearest to the player or to a point who isn't a player.
+// Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (the last two are the parts list that the client claims; a file name
+// that ends in "@" turns the vehicle around), "reset ID", "despawn ID", "vehicle ID", "part ID X Y Z" (where that voxel
+// of the first body is) and "money".
 // "type TEXT" enters a chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item
 // first, "item ITEM" and "inventory". A new player stays in the wardrobe until "dress". Outside it the logic runs on
 // the update thread. The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved
@@ -158,11 +159,11 @@ void print_person(const char* start, const c_scene_object_character& character, 
     std::printf("%s at %g %g %g, %s%s\n", start, place.x, place.y, place.z, state.c_str(), note);
 }
 
-void print_character(const c_scene& scene)
+void print_character_near(const c_scene& scene, const mm_vec3d& place)
 {
     const c_pseudo_object* nearest = nullptr;
     const auto get_distance = [&](const c_pseudo_object* object)
-    { return vec3d_distance(object->get_position(), scene.local_player->get_position()); };
+    { return vec3d_distance(object->get_position(), place); };
     for (const c_pseudo_object* object : scene.dynamics->live_objects)
     {
         if (object->get_character() && object->char_type != e_char_type::player &&
@@ -397,7 +398,12 @@ bool act(const std::string& line, c_application_state_game& application, player_
         print_person("you are", *application.scene->get_local_character(),
                      application.get_game_state() == e_game_state::simulation ? "" : ", on another screen");
     else if (action == "character" && application.scene->local_player)
-        print_character(*application.scene);
+    {
+        mm_vec3d place;
+        if (!(words >> place.x >> place.y >> place.z))
+            place = application.scene->local_player->get_position();
+        print_character_near(*application.scene, place);
+    }
     else if (action == "time")
     {
         float fraction = 0;

@@ -66,6 +66,12 @@ public:
 
     person get_self() { return ask_person("state", "you are at "); }
     person get_survivor() { return ask_person("character", "character is at "); } // the nearest one
+    person get_character_near(const mm_vec3d& place)                              // who isn't a player
+    {
+        return ask_person("character " + std::to_string(place.x) + " " + std::to_string(place.y) + " " +
+                              std::to_string(place.z),
+                          "character is at ");
+    }
     mm_vec3d get_place(const mm_vec3i& voxel)
     {
         return parse_place(ask_for_place("part " + std::to_string(boat_id) + " " + std::to_string(voxel.x) + " " +
@@ -406,7 +412,10 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
         EXPECT_LT(vec3d_distance(now.bow, old.bow), 3) << "the waves may move it a little";
         EXPECT_LT(vec3d_distance(now.stern, old.stern), 3);
         EXPECT_LT(vec3d_distance(now.self.position, old.self.position), 0.5) << now.self << " was " << old.self;
-        EXPECT_LT(get_level_distance(player->get_survivor().position, {-60, 0, -320}), 30) << player->get_survivor();
+        // The last survivor stays with the players, and the next one is waiting in the sea.
+        const remote_player::person next_survivor = player->get_character_near({-60, 0, -320});
+        EXPECT_LT(get_level_distance(next_survivor.position, {-60, 0, -320}), 30) << next_survivor;
+        EXPECT_LT(get_level_distance(player->get_survivor().position, now.self.position), 30) << player->get_survivor();
     }
     expect_same_boat_and_survivor();
 }
