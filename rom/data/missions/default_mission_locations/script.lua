@@ -5,7 +5,7 @@ local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE = -1
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 
-g_savedata = {countdown = PAUSE}
+g_savedata = {countdown = PAUSE, leftovers = {}}
 local ticks = 0
 
 -- The boat's rope anchors, the posts to which they are tied, and the ropes' lengths in meters. The waves may push the boat
@@ -105,8 +105,8 @@ function onPlayerJoin(account, name, peer)
 end
 
 function onCreate()
-    g_savedata.leftovers = g_savedata.leftovers or {}
-    if g_savedata.last_boat then -- of an earlier version
+    g_savedata.leftovers = g_savedata.leftovers or {} -- a world of an earlier version has none
+    if g_savedata.last_boat then
         table.insert(g_savedata.leftovers, {boat = g_savedata.last_boat})
         g_savedata.last_boat = nil
     end
