@@ -122,14 +122,13 @@ TEST_F(sample_boat_slow, crosses_a_kilometer_and_steers)
 
 TEST_F(sample_vehicles_ashore_slow, car_climbs_the_island_and_brakes_on_its_slope)
 {
-    // A strip without trees that rises by 7 m within 50 m.
-    mm_mat4d start = propulsion::make_frame(propulsion::rotation_y(pi), {48, 3.4f, 270});
-    spawn("car", start);
-    ASSERT_TRUE(run_until([&] { return place_of(on_server()).z < 255; }, 1200)) << place_of(on_server()).z;
+    // A strip without trees that rises by 6 m within 35 m.
+    spawn("car", placed_at({-80, 3.9, 90}));
+    ASSERT_TRUE(run_until([&] { return place_of(on_server()).z > 105; }, 1200)) << place_of(on_server()).z;
     expect_same_on_client();
     restart_in_motion(0.8f);
-    ASSERT_TRUE(run_until([&] { return place_of(on_server()).z < 235; }, 1200)) << place_of(on_server()).z;
-    EXPECT_GT(place_of(on_server()).y, 6);
+    ASSERT_TRUE(run_until([&] { return place_of(on_server()).z > 125; }, 1200)) << place_of(on_server()).z;
+    EXPECT_GT(place_of(on_server()).y, 8);
 
     for (const mm_vec3i wheel : {mm_vec3i{-4, 0, -5}, {4, 0, -5}, {-4, 0, 5}, {4, 0, 5}})
         vehicle_rig::set_input(on_server(), wheel, true);
