@@ -47,9 +47,10 @@ struct vehicle_players : testing::Test
     }
 
     const player_account ada{"Ada"}, bob{"Bob"};
-    running_server server{R"(starting_currency="100" infinite_resources="false" unlock_components="false" )"
-                          R"(cleanup_vehicle="true")",
-                          id_list("authorized", ada.id)};
+    running_server server{
+        R"(starting_currency="100" infinite_resources="false" infinite_fuel="true" unlock_components="false" )"
+        R"(cleanup_vehicle="true")",
+        id_list("authorized", ada.id)};
     const std::string raft = write_file("raft.xml", vehicle_text({row_of_blocks(12)})); // costs 24
 };
 } // namespace
@@ -59,14 +60,14 @@ TEST_F(vehicle_players, bought_vehicle_is_seen_by_all_and_survives_a_restart)
     auto buyer = ada.join(server);
     auto other = bob.join(server);
     ASSERT_TRUE(buyer->prints(" connected") && other->prints(" connected"));
-    buyer->say("spawn " + raft + " 490 20 490 01_block 1"); // claims one of the twelve blocks
+    buyer->say("spawn " + raft + " 100 20 -150 01_block 1"); // claims one of the twelve blocks
     const std::string vehicle = wait_for_raft(*buyer);
     ASSERT_NE(vehicle, "") << server.program->output();
     for (running_program* player : {buyer.get(), other.get()})
     {
         ASSERT_EQ(wait_for_raft(*player), vehicle);
         EXPECT_TRUE(has_money(*player, 76));
-        EXPECT_TRUE(sees_afloat(*player, vehicle, 490)) << "it falls into the sea before their eyes";
+        EXPECT_TRUE(sees_afloat(*player, vehicle, 100)) << "it falls into the sea before their eyes";
     }
 
     ASSERT_EQ(server.stop(), 0);
@@ -75,7 +76,7 @@ TEST_F(vehicle_players, bought_vehicle_is_seen_by_all_and_survives_a_restart)
     ASSERT_EQ(wait_for_raft(*buyer), vehicle);
     other = bob.join(server); // joins while the vehicle is loaded
     ASSERT_EQ(wait_for_raft(*other), vehicle);
-    EXPECT_TRUE(sees_afloat(*other, vehicle, 490));
+    EXPECT_TRUE(sees_afloat(*other, vehicle, 100));
     EXPECT_TRUE(has_money(*other, 76));
     buyer->say("despawn " + vehicle.substr(vehicle.find(' ') + 1));
     EXPECT_TRUE(other->prints(vehicle + " has gone"));
