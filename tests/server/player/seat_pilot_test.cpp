@@ -250,7 +250,7 @@ TEST_F(ai_captain_slow, clients_get_one_event_per_change_of_the_buttons)
     vehicle_design controls;
     controls.add("seat", helm, "ai_type='1' custom_name='Helm'")
         .link(helm + seat_axis_nodes[1], {0, 7, -5}, number_link);
-    wire_axis(controls, helm, 0, "0-x*0.5", {4, 6, 0}, {0, 0, -17});
+    wire_axis(controls, helm, 0, "x*0.5", {4, 6, 0}, {0, 0, -17});
     const uint32_t boat = server.vehicles->add_record(make_rigid_transform(mooring, {})).id;
     ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
         get_vehicle_file_path(boat), mm_string(extend_sample("boat", controls))));
