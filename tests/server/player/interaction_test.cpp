@@ -328,8 +328,10 @@ TEST_F(interaction_slow, defibrillator_revives_an_incapacitated_player)
     teleport(bob, origin + mm_vec3d{0, 1, 1.5});
     while (items.get_active_item().item != c_item_data::inventory_equipment_defibrillator)
         player.key(action_equipment_cycle_next, true, 10);
-    own(bob).direct_damage = 150;
     const uint32_t patient = id_of(bob);
+    const auto get_lag = [&] { return vec3d_distance(copy_on(ada, patient).get_position(), own(bob).get_position()); };
+    ASSERT_TRUE(session.run_until([&] { return get_lag() < 0.1; }, 60)) << "others are seen with a delay";
+    own(bob).direct_damage = 150;
     ASSERT_TRUE(session.run_until([&] { return own(bob).is_death_screen && copy_on(ada, patient).is_ragdoll; }, 60));
 
     player.look_at(copy_on(ada, patient).get_position());
