@@ -130,6 +130,7 @@ def build_fishing_boat():
             boat.add("rope_hook", (x, deck + 2, z))
 
     add_hull(boat, stern, 22, 7, deck, (RED, BLUE, WOOD, WHITE))
+    boat.fill(span((-5, 1, -18), (5, 1, 12)), color=RED) # A double bottom keeps it upright in a fresh breeze.
     # The wheelhouse is open behind the helm, and has windows at eye level.
     boat.fill([(x, y, z) for x, y, z in span((-4, deck + 1, -3), (4, roof - 1, 8))
                if (abs(x) == 4 or z == 8) and (not deck + 6 <= y <= deck + 9 or (abs(x) == 4 and z in (-3, 3, 8)))],
