@@ -45,16 +45,23 @@ protected:
         }
     }
 
-    // The vehicle keeps its velocity, within the tolerance.
-    void restart_in_motion(float tolerance)
+    // The vehicle keeps its velocity.
+    void restart_in_motion()
     {
         server.save();
         const mm_vec3 velocity = object_of(on_server()).linear_velocity;
         const mm_vec3d position = place_of(on_server());
+        std::optional<mm_vec3> restored; // before waves and the drive change it
+        after_server_step = [&]
+        {
+            if (!restored && find_vehicle(scene, id))
+                restored = object_of(on_server()).linear_velocity;
+        };
         restart();
-        ASSERT_TRUE(run_until([&] { return find_vehicle(scene, id) != nullptr; }));
-        run(2);
-        EXPECT_LT(vec3_distance(object_of(on_server()).linear_velocity, velocity), tolerance);
+        EXPECT_TRUE(run_until([&] { return restored.has_value(); }));
+        after_server_step = nullptr;
+        ASSERT_TRUE(restored);
+        EXPECT_LT(vec3_distance(*restored, velocity), 0.01f);
         EXPECT_LT(vec3d_distance(place_of(on_server()), position), 0.5 + vec3_length(velocity));
         wait_for_vehicle(id);
         run(60);
@@ -109,7 +116,7 @@ TEST_F(sample_boat_slow, crosses_a_kilometer_and_steers)
         }
     };
     travel(300);
-    restart_in_motion(0.5f); // waves lift it meanwhile
+    restart_in_motion();
     travel(1000);
 
     const mm_vec3d forward = object_of(on_server()).transform.columns[2].xyz;
@@ -126,7 +133,7 @@ TEST_F(sample_vehicles_ashore_slow, car_climbs_the_island_and_brakes_on_its_slop
     spawn("car", placed_at({-80, 3.9, 90}));
     ASSERT_TRUE(run_until([&] { return place_of(on_server()).z > 105; }, 1200)) << place_of(on_server()).z;
     expect_same_on_client();
-    restart_in_motion(0.8f);
+    restart_in_motion();
     ASSERT_TRUE(run_until([&] { return place_of(on_server()).z > 125; }, 1200)) << place_of(on_server()).z;
     EXPECT_GT(place_of(on_server()).y, 8);
 
@@ -145,7 +152,7 @@ TEST_F(sample_vehicles_ashore_slow, helicopter_lifts_off_and_hovers_without_turn
     spawn("helicopter", placed_at(yard + mm_vec3d{0, 0.2, 0}));
     ASSERT_TRUE(run_until([&] { return place_of(on_server()).y > 7; }, 1200)) << place_of(on_server()).y;
     expect_same_on_client();
-    restart_in_motion(0.5f);
+    restart_in_motion();
     get_component<c_scene_vehicle_component_gyro>(on_server(), {0, 1, 0}).inputs[3].value = 0;
     run(300);
     const mm_mat4d before = object_of(on_server()).transform;
@@ -174,7 +181,7 @@ TEST_F(sample_vehicles_ashore_slow, crane_lifts_a_crate)
     EXPECT_TRUE(is_holding(on_client()));
     expect_same_on_client();
 
-    restart_in_motion(0.2f);
+    restart_in_motion();
     run(150);
     EXPECT_TRUE(is_holding(on_server()) && is_holding(on_client()));
     EXPECT_GT(get_height(scene), yard.y + 1.3);
