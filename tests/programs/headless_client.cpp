@@ -7,9 +7,9 @@
 // "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick) and "quit".
 // "face X Y Z" turns the player's eyes to a point, "prompt" prints what the player could do there, and "state" what
 // they are doing. "character [X Y Z]" finds the character nearest to the player or to a point who isn't a player.
-// Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (the last two are the parts list that the client claims; a file name
-// that ends in "@" turns the vehicle around), "reset ID", "despawn ID", "vehicle ID", "part ID X Y Z" (where that voxel
-// of the first body is) and "money".
+// Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (at most 250 m from the player; the last two are the parts list that
+// the client claims; a file name that ends in "@" turns the vehicle around), "reset ID", "despawn ID", "vehicle ID",
+// "part ID X Y Z" (where that voxel of the first body is) and "money".
 // "type TEXT" enters a chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item
 // first, "item ITEM" and "inventory". A new player stays in the wardrobe until "dress". Outside it the logic runs on
 // the update thread. The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved
