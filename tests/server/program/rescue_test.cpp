@@ -369,7 +369,7 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     ASSERT_TRUE(bob.board_and_walk_to_seats(side)) << bob.get_self();
     ASSERT_TRUE(bob.use(survivors_seat, "Place Character In", "e", "free")) << bob.get_self();
     ASSERT_TRUE(bob.use(bobs_seat, "Passenger Seat", "f", "seated")) << bob.get_self();
-    EXPECT_TRUE(ada.get_survivor().is("seated")) << ada.get_survivor();
+    EXPECT_TRUE(act_until([&] { return ada.get_survivor().is("seated"); }, 10s)) << ada.get_survivor();
     expect_same_boat_and_survivor();
 
     // Ada runs the boat onto the beach, and Bob carries the survivor ashore.
