@@ -137,14 +137,20 @@ TEST_F(seat_pilot_slow, takes_the_fishing_boat_to_points_all_around)
     seat->character = nullptr;
 }
 
-// The seat's axes go straight to the gyroscope, which turns to the right for a positive yaw.
+// The helicopter that ships with the game, with the controls that players use.
 struct ai_helicopter_slow : seat_pilot
 {
     ai_helicopter_slow()
     {
         rig.add_ground(10);
-        board(rig.spawn(make_helicopter(), propulsion::make_frame({}, {0, 10.2f, 0})), {0, 2, 3});
+        std::stringstream design;
+        design << std::ifstream("rom/data/vehicles/helicopter.xml").rdbuf();
+        c_scene_vehicle& helicopter = rig.spawn(design.str(), propulsion::make_frame({}, {0, 10.2f, 0}));
+        board(helicopter, find_helm(helicopter));
+        seat->ai_type = c_scene_vehicle_component_seat::e_ai_type::helicopter;
+        seat->character = &pilot; // the motor stops when nobody is aboard
     }
+    ~ai_helicopter_slow() override { seat->character = nullptr; }
 };
 
 TEST_F(ai_helicopter_slow, hovers_near_a_point)
@@ -161,9 +167,10 @@ TEST_F(ai_helicopter_slow, flies_to_points_all_around_and_turns_to_them)
         {
             ai = {.target_position = point, .state = state};
             const auto is_facing = [&] { return std::abs(get_ai_heading_error(point, vehicle->transform)) < 0.3f; };
-            // While it hovers, the fin has no air to turn it.
+            // A hovering one may arrive before it has turned.
             EXPECT_TRUE(state == 2 || run_until(is_facing, 6000)) << state << " " << point.x << " " << get_distance();
-            EXPECT_TRUE(run_until([&] { return get_distance() < 40; }, 12000))
+            // On its way, it stays 75 m above the ground.
+            EXPECT_TRUE(run_until([&] { return get_distance() < (state == 1 ? 60 : 40); }, 12000))
                 << state << " " << point.x << " " << get_distance();
         }
 }
