@@ -224,7 +224,7 @@ uint64_t c_lua_heap::get_longest_move(size_t key_count) const
     for (size_t i = long_strings.size(); i-- > 0 && strings > 0;)
     {
         const size_t count = min<size_t>(strings, long_strings[i]);
-        bytes += count << (i + 1);
+        bytes += 2 * (count << i);
         strings -= count;
     }
     return key_count * (key_count * step_cost + bytes / bytes_compared_per_nanosecond) / 2;
