@@ -273,7 +273,12 @@ TEST(vehicle_hull, is_built_quickly_whatever_the_shape)
                 pipes.add_block({x, y, z}, 63);
     pipes.build();
     EXPECT_EQ(pipes.hull.compartments.count(), 1u);
-    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+#ifdef MM_ASSERTS
+    constexpr int max_seconds = 60; // the sanitizers make it many times slower
+#else
+    constexpr int max_seconds = 10;
+#endif
+    EXPECT_LT(std::clock() - start, max_seconds * CLOCKS_PER_SEC);
 }
 
 // ---- the sea ----
