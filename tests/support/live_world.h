@@ -92,10 +92,10 @@ struct live_world : testing::Test
         }
     }
 
-    template <class condition> [[nodiscard]] bool run_until(condition is_reached, uint32_t max_ticks = 10000)
+    // Pauses between the ticks, since vehicles load and are saved on another thread.
+    template <class condition> [[nodiscard]] bool run_until(condition is_reached)
     {
-        return step_until(
-            is_reached, [&] { run(1); }, max_ticks);
+        return poll_until(is_reached, [&] { run(1); });
     }
 
     // Returns the events of one kind sent to the player so far.

@@ -95,8 +95,8 @@ struct moved_links : live_world
         for (const c_pseudo_object* const object : objects.live_objects)
             add_body(object->live->get_body());
         for (const auto& entry : scene.local_vehicles->entries)
-            for (const auto& body : entry->vehicle->bodies)
-                add_body(body->physics_object);
+            for (uint32_t i = 0; entry->is_ready() && i < entry->vehicle->bodies.size(); ++i)
+                add_body(entry->vehicle->bodies[i]->physics_object);
         return highest;
     }
     void expect_calm()
