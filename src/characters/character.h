@@ -250,6 +250,13 @@ public:
     float swim_depth = 0;  // metres of water above the shoulders
     float water_level = 0; // of the sea or of the compartment, in the last tick
 
+    /// Where a non-player character has been sent to, until it arrives or the time is up.
+    struct
+    {
+        mm_vec3d target;
+        uint32_t ticks_left = 0;
+    } walk;
+
     mm_vec3d move_target;
     bool has_move_target = false;
     bool is_sprinting = false;

@@ -228,7 +228,7 @@ TEST(protocol, every_kind_has_a_name_in_the_statistics)
 TEST(protocol, unknown_ids_create_no_record)
 {
     EXPECT_TRUE(create_message(14) && create_event(173) && create_request(104));
-    EXPECT_FALSE(create_message(15) || create_event(174) || create_request(105) || create_event(0));
+    EXPECT_FALSE(create_message(15) || create_event(175) || create_request(105) || create_event(0));
 }
 
 // Sizes of entries with empty texts and lists, their type id included.

@@ -35,6 +35,12 @@ local function is_player_near(place, distance)
     return false
 end
 
+-- Whoever has been saved leaves the dock for the yard, on foot.
+local function walk_home(survivor)
+    local yard = server.getStartTile()
+    server.setCreatureMoveTarget(survivor, matrix.translation(yard.x - 35, yard.y, yard.z - 5))
+end
+
 -- Boats and survivors of earlier missions stay until nobody is near them.
 local function tidy_up()
     for i = #g_savedata.leftovers, 1, -1 do
@@ -43,6 +49,8 @@ local function tidy_up()
         if not is_player_near(place, 100) then
             table.remove(g_savedata.leftovers, i)
             if left.boat then server.despawnVehicle(left.boat, true) else server.despawnObject(left.survivor, true) end
+        elseif left.is_saved then
+            walk_home(left.survivor) -- again, in case that somebody was carrying them
         end
     end
 end
@@ -88,12 +96,13 @@ local function start_mission()
     server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map.", 0)
 end
 
-local function end_mission(title, text)
+local function end_mission(title, text, is_saved)
     local mission = g_savedata.mission
     server.notify(EVERYONE, title, text, 4)
     server.removeMapID(EVERYONE, mission.marker)
     cast_off(mission)
-    table.insert(g_savedata.leftovers, {survivor = mission.survivor})
+    table.insert(g_savedata.leftovers, {survivor = mission.survivor, is_saved = is_saved})
+    if is_saved then walk_home(mission.survivor) end
     if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     g_savedata.mission = nil
     g_savedata.countdown = PAUSE
@@ -138,7 +147,7 @@ function onTick()
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(yard.x, yard.y, yard.z)) < 20 then
         server.setCurrency(server.getCurrency() + REWARD)
-        end_mission("Survivor rescued", "You have earned $" .. REWARD .. ".")
+        end_mission("Survivor rescued", "You have earned $" .. REWARD .. ".", true)
     end
 end
 """

@@ -312,6 +312,7 @@ void c_character_system::update_character(const c_character_context& context, c_
     if (character.is_player())
         record_path(context.scene, character);
     follow_waypoints(context, character);
+    update_walk(character);
     count_in_player_sensors(context.scene, character);
 
     if (character.has_survival_step())

@@ -9,5 +9,8 @@ struct c_follow_waypoint;
 void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint);
 /// Adds a waypoint for the player's first follower once the player has moved 0.25 m.
 void record_path(const c_scene& scene, c_scene_object_character& leader);
+/// Sends a character straight to a point, on foot.
+void start_walk(c_scene_object_character& character, const mm_vec3d& target);
+void update_walk(c_scene_object_character& character);
 /// Steers a follower for one tick. Does nothing for a character that isn't following.
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character);

@@ -5,6 +5,7 @@
 #include "foundation/math/values.h"
 #include "game/characters/attachments.h"
 #include "game/characters/equipment.h"
+#include "game/characters/following.h"
 #include "game/characters/local_player.h"
 #include "game/characters/survival.h"
 #include "game/events/event_handlers.h"
@@ -303,6 +304,16 @@ void apply_event(const c_session& session, c_server_to_client_event_recover_char
         revive(session, *record);
     else if (record->pseudo_health > 0 && (character ? character->is_simulated_here() : g_is_server))
         record->pseudo_health_factor += clamped(event.value, 0.0f, record->pseudo_max_health);
+}
+
+// It leaves whom it follows, and does nothing while it sits, is held or lies.
+void apply_event(const c_session& session, c_server_to_client_event_set_character_move_target& event)
+{
+    c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
+    if (!character || character->is_player())
+        return;
+    stop_following(*session.scene.physics, *character);
+    start_walk(*character, event.target);
 }
 
 static float get_damage_factor(c_item_data::e_item outfit, bool is_blunt, bool is_severe)

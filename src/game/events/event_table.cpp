@@ -208,6 +208,7 @@ constexpr event_row event_rows[] = {
     handled<c_server_to_client_event_update_drill_rod_constraints>(),
     handled<c_server_to_client_event_component_drill_rod_constraint>(),
     handled<c_server_to_client_event_remove_drill_rod_data>(),
+    handled<c_server_to_client_event_set_character_move_target>(),
 };
 
 #define CHECK_ROW(event_id, type)                                                                                      \

@@ -108,6 +108,16 @@ struct c_server_to_client_event_set_character_data final : event_record<c_server
     auto fields() { return std::tie(object_id, health, is_interactable, is_ai); }
 };
 
+// Lets a non-player character walk to a point.
+struct c_server_to_client_event_set_character_move_target final
+    : event_record<c_server_to_client_event_set_character_move_target>
+{
+    uint32_t character_id = 0;
+    mm_vec3d target;
+
+    auto fields() { return std::tie(character_id, target); }
+};
+
 struct c_server_to_client_event_use_wardrobe final : event_record<c_server_to_client_event_use_wardrobe>
 {
     uint16_t peer_id = 0;

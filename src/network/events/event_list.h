@@ -175,5 +175,6 @@
     row(170, c_server_to_client_event_set_audio_mood) \
     row(171, c_server_to_client_event_update_drill_rod_constraints) \
     row(172, c_server_to_client_event_component_drill_rod_constraint) \
-    row(173, c_server_to_client_event_remove_drill_rod_data)
+    row(173, c_server_to_client_event_remove_drill_rod_data) \
+    row(174, c_server_to_client_event_set_character_move_target)
 // clang-format on

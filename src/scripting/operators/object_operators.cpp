@@ -5,6 +5,7 @@
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
 #include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
@@ -140,9 +141,11 @@ const c_item_data* c_script_operators::get_character_item(uint32_t id, uint32_t 
     return object && slot < c_character_inventory::slot_count ? &object->inventory.slots[slot] : nullptr;
 }
 
-void c_script_operators::set_creature_move_target(uint32_t id, const mm_vec3d& target)
+void c_script_operators::set_move_target(mm_network_api& network, uint32_t id, const mm_vec3d& target)
 {
-    if (c_scene_object_creature* const creature = get_live_creature(find_object(id)))
+    if (scene.dynamics->find_character(id))
+        network.send_to_all<c_server_to_client_event_set_character_move_target>(id, target);
+    else if (c_scene_object_creature* const creature = get_live_creature(find_object(id)))
     {
         creature->set_behaviour_mode(e_creature_mode::go_to_point);
         creature->move_target = target;

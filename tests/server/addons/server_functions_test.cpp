@@ -460,5 +460,8 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y, s.z + 3))");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Survivor rescued");
     EXPECT_NEAR(scene.game_data->currency, 7000, 100); // the island's fuel station trades meanwhile
+    session.run(1800);
+    EXPECT_LT(std::stod(evaluate("matrix.distance(getObjectPos(" + survivor + "), at(s.x - 35, s.y, s.z - 5))")), 3)
+        << "the survivor walks home";
     EXPECT_TRUE(mission.script.errors.empty());
 }
