@@ -47,6 +47,41 @@ TEST(door, opens_and_closes_in_every_mirror_image)
         }
 }
 
+TEST(door, seals_a_room_while_it_is_closed)
+{
+    const struct
+    {
+        const char* definition;
+        mm_vec3i ring; // the far corner of the frame, whose center is at the origin
+        uint32_t normal;
+    } cases[] = {{"door", {0, 4, 2}, 0},
+                 {"hatch", {2, 0, 2}, 1},
+                 {"door_manual_sliding_small", {2, 0, 2}, 1},
+                 {"door_manual_small", {2, 2, 0}, 2},
+                 {"door_dock_small", {2, 2, 0}, 2}};
+    propulsion_rig rig;
+    for (const auto& row : cases)
+    {
+        // Five walls, and the door as the sixth.
+        constexpr int32_t depth = 4;
+        vehicle_design design;
+        design.add(row.definition, {});
+        mm_vec3i low = mm_vec3i{} - row.ring;
+        low[row.normal] = -depth;
+        for (uint32_t axis = 0; axis < 3; ++axis)
+            for (const bool is_far : {false, true})
+            {
+                mm_vec3i min = low, max = row.ring;
+                (is_far ? min : max)[axis] = (is_far ? max : min)[axis];
+                if (!is_far || axis != row.normal)
+                    design.fill(min, max);
+            }
+        c_scene_vehicle& vehicle = rig.spawn(design.make_static(), {0, 20, 0});
+        EXPECT_EQ(vehicle.bodies[0]->simulation.compartments.size(), 1u) << row.definition;
+        rig.remove(vehicle);
+    }
+}
+
 TEST(door, opens_when_damaged)
 {
     propulsion_rig rig;
