@@ -1,4 +1,5 @@
 // Sends motion snapshots of objects that clients don't simulate, more often to nearer players.
+#include "environment/ocean/scene_ocean.h"
 #include "game/game_logic.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
@@ -25,6 +26,13 @@ static bool is_fish_snapshot_due(uint32_t ticks_since_last, double distance)
     constexpr double close_distance = 25, ticks_per_meter = 10;
     return ticks_since_last > shortest_pause &&
            (distance < close_distance || ticks_since_last > distance * ticks_per_meter);
+}
+
+// A tsunami or a whirlpool moves the water and its fish much faster than they swim.
+static bool is_swept_fish_snapshot_due(uint32_t ticks_since_last, double distance)
+{
+    constexpr double shortest_pause = 10, ticks_per_meter = 0.5;
+    return ticks_since_last > shortest_pause + distance * ticks_per_meter;
 }
 
 // Calls `send` with the event list of each remote peer for which a snapshot is due. Distances are measured to the
@@ -85,6 +93,7 @@ void c_game_logic::sync_wildlife_motion(mm_network_api& network)
 {
     if (!g_is_server)
         return;
+    const auto is_due = scene.ocean->tsunami.magnitude > 0 ? is_swept_fish_snapshot_due : is_fish_snapshot_due;
     for (const std::unique_ptr<c_fish>& fish : scene.wildlife->fish)
     {
         const auto send = [&](c_event_list& events)
@@ -92,7 +101,7 @@ void c_game_logic::sync_wildlife_motion(mm_network_api& network)
             record_sender<c_server_to_client_event_set_wildlife_motion_state>()(
                 events, fish->uid, network.network_tick, fish->get_position(), quat_from_mat4d(fish->transform));
         };
-        send_due_snapshots(network, fish->mesh_state, fish->get_position(), fish->body ? fish->body->radius : 0,
-                           is_fish_snapshot_due, send);
+        send_due_snapshots(network, fish->mesh_state, fish->get_position(), fish->body ? fish->body->radius : 0, is_due,
+                           send);
     }
 }

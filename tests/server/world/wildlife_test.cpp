@@ -171,6 +171,29 @@ TEST_F(wildlife, fish_swims_on_the_server_and_on_the_client)
     }
 }
 
+TEST_F(wildlife, fish_sink_with_the_water_of_a_whirlpool)
+{
+    server.application_data.fish_spawn_rate = 0;
+    run(60); // fish only stay once there is a player in the water
+    const uint32_t first = scene.wildlife->next_fish_id;
+    for (const double distance : {30, 60, 100})
+        scene.wildlife->spawn_fish(network, 0, sea + mm_vec3d{distance, -4, 0}, {1, 0, 0}, 1);
+    run_script("server.spawnWhirlpool(matrix.translation(" + std::to_string(sea.x) + ", 0, " + std::to_string(sea.z) +
+               "), 1)");
+    for (int second = 0; second < 15; ++second)
+    {
+        run(60);
+        for (const c_scene* const world : {&scene, &seen()})
+            for (uint32_t id = first; id < first + 3; ++id)
+            {
+                const c_fish* const fish = world->wildlife->find_fish(id);
+                ASSERT_TRUE(fish);
+                EXPECT_LT(fish->get_position().y, world->ocean->get_surface_height(fish->get_position()) + 1);
+            }
+    }
+    EXPECT_LT(scene.ocean->get_surface_height(sea), -10);
+}
+
 TEST_F(wildlife, gunfire_scares_fish_as_far_as_it_is_heard)
 {
     server.application_data.fish_spawn_rate = 0;
