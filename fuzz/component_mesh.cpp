@@ -10,8 +10,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     require(mesh.indices.empty() || !mesh.vertices.empty());
 
     float distance;
-    mm_color8 colour;
-    mesh.raycast({{0, 1, 0}, {0, -1, 0}}, {}, false, distance, colour);
+    mm_color8 color;
+    mesh.raycast({{0, 1, 0}, {0, -1, 0}}, {}, false, distance, color);
     c_mesh_build_data merged;
     c_mesh_render_list list;
     uint32_t piece_count = 0;

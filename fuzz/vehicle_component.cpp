@@ -15,7 +15,7 @@ bool read(c_scene_vehicle_component_base& component, e_archive_format format, co
     if (!archive.load_buffer(bytes) || !archive.begin_object("o"))
         return false;
     component.serialize(archive, context);
-    component.resize_surface_colours();
+    component.resize_surface_colors();
     return true;
 }
 } // namespace

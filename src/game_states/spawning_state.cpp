@@ -46,7 +46,7 @@ void c_game_state_spawning::initialise(mm_platform& platform, mm_resource_manage
     mm_ui_draw_context& ui = interface_root->context;
     register_main_ui_images(platform.file_system, ui);
     interface_root->add_child(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), ui_size::beyond_screen,
-                                                                           e_ui_anchor::centre, ui_colour::black));
+                                                                           e_ui_anchor::centre, ui_color::black));
     interface_root->add_child(ui, std::make_unique<c_ui_element_text_loading_icon>(get_localized_text(text_spawning)));
 }
 

@@ -129,7 +129,7 @@ void c_sky_state::show_time(float time, const c_scene_weather& weather, const c_
     sky.first_color = colors[0];
     sky.second_color = colors[1];
     const float daylight = min(vec3_length(colors[2]), 1.0f); // keeps deep water darker than the surface at night
-    underwater_colour = gamma_to_linear(19 / 255.0f, 28 / 255.0f, 23 / 255.0f) * (look.brightness * daylight);
+    underwater_color = gamma_to_linear(19 / 255.0f, 28 / 255.0f, 23 / 255.0f) * (look.brightness * daylight);
     set_underwater_tint(underwater_tint_active, underwater_tint);
     update_sun_and_moon(time);
 }
@@ -149,7 +149,7 @@ void c_sky_state::set_underwater_tint(bool is_active, float tint)
 {
     underwater_tint_active = is_active;
     underwater_tint = tint;
-    view_colour = lerp(colors[3], underwater_colour, is_active ? tint : 0);
+    view_color = lerp(colors[3], underwater_color, is_active ? tint : 0);
 }
 
 std::optional<c_lightning_strike> c_sky_state::update_lightning(const c_scene_weather& weather,

@@ -66,7 +66,7 @@ public:
     void show_time(float time, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
                    c_scene_sky& sky, const mm_vec3d& viewer_position);
     void choose_sounds(const c_sound_bank& bank);
-    void set_underwater_tint(bool is_active, float tint); // 0 to 1; updates view_colour
+    void set_underwater_tint(bool is_active, float tint); // 0 to 1; updates view_color
 
     // Computes `colors` for a time of day (0 to 1) and a weather. A bright light nearby desaturates them.
     void sample_keyframes(float time, const c_weather_look& look, float nearby_light);
@@ -74,8 +74,8 @@ public:
 
     mm_ring_queue<c_sky_keyframe> keyframes; // sorted by time
     mm_vec3 colors[c_sky_keyframe::color_count];
-    mm_vec3 view_colour;       // of the sea: the first sea color, pulled towards underwater_colour by the tint
-    mm_vec3 underwater_colour; // of deep water
+    mm_vec3 view_color;       // of the sea: the first sea color, pulled towards underwater_color by the tint
+    mm_vec3 underwater_color; // of deep water
     float underwater_tint = 0;
     bool underwater_tint_active = false;
     c_audio_start_loop_end_emitter underwater_sound; // plays while the tint is active

@@ -54,7 +54,7 @@ void serialize_editor_options(mm_archive& archive, c_vehicle_editor_options& opt
 {
     constexpr const char* toggle_names[] = {"show_mass_center", "show_rotation_labels", "show_arrows",
                                             "show_grid",        "show_measurements",    "show_warnings"};
-    constexpr size_t max_colours = 1024;
+    constexpr size_t max_colors = 1024;
     const c_vehicle_editor_options defaults;
     for (size_t i = 0; i < std::size(toggle_names); ++i)
         archive.serialize(toggle_names[i], options.toggles[i], defaults.toggles[i]);
@@ -63,10 +63,10 @@ void serialize_editor_options(mm_archive& archive, c_vehicle_editor_options& opt
     limit_option(options.view_mode, 2, 0u);
     limit_option(options.paint_mode, 4, 0u);
     if (!archive.is_writing())
-        options.custom_colours.clear();
-    archive.serialize_list("colors", "color", options.custom_colours);
-    while (options.custom_colours.size() > max_colours)
-        options.custom_colours.pop_back();
+        options.custom_colors.clear();
+    archive.serialize_list("colors", "color", options.custom_colors);
+    while (options.custom_colors.size() > max_colors)
+        options.custom_colors.pop_back();
     const auto serialize_slots = [&](const char* container, mm_array<mm_string>& slots)
     {
         uint32_t next = 0;
@@ -100,7 +100,7 @@ void serialize_graphics(mm_archive& archive, c_persistent_data_graphics::data& g
     archive.serialize("resolution_width", graphics.resolution_width, defaults.resolution_width);
     archive.serialize("resolution_height", graphics.resolution_height, defaults.resolution_height);
     archive.serialize("window_mode", graphics.window_mode, defaults.window_mode);
-    archive.serialize("color_palette", graphics.colour_palette, defaults.colour_palette);
+    archive.serialize("color_palette", graphics.color_palette, defaults.color_palette);
     archive.serialize("blood_effects", graphics.blood_effect_level, defaults.blood_effect_level);
     archive.serialize("particle_effects", graphics.particle_effect_level, defaults.particle_effect_level);
     clamp(graphics.view_distance, 4000u, 20000u);
@@ -109,7 +109,7 @@ void serialize_graphics(mm_archive& archive, c_persistent_data_graphics::data& g
     clamp(graphics.resolution_height, 360u, 16384u);
     limit_option(graphics.antialiasing_mode, 3, defaults.antialiasing_mode);
     limit_option(graphics.window_mode, 2, defaults.window_mode);
-    limit_option(graphics.colour_palette, 5, defaults.colour_palette);
+    limit_option(graphics.color_palette, 5, defaults.color_palette);
     limit_option(graphics.blood_effect_level, 3, defaults.blood_effect_level);
     limit_option(graphics.particle_effect_level, 2, defaults.particle_effect_level);
 }

@@ -6,7 +6,7 @@
 
 using testing::ElementsAre;
 
-TEST(palette, gives_the_colours_of_the_first_preset)
+TEST(palette, gives_the_colors_of_the_first_preset)
 {
     const std::pair<uint32_t, mm_color8> cases[] = {
         {0, {0xFF, 0x00, 0x4D, 255}},
@@ -17,11 +17,11 @@ TEST(palette, gives_the_colours_of_the_first_preset)
         {20, {0xFF, 0xFA, 0xFA, 255}},
         {UINT32_MAX, {0xFF, 0xFA, 0xFA, 255}},
     };
-    for (const auto& [slot, colour] : cases)
-        EXPECT_EQ(get_palette_color(slot), colour) << slot;
+    for (const auto& [slot, color] : cases)
+        EXPECT_EQ(get_palette_color(slot), color) << slot;
 }
 
-TEST(palette, has_a_preset_for_each_kind_of_colour_vision)
+TEST(palette, has_a_preset_for_each_kind_of_color_vision)
 {
     c_palette_table table;
     build_palette_table(table);
@@ -30,7 +30,7 @@ TEST(palette, has_a_preset_for_each_kind_of_colour_vision)
         names.emplace_back(preset.name.view());
     EXPECT_THAT(names, ElementsAre("Classic", "Unambiguous", "Deuteranopia", "Protanopia", "Tritanopia"));
     EXPECT_EQ(table.current, &table.presets[0]);
-    EXPECT_EQ(table.presets[4].colours[8], (mm_color8{0x0A, 0x0A, 0x0A, 255}));
+    EXPECT_EQ(table.presets[4].colors[8], (mm_color8{0x0A, 0x0A, 0x0A, 255}));
 }
 
 TEST(graphics_settings, return_to_their_defaults)
@@ -49,7 +49,7 @@ TEST(vehicle_editor_options, start_with_the_basic_shapes_in_the_hotbar)
 {
     const c_vehicle_editor_options options;
     EXPECT_THAT(options.toggles, ElementsAre(false, true, true, true, true, true));
-    EXPECT_TRUE(options.custom_colours.empty());
+    EXPECT_TRUE(options.custom_colors.empty());
     const auto texts = [](const mm_array<mm_string>& list)
     { return std::vector<std::string>(list.begin(), list.end()); };
     EXPECT_THAT(texts(options.slot_names),

@@ -156,12 +156,12 @@ TEST_F(sky_state, deep_water_is_darker_than_the_surface_by_day_and_by_night)
     {
         sky.set_underwater_tint(false, 0);
         sky.show_time(time, weather, env_data, drawn, {});
-        const float surface = vec3_length(sky.view_colour);
-        EXPECT_EQ(sky.view_colour, sky.colors[3]);
+        const float surface = vec3_length(sky.view_color);
+        EXPECT_EQ(sky.view_color, sky.colors[3]);
         sky.set_underwater_tint(true, 0.5f);
-        const float middle = vec3_length(sky.view_colour);
+        const float middle = vec3_length(sky.view_color);
         sky.set_underwater_tint(true, 1);
         EXPECT_LT(middle, 0.7f * surface);
-        EXPECT_LT(vec3_length(sky.view_colour), 0.5f * surface);
+        EXPECT_LT(vec3_length(sky.view_color), 0.5f * surface);
     }
 }

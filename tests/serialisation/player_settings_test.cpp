@@ -35,7 +35,7 @@ TEST_F(player_settings, survive_a_restart)
     data->settings.show_clock = false;
     data->settings.character_looks->hair_mesh = e_hair_mesh{3};
     data->settings.editor_options.slot_names[9] = "radar";
-    data->settings.editor_options.custom_colours.push_back({1, 2, 3, 255});
+    data->settings.editor_options.custom_colors.push_back({1, 2, 3, 255});
     data->graphics.flags = graphics_flag_bloom;
     data->graphics.shadow_quality = e_graphics_quality::disabled;
     data->physics_rate = 120;
@@ -49,8 +49,8 @@ TEST_F(player_settings, survive_a_restart)
     EXPECT_FALSE(next->settings.show_clock);
     EXPECT_EQ(next->settings.character_looks->hair_mesh, e_hair_mesh{3});
     EXPECT_EQ(next->settings.editor_options.slot_names[9], "radar");
-    ASSERT_EQ(next->settings.editor_options.custom_colours.size(), 1u);
-    EXPECT_EQ(next->settings.editor_options.custom_colours[0], (mm_color8{1, 2, 3, 255}));
+    ASSERT_EQ(next->settings.editor_options.custom_colors.size(), 1u);
+    EXPECT_EQ(next->settings.editor_options.custom_colors[0], (mm_color8{1, 2, 3, 255}));
     EXPECT_EQ(next->graphics.flags, graphics_flag_bloom);
     EXPECT_EQ(next->graphics.shadow_quality, e_graphics_quality::disabled);
     EXPECT_EQ(next->physics_rate, 120);
@@ -77,7 +77,7 @@ TEST_F(player_settings, unusable_values_are_replaced)
     EXPECT_EQ(data->graphics.shadow_quality, e_graphics_quality::high);
     EXPECT_EQ(data->graphics.view_distance, 4000u);
     EXPECT_EQ(data->graphics.resolution_width, 16384u);
-    EXPECT_EQ(data->graphics.colour_palette, 0u);
+    EXPECT_EQ(data->graphics.color_palette, 0u);
     EXPECT_EQ(data->physics_rate, 0);
     EXPECT_EQ(data->fish_spawn_rate, 3u);
     EXPECT_EQ(get_input_action_table().actions[action_up].key, no_key);

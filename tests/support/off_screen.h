@@ -27,7 +27,7 @@ struct test_image
     }
 
     mm_color8 at(int32_t column, int32_t row) const { return pixels.at(static_cast<size_t>(row * width + column)); }
-    int32_t count(mm_color8 colour) const { return static_cast<int32_t>(std::ranges::count(pixels, colour)); }
+    int32_t count(mm_color8 color) const { return static_cast<int32_t>(std::ranges::count(pixels, color)); }
     bool operator==(const test_image&) const = default;
 
     // Compares every pixel with expected(column, row), allowing each channel to differ by `tolerance`.

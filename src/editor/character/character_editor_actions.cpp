@@ -29,15 +29,15 @@ struct color_slot
 using look_type = c_character_visual_data;
 using creator_type = c_ui_character_creator;
 constexpr color_slot color_slots[] = {
-    {creator_actions.skin_colour, 20, &look_type::color_skin, &creator_type::skin_color_button, -1, true},
-    {creator_actions.hair_colour, 21, &look_type::color_mesh_hair, &creator_type::hair_color_button},
-    {creator_actions.shirt_colour, 22, &look_type::shirt_colour, &creator_type::shirt_color_button, -1, true},
-    {creator_actions.trouser_colour, 23, &look_type::trousers_colour, &creator_type::trouser_color_button, -1, true},
-    {creator_actions.shoe_colour, 24, &look_type::shoes_colour, &creator_type::shoe_color_button, -1, true},
-    {creator_actions.hat_colour, 25, &look_type::color_mesh_hat, &creator_type::hat_color_button, 1},
-    {creator_actions.clothing_colour, 26, &look_type::color_mesh_clothing, &creator_type::clothing_color_button, 0},
-    {creator_actions.glasses_colour, 27, &look_type::color_glasses, &creator_type::glasses_color_button, 1},
-    {creator_actions.mask_colour, 28, &look_type::color_mesh_mask, &creator_type::mask_color_button, 1}};
+    {creator_actions.skin_color, 20, &look_type::color_skin, &creator_type::skin_color_button, -1, true},
+    {creator_actions.hair_color, 21, &look_type::color_mesh_hair, &creator_type::hair_color_button},
+    {creator_actions.shirt_color, 22, &look_type::shirt_color, &creator_type::shirt_color_button, -1, true},
+    {creator_actions.trouser_color, 23, &look_type::trousers_color, &creator_type::trouser_color_button, -1, true},
+    {creator_actions.shoe_color, 24, &look_type::shoes_color, &creator_type::shoe_color_button, -1, true},
+    {creator_actions.hat_color, 25, &look_type::color_mesh_hat, &creator_type::hat_color_button, 1},
+    {creator_actions.clothing_color, 26, &look_type::color_mesh_clothing, &creator_type::clothing_color_button, 0},
+    {creator_actions.glasses_color, 27, &look_type::color_glasses, &creator_type::glasses_color_button, 1},
+    {creator_actions.mask_color, 28, &look_type::color_mesh_mask, &creator_type::mask_color_button, 1}};
 
 const color_slot* find_color_slot(uint32_t color_slot::*field, uint32_t action)
 {
@@ -72,7 +72,7 @@ void c_game_state_character_editor::handle_ui_action(const c_game_state_context&
         break;
     case creator_actions.picker_cancel:
         close_picker();
-        return apply_picker_colour(*character, false);
+        return apply_picker_color(*character, false);
     case creator_actions.category:
         creator->show_selected_category();
         return zoom_to(creator->category_selector->get_value() == 1 ? 1 : 0); // The hair page shows the head.
@@ -89,7 +89,7 @@ void c_game_state_character_editor::handle_ui_action(const c_game_state_context&
         {
             close_picker();
             creator->color_picker->commit_recent_color(ui->context);
-            return apply_picker_colour(*character, true);
+            return apply_picker_color(*character, true);
         }
         if (!apply_style(look, action))
             return open_picker(look, action);
@@ -125,7 +125,7 @@ bool c_game_state_character_editor::apply_style(c_character_visual_data& look, u
     if (read(creator_actions.shirt, look.chest_style, lists.shirt_male, lists.shirt_female) ||
         read(creator_actions.trousers, look.leg_style, lists.trousers, lists.trousers) ||
         read(creator_actions.shoes, look.feet_style, lists.shoes, lists.shoes))
-        look.update_part_colours();
+        look.update_part_colors();
     else if (read(creator_actions.hat, look.hat_mesh, lists.hat_male, lists.hat_female) ||
              read(creator_actions.glasses, look.glasses_mesh, lists.glasses_male, lists.glasses_female) ||
              read(creator_actions.mask, look.mask_mesh, lists.mask_male, lists.mask_female))
@@ -164,14 +164,14 @@ void c_game_state_character_editor::randomise(c_character_visual_data& look)
     look.leg_style = pick(lists.trousers, lists.trousers);
     look.feet_style = pick(lists.shoes, lists.shoes);
 
-    const c_character_colour_palettes& palettes = get_character_colour_palettes();
+    const c_character_color_palettes& palettes = get_character_color_palettes();
     look.color_mesh_hair = pick_any(palettes.hair);
     for (mm_color8* const color :
          {&look.color_mesh_hat, &look.color_glasses, &look.color_mesh_mask, &look.color_mesh_clothing,
-          &look.shirt_colour, &look.trousers_colour, &look.shoes_colour})
+          &look.shirt_color, &look.trousers_color, &look.shoes_color})
         *color = pick_any(palettes.clothing);
     look.color_skin = pick_any(palettes.skin);
-    look.update_part_colours();
+    look.update_part_colors();
 }
 
 // ---- Colors ----
@@ -186,7 +186,7 @@ void c_game_state_character_editor::open_picker(const c_character_visual_data& l
     picker.is_visible = true;
     picker.apply_button->click_action = slot->apply_action;
     constexpr uint32_t skin_palette = c_ui_color_picker::section_palette_1;
-    picker.visible_sections = action == creator_actions.skin_colour ? skin_palette : ~skin_palette;
+    picker.visible_sections = action == creator_actions.skin_color ? skin_palette : ~skin_palette;
     picker.set_color(ui->context, look.*slot->color, true);
     picker.layout_sections(ui->context);
     creator->deselect_color_buttons(ui->context);
@@ -200,7 +200,7 @@ void c_game_state_character_editor::close_picker()
 }
 
 // Applies the picker's current color, or the one that it was opened with.
-void c_game_state_character_editor::apply_picker_colour(c_scene_object_character& character, bool live)
+void c_game_state_character_editor::apply_picker_color(c_scene_object_character& character, bool live)
 {
     const c_ui_color_picker& picker = *creator->color_picker;
     const color_slot* const slot = find_color_slot(&color_slot::apply_action, picker.apply_button->click_action);
@@ -208,7 +208,7 @@ void c_game_state_character_editor::apply_picker_colour(c_scene_object_character
     if (!slot || std::exchange(character.visual_data.*slot->color, color) == color)
         return;
     if (slot->tints_body)
-        character.visual_data.update_part_colours();
+        character.visual_data.update_part_colors();
     if (slot->zoom >= 0)
         zoom_to(slot->zoom);
     (creator->*slot->button)->set_color(color); // Meshes are tinted when they are drawn, so none is reloaded.
@@ -237,8 +237,8 @@ void c_game_state_character_editor::apply_preset(c_scene_object_character& chara
         look.hair_mesh = e_hair_mesh{13};
         look.color_mesh_hair = {116, 53, 26, 255};
         look.color_mesh_clothing = {41, 173, 255, 255};
-        look.trousers_colour = {0, 0, 0, 255};
-        look.shoes_colour = {69, 69, 69, 255};
+        look.trousers_color = {0, 0, 0, 255};
+        look.shoes_color = {69, 69, 69, 255};
     }
     else
     {
@@ -252,9 +252,9 @@ void c_game_state_character_editor::apply_preset(c_scene_object_character& chara
         look.glasses_mesh = e_glasses_mesh{2};
         look.color_mesh_hair = {150, 110, 60, 255};
         look.color_mesh_clothing = {107, 66, 34, 255};
-        look.trousers_colour = {33, 33, 31, 255};
-        look.shoes_colour = {80, 80, 78, 255};
+        look.trousers_color = {33, 33, 31, 255};
+        look.shoes_color = {80, 80, 78, 255};
     }
-    look.update_part_colours();
+    look.update_part_colors();
     reload(character);
 }

@@ -123,7 +123,7 @@ void c_game_state_character_editor::main_thread_update(const c_game_state_contex
     const mm_vec3d head = character->get_transform() * mm_vec3d{0, head_height, 0};
     mat4d_get_translation(camera.transform) = head + full_offset + (close_offset - full_offset) * zoom_blend.get();
     if (creator->color_picker->is_visible)
-        apply_picker_colour(*character, true);
+        apply_picker_color(*character, true);
 }
 
 void c_game_state_character_editor::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)

@@ -63,7 +63,7 @@ private:
     void randomise(c_character_visual_data& look);
     void open_picker(const c_character_visual_data& look, uint32_t action);
     void close_picker();
-    void apply_picker_colour(c_scene_object_character& character, bool live);
+    void apply_picker_color(c_scene_object_character& character, bool live);
     void apply_preset(c_scene_object_character& character, int32_t key);
 
     mm_resource_manager* resource_manager = nullptr;

@@ -52,9 +52,9 @@ public:
     void init(mm_ui_draw_context& ui) override
     {
         const mm_vec2 list_size = {(size.x - 0.05f - 3 * ui_size::row) / 2, ui_size::row};
-        background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, from_top_left, ui_colour::dark);
+        background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, from_top_left, ui_color::dark);
         icon = &add<c_ui_element_icon_rectangle>(ui, {0.025f, -0.025f}, ui_size::row, from_top_left, filled_sprite,
-                                                 ui_colour::grey);
+                                                 ui_color::grey);
         name = &add_text_row(*this, ui, -0.125f, size.x - 0.025f, "Name", node.label);
         description = &add_text_row(*this, ui, -0.225f, size.x - 0.025f, "Description", node.description);
         shown_name = name->get_text();
@@ -81,12 +81,12 @@ public:
     {
         c_ui_screen_part::update(ui);
         icon->set_icon(ui, get_node_sprite(mode->get_value()));
-        icon->colour = get_logic_node_type_colour(type->get_value());
+        icon->color = get_logic_node_type_color(type->get_value());
         if (flash_countdown > 0)
             --flash_countdown;
         else
             flash_level *= 0.9f;
-        background->colour = color8_lerp(ui_colour::dark, ui_colour::orange, flash_level);
+        background->color = color8_lerp(ui_color::dark, ui_color::orange, flash_level);
     }
 
     void commit()
@@ -130,11 +130,11 @@ public:
     void init(mm_ui_draw_context& ui) override
     {
         icon = &add<c_ui_element_icon_rectangle>(ui, {}, 0.7f * size.x, e_ui_anchor::centre, filled_sprite,
-                                                 ui_colour::orange);
+                                                 ui_color::orange);
         warning = &add<c_ui_element_icon_rectangle>(ui, {}, 0.5f * size.x, e_ui_anchor::top_right, "warning",
                                                     mm_color8{244, 226, 60, 255});
         tooltip = &add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2{size.x / 2, 0}, mm_vec2(),
-                                                                                ui_colour::dark, e_ui_side::above));
+                                                                                ui_color::dark, e_ui_side::above));
         tooltip_text = &tooltip->set_content(
             ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{ui_size::tooltip_text, 0}, from_top_left, "",
                                                     ui_look::wrapped(e_ui_anchor::centre)));
@@ -145,9 +145,9 @@ public:
         c_ui_element_composite_ext::update(ui);
         position += (get_target() - position) * 0.3f;
         icon->set_icon(ui, get_node_sprite(node.node.mode));
-        icon->colour = is_pressed   ? ui_colour::orange
-                       : is_hovered ? mm_color8{240, 240, 240, 255}
-                                    : get_logic_node_type_colour(node.node.type);
+        icon->color = is_pressed   ? ui_color::orange
+                      : is_hovered ? mm_color8{240, 240, 240, 255}
+                                   : get_logic_node_type_color(node.node.type);
         const double blink = std::sin(get_time_milliseconds() * 0.005) * 0.5 + 0.5;
         const bool is_valid = std::ranges::count(definition.find_valid_nodes(), &node) != 0;
         warning->set_visible(ui, static_cast<uint8_t>(is_valid ? 0 : 255 - std::floor(255 * blink)));
@@ -213,7 +213,7 @@ public:
             const uint32_t x = i % max_footprint, z = i / max_footprint;
             ui.draw({origin + mm_vec2{static_cast<float>(x), static_cast<float>(z)} * footprint_cell,
                      mm_vec2{footprint_cell, footprint_cell} * 0.96f,
-                     x < definition.width && z < definition.length ? ui_colour::grey : ui_colour::dark});
+                     x < definition.width && z < definition.length ? ui_color::grey : ui_color::dark});
         }
         c_ui_element_composite_ext::render(ui, origin);
     }
@@ -236,7 +236,7 @@ public:
         const mm_vec2 cell = size / cells;
         for (uint32_t i = 0; i < cells * cells; ++i)
             ui.draw({origin + mm_vec2{static_cast<float>(i % cells), static_cast<float>(i / cells)} * cell.x, cell,
-                     rows[i / cells] >> i % cells & 1 ? ui_colour::grey : ui_colour::dark});
+                     rows[i / cells] >> i % cells & 1 ? ui_color::grey : ui_color::dark});
     }
 
     mm_ui_element* find_element_at(mm_vec2 point) override { return contains(point) ? this : nullptr; }
@@ -271,7 +271,7 @@ private:
 
 c_ui_vehicle_editor_microprocessor_design_view::c_ui_vehicle_editor_microprocessor_design_view(
     c_microprocessor_definition& definition)
-    : c_ui_element_composite_ext({0, -0.06f}, {3.1f, 1.6f}, e_ui_anchor::centre, ui_colour::backdrop),
+    : c_ui_element_composite_ext({0, -0.06f}, {3.1f, 1.6f}, e_ui_anchor::centre, ui_color::backdrop),
       definition(definition)
 {
 }
@@ -301,7 +301,7 @@ void c_ui_vehicle_editor_microprocessor_design_view::init(mm_ui_draw_context& ui
 
     add_heading({2.1f, -0.03f}, "NODES");
     add<c_ui_label_button>(ui, {-0.065f, -0.03f}, {0.3f, ui_size::row}, e_ui_anchor::top_right, "ADD NODE",
-                           mc_action_add_node, ui_colour::grey);
+                           mc_action_add_node, ui_color::grey);
     node_list = &add<c_ui_element_scroll_container>(ui, {2.1f, -0.14f}, {0.975f, 1.42f}, from_top_left, ui_size::gap);
     rebuild(ui);
 }

@@ -53,7 +53,7 @@ void c_ui_microprocessor_editor_panel::init(mm_ui_draw_context& ui)
     {
         auto& button = add<c_ui_element_rectangle_button>(
             ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, 0u,
-            c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop}, false);
+            c_button_colors{ui_color::backdrop, ui_color::backdrop, ui_color::backdrop}, false);
         button.is_navigable = false;
         return &button;
     };
@@ -67,7 +67,7 @@ void c_ui_microprocessor_editor_panel::init(mm_ui_draw_context& ui)
     float x = 0;
     for (const auto& [action, text] : microprocessor_toolbar)
         buttons[action] = &toolbar->add<c_ui_label_button>(ui, {std::exchange(x, x + pitch), 0}, {pitch - 0.01f, 0.09f},
-                                                           e_ui_anchor::top_left, text, action, ui_colour::dark);
+                                                           e_ui_anchor::top_left, text, action, ui_color::dark);
 
     backdrop = add_backdrop();
     pages[e_microprocessor_screen::script] = script_panel =
@@ -101,21 +101,21 @@ void c_ui_microprocessor_editor_panel::add_logic_page(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext& page = add_page(ui, e_microprocessor_screen::logic, size);
     hint = &page.add<c_ui_element_text>(ui, {0, 0.28f}, {2, ui_size::row}, e_ui_anchor::bottom, "",
-                                        ui_look::plain(e_ui_anchor::centre, ui_colour::dark));
+                                        ui_look::plain(e_ui_anchor::centre, ui_color::dark));
     properties = &page.add<c_ui_properties_panel>(ui, {0.03f, -0.25f}, {0.9f, 1.5f}, e_ui_anchor::top_left);
     inspector_buttons =
         &page.add<c_ui_element_composite_ext>(ui, {0.03f, -0.16f}, {0.9f, ui_size::row}, e_ui_anchor::top_left);
     buttons[mc_action_delete_inspected] = &inspector_buttons->add<c_ui_label_button>(
-        ui, {}, {0.44f, ui_size::row}, e_ui_anchor::left, "DELETE", mc_action_delete_inspected, ui_colour::dark);
+        ui, {}, {0.44f, ui_size::row}, e_ui_anchor::left, "DELETE", mc_action_delete_inspected, ui_color::dark);
     buttons[mc_action_toggle_properties] = &inspector_buttons->add<c_ui_label_button>(
-        ui, {}, {0.44f, ui_size::row}, e_ui_anchor::right, "PROPERTIES", mc_action_toggle_properties, ui_colour::dark);
+        ui, {}, {0.44f, ui_size::row}, e_ui_anchor::right, "PROPERTIES", mc_action_toggle_properties, ui_color::dark);
     inspector_buttons->is_visible = false;
 
     pictures = std::make_unique<c_component_pictures>(ui.resource_manager);
     hotbar = &page.add_child(
         ui, std::make_unique<c_ui_component_hotbar>(mm_vec2{0, 0.03f}, e_ui_anchor::bottom, hotbar_keys, *pictures));
     page.add<c_ui_label_button>(ui, {0, 0.19f}, {0.5f, 0.06f}, e_ui_anchor::bottom, "COMPONENTS [tab]",
-                                mc_action_open_chooser, ui_colour::dark);
+                                mc_action_open_chooser, ui_color::dark);
     chooser = &page.add_child(ui, std::make_unique<c_ui_component_chooser>(mm_vec2{0, 0.03f}, mm_vec2{2.5f, 1.5f},
                                                                            e_ui_anchor::centre, mc_action_close_chooser,
                                                                            *pictures));
@@ -126,7 +126,7 @@ void c_ui_microprocessor_editor_panel::add_logic_page(mm_ui_draw_context& ui)
     drag_icon = &page.add_child(ui, std::make_unique<c_ui_component_drag_icon>(*hotbar, *pictures));
     node_tooltip = &page.add_child(ui, std::make_unique<c_ui_vehicle_editor_logic_tooltip_content>(0.6f));
     node_tooltip->anchor = e_ui_anchor::centre;
-    node_tooltip->fill = ui_colour::backdrop;
+    node_tooltip->fill = ui_color::backdrop;
     node_tooltip->is_visible = false;
 }
 
@@ -150,7 +150,7 @@ void c_ui_microprocessor_editor_panel::add_file_pages(mm_ui_draw_context& ui)
         c_ui_element_composite_ext& page = add_page(ui, screen, {2.56f, 1.85f});
         add_title(page, ui, 0, title);
         page.add<c_ui_label_button>(ui, {}, {0.3f, ui_size::row}, e_ui_anchor::bottom_right, "BACK", mc_action_close,
-                                    ui_colour::grey);
+                                    ui_color::grey);
         return page;
     };
     save_grid = &add_file_grid(ui, add_file_page(e_microprocessor_screen::save, "SAVE MICROCONTROLLER"),
@@ -181,8 +181,8 @@ void c_ui_microprocessor_editor_panel::show_screen(mm_ui_draw_context& ui, e_mic
     for (const auto& [action, tab_screen] : {std::pair(mc_action_show_design, e_microprocessor_screen::design),
                                              std::pair(mc_action_show_logic, e_microprocessor_screen::logic)})
     {
-        buttons[action]->button->colours[button_normal] = screen == tab_screen ? ui_colour::orange : ui_colour::dark;
-        buttons[action]->button->apply_colours(ui);
+        buttons[action]->button->colors[button_normal] = screen == tab_screen ? ui_color::orange : ui_color::dark;
+        buttons[action]->button->apply_colors(ui);
     }
     hide_message();
 }
@@ -192,7 +192,7 @@ void c_ui_microprocessor_editor_panel::set_enabled(mm_ui_draw_context& ui, e_mic
 {
     c_ui_label_button& button = *buttons.at(action);
     button.button->set_enabled(ui, is_enabled);
-    button.label->set_colour(ui, is_enabled ? ui_colour::light : ui_colour::grey);
+    button.label->set_color(ui, is_enabled ? ui_color::light : ui_color::grey);
 }
 
 void c_ui_microprocessor_editor_panel::show_message(mm_ui_draw_context& ui, const mm_string& title,
@@ -200,8 +200,8 @@ void c_ui_microprocessor_editor_panel::show_message(mm_ui_draw_context& ui, cons
 {
     ui.set_focus(nullptr);
     ui.set_hover(nullptr);
-    message_dialog->set_title(ui, title, ui_colour::orange);
-    message_dialog->set_message(ui, text, ui_colour::light);
+    message_dialog->set_title(ui, title, ui_color::orange);
+    message_dialog->set_message(ui, text, ui_color::light);
     message_dialog->set_open(true, true);
     message_backdrop->is_visible = true;
 }

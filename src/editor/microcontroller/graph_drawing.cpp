@@ -35,7 +35,7 @@ void draw_graph_body(mm_ui_draw_context& ui, mm_vec2 corner, mm_vec2 size, mm_co
 {
     constexpr mm_vec2 border = {0.015f, 0.015f};
     ui.draw({corner, size, with_alpha(color, alpha)});
-    ui.draw({corner + border, size - border * 2, with_alpha(color8_lerp(ui_colour::black, color, 0.25f), alpha)});
+    ui.draw({corner + border, size - border * 2, with_alpha(color8_lerp(ui_color::black, color, 0.25f), alpha)});
 }
 
 void draw_graph_node(mm_ui_draw_context& ui, const c_graph_node& node, bool is_small, mm_color8 color)
@@ -55,7 +55,7 @@ void draw_graph_link(mm_ui_draw_context& ui, mm_vec2 from, mm_vec2 to, mm_color8
     const mm_vec2 direction = (to - from) / length, size = {length, 0.025f};
     ui.draw({.position = (from + to - size) / 2,
              .size = size,
-             .colour = color,
+             .color = color,
              .angle = std::atan2(direction.y, direction.x)});
     const float phase = static_cast<float>(time_ms % period_ms) / period_ms;
     const float dot_size = 0.1f * (std::sin(phase * pi) * 0.5f + 0.5f);
@@ -122,7 +122,7 @@ void c_microprocessor_editor::update_labels()
         mesh.box = label_box;
         mesh.scale = scale;
         mesh.line_spacing = 0.8f;
-        mesh.styles[1].colour = {128, 203, 255, 255};
+        mesh.styles[1].color = {128, 203, 255, 255};
         mesh.set_text(context.resource_manager, shown = text);
     };
     const bool is_stale = std::exchange(labels_revision, graph.revision) != graph.revision;
@@ -186,9 +186,9 @@ void c_microprocessor_editor::draw_component(const c_microprocessor_component_ba
                            (inspected && inspected != component.id) ||
                            ((is_box_selecting || !graph.selection.empty()) && !is_selected);
     const float alpha = is_dimmed ? 0.5f : 1;
-    mm_color8 color = ui_colour::pure_white;
+    mm_color8 color = ui_color::pure_white;
     if (component.id != inspected && component.id == hovered && !is_picking)
-        color = is_left_held ? ui_colour::orange : ui_colour::blue;
+        color = is_left_held ? ui_color::orange : ui_color::blue;
     else if (component.id != inspected && is_selected)
         color = is_box_selecting ? selection_box_color : mm_color8{128, 203, 255, 255};
     const mm_vec2 corner = component.position, size = get_microprocessor_component_size(component);
@@ -216,11 +216,11 @@ void c_microprocessor_editor::draw_component(const c_microprocessor_component_ba
         if (link_source && node.type != link_source->type)
             continue;
         const bool is_small = link_source && node.is_input == link_source->is_input;
-        mm_color8 node_color = get_logic_node_type_colour(node.type);
+        mm_color8 node_color = get_logic_node_type_color(node.type);
         if (!is_small && !is_picking && hovered_node && (node.is_same(*hovered_node) || is_linked_to_hovered(node)))
-            node_color = ui_colour::pure_white;
+            node_color = ui_color::pure_white;
         else if (link_source && !is_small)
-            node_color = color8_lerp(node_color, ui_colour::pure_white, pulse);
+            node_color = color8_lerp(node_color, ui_color::pure_white, pulse);
         draw_graph_node(context, node, is_small, with_alpha(node_color, alpha));
     }
 }
@@ -242,14 +242,14 @@ void c_microprocessor_editor::draw_links(const std::vector<c_microprocessor_comp
                 const bool is_lit =
                     hovered_node && !picked && (hovered_node->is_same(from) || hovered_node->is_same(to));
                 draw_graph_link(ui->context, from.position, to.position,
-                                is_lit ? ui_colour::pure_white : get_logic_node_type_colour(to.type), time_ms);
+                                is_lit ? ui_color::pure_white : get_logic_node_type_color(to.type), time_ms);
             }
         }
     }
     if (link_source)
         draw_graph_link(ui->context, link_source->is_input ? pointer : link_source->position,
                         link_source->is_input ? link_source->position : pointer,
-                        get_logic_node_type_colour(link_source->type), time_ms);
+                        get_logic_node_type_color(link_source->type), time_ms);
 }
 
 void c_microprocessor_editor::draw_graph()
@@ -258,7 +258,7 @@ void c_microprocessor_editor::draw_graph()
     const float thickness = 0.012f * zoom; // More than a pixel at 720 lines.
     for (float line = -graph_extent; line <= graph_extent; line += graph_cell)
     {
-        const mm_color8 color = with_alpha(ui_colour::pure_white, line == std::floor(line) ? 0.3f : 0.12f);
+        const mm_color8 color = with_alpha(ui_color::pure_white, line == std::floor(line) ? 0.3f : 0.12f);
         context.draw({{line, -graph_extent}, {thickness, 2 * graph_extent}, color});
         context.draw({{-graph_extent, line}, {2 * graph_extent, thickness}, color});
     }
@@ -271,10 +271,10 @@ void c_microprocessor_editor::draw_graph()
     {
         const auto preview = create_microprocessor_component(type->type);
         preview->position = get_graph_cell_at(pointer);
-        draw_graph_body(context, preview->position, get_microprocessor_component_size(*preview), ui_colour::pure_white,
+        draw_graph_body(context, preview->position, get_microprocessor_component_size(*preview), ui_color::pure_white,
                         0.5f);
         for (const c_graph_node& node : get_graph_nodes(*preview))
-            draw_graph_node(context, node, false, with_alpha(get_logic_node_type_colour(node.type), 0.5f));
+            draw_graph_node(context, node, false, with_alpha(get_logic_node_type_color(node.type), 0.5f));
     }
     if (is_box_selecting)
     {

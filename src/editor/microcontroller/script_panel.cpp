@@ -60,7 +60,7 @@ void c_ui_microprocessor_script_panel::init(mm_ui_draw_context& ui)
     tabs->add_tab(ui, "Script");
     tabs->add_tab(ui, "Help");
     add<c_ui_label_button>(ui, {}, {0.3f, ui_size::row}, e_ui_anchor::bottom_right, "DONE", settings.done_action,
-                           ui_colour::grey);
+                           ui_color::grey);
     code = &add<c_ui_element_editbox_adv>(ui, {0, -0.13f}, {size.x, 1.6f}, e_ui_anchor::top_left, true, false);
     code->editor->max_length = settings.max_length;
     help = &add<c_ui_element_editbox_adv>(ui, code->position, code->size, e_ui_anchor::top_left, true, true);
@@ -86,7 +86,7 @@ const mm_string& c_ui_microprocessor_script_panel::get_script() const
 void c_ui_microprocessor_script_panel::show_error(mm_ui_draw_context& ui, const mm_string& error)
 {
     error_line->set_text(ui, error.empty() ? mm_string("no errors detected") : escape_style_tags(error));
-    error_line->set_colour(ui, error.empty() ? ui_colour::light : ui_colour::error);
+    error_line->set_color(ui, error.empty() ? ui_color::light : ui_color::error);
 }
 
 void c_ui_microprocessor_script_panel::update(mm_ui_draw_context& ui)

@@ -129,7 +129,7 @@ void c_game_state_mission_editor::show_error_list(uint32_t title, uint32_t headi
         text += "- " + line + "\n";
     if (error_lines.size() > max_lines)
         text += get_localized_text_arg(text_more, std::to_string(error_lines.size() - max_lines));
-    panel->show_message(ui->context, get_localized_text(title), text, ui_colour::error);
+    panel->show_message(ui->context, get_localized_text(title), text, ui_color::error);
 }
 
 void c_game_state_mission_editor::set_mode(e_mission_editor_mode new_mode)
@@ -154,26 +154,26 @@ void c_game_state_mission_editor::set_mode(e_mission_editor_mode new_mode)
     }
     panel->show_mode(ui->context, mode);
 
-    const auto show_text = [&](uint32_t title, uint32_t text, mm_color8 colour)
-    { panel->show_message(ui->context, get_localized_text(title), get_localized_text(text), colour); };
+    const auto show_text = [&](uint32_t title, uint32_t text, mm_color8 color)
+    { panel->show_message(ui->context, get_localized_text(title), get_localized_text(text), color); };
     switch (mode)
     {
     case script:
         panel->script_panel->open_script(ui->context, document->addon.script_source);
         break;
     case loading:
-        show_text(1182, 344, ui_colour::orange);
+        show_text(1182, 344, ui_color::orange);
         break;
     case uploading:
-        show_text(616, 343, ui_colour::orange);
+        show_text(616, 343, ui_color::orange);
         break;
     case upload_failed:
     case upload_update_failed:
-        show_text(349, mode == upload_failed ? 351 : 352, ui_colour::error);
+        show_text(349, mode == upload_failed ? 351 : 352, ui_color::error);
         break;
     case upload_complete:
     case upload_update_complete:
-        show_text(mode == upload_complete ? 353 : 355, mode == upload_complete ? 354 : 356, affordable_colour);
+        show_text(mode == upload_complete ? 353 : 355, mode == upload_complete ? 354 : 356, affordable_color);
         break;
     case upload_errors:
         show_error_list(346, 345);
@@ -447,7 +447,7 @@ void c_game_state_mission_editor::save(const mm_string& name)
     set_mode(message);
     panel->show_message(ui->context, get_localized_text(385),
                         is_valid_name && !errors.empty() ? errors[0] : describe_save_failure(name, is_valid_name),
-                        ui_colour::error);
+                        ui_color::error);
 }
 
 void c_game_state_mission_editor::load_pending()
@@ -456,7 +456,7 @@ void c_game_state_mission_editor::load_pending()
         return set_mode(overview);
     set_mode(message);
     panel->show_message(ui->context, get_localized_text(369), "The addon is damaged and could not be read.",
-                        ui_colour::error);
+                        ui_color::error);
 }
 
 void c_game_state_mission_editor::ask_to_discard(uint32_t next_action)

@@ -20,14 +20,14 @@
 
 namespace
 {
-constexpr mm_color8 node_colour = {60, 244, 244, 255}, sea_floor_colour = {209, 186, 87, 255},
-                    focus_colour = {255, 0, 255, 128}, pivot_colour = {255, 128, 0, 128},
-                    border_colour = {255, 255, 255, 230};
-const mm_color8 parent_link_colour = color8_from_hsv(0.6f, 0.75f, 0.95f);
+constexpr mm_color8 node_color = {60, 244, 244, 255}, sea_floor_color = {209, 186, 87, 255},
+                    focus_color = {255, 0, 255, 128}, pivot_color = {255, 128, 0, 128},
+                    border_color = {255, 255, 255, 230};
+const mm_color8 parent_link_color = color8_from_hsv(0.6f, 0.75f, 0.95f);
 constexpr mm_aabb handle_box = {{-0.5, -0.5, -0.5}, {0.5, 0.5, 0.5}};
 constexpr float max_dash_distance = 75;
 
-void add_line(c_overlay_list& overlays, const mm_vec3d& from, const mm_vec3d& to, double width, mm_color8 colour)
+void add_line(c_overlay_list& overlays, const mm_vec3d& from, const mm_vec3d& to, double width, mm_color8 color)
 {
     const mm_vec3d way = to - from;
     const double length = vec3d_length(way);
@@ -41,12 +41,12 @@ void add_line(c_overlay_list& overlays, const mm_vec3d& from, const mm_vec3d& to
     transform.columns[1].xyz = way;
     transform.columns[2].xyz = vec3d_init_from_vec3(front) * width;
     transform.columns[3].xyz = from;
-    overlays.add({.mesh = mesh_unit_line, .transform = transform, .color = colour, .is_double_sided = true});
+    overlays.add({.mesh = mesh_unit_line, .transform = transform, .color = color, .is_double_sided = true});
 }
 
 // The dashes move along the line.
 void add_dashed_line(c_overlay_list& overlays, const mm_vec3d& eye, const mm_vec3d& from, const mm_vec3d& to,
-                     mm_color8 colour, double offset)
+                     mm_color8 color, double offset)
 {
     constexpr double dash = 1, period = 1.5, width = 0.125;
     const double length = vec3d_length(to - from);
@@ -61,12 +61,12 @@ void add_dashed_line(c_overlay_list& overlays, const mm_vec3d& eye, const mm_vec
         const mm_vec3d a = from + direction * std::max(start, 0.0),
                        b = from + direction * std::min(start + dash, length);
         if (vec3d_length(a - eye) < max_dash_distance)
-            add_line(overlays, a, b, width, colour);
+            add_line(overlays, a, b, width, color);
     }
 }
 
 void add_dashed_box(c_overlay_list& overlays, const mm_vec3d& eye, const mm_mat4d& transform, const mm_aabb& box,
-                    mm_color8 colour, double offset)
+                    mm_color8 color, double offset)
 {
     const auto get_corner = [&](uint32_t index)
     {
@@ -76,12 +76,12 @@ void add_dashed_box(c_overlay_list& overlays, const mm_vec3d& eye, const mm_mat4
     for (uint32_t corner = 0; corner < 8; ++corner)
         for (const uint32_t axis : {1u, 2u, 4u})
             if (!(corner & axis))
-                add_dashed_line(overlays, eye, get_corner(corner), get_corner(corner | axis), colour, offset);
+                add_dashed_line(overlays, eye, get_corner(corner), get_corner(corner | axis), color, offset);
 }
 
 // The dashes are chords of the circle.
 void add_dashed_circle(c_overlay_list& overlays, const mm_vec3d& eye, const mm_vec3d& center, double radius,
-                       mm_color8 colour, double offset)
+                       mm_color8 color, double offset)
 {
     constexpr double max_radius = 100, dash = 1, period = 1.5, width = 0.125;
     if (!(radius > 0 && radius <= max_radius) || vec3d_length(center - eye) >= max_dash_distance)
@@ -91,14 +91,14 @@ void add_dashed_circle(c_overlay_list& overlays, const mm_vec3d& eye, const mm_v
     };
     const double length = 2 * double{pi} * radius;
     for (double start = std::fmod(offset, period); start < length; start += period)
-        add_line(overlays, get_point(start), get_point(std::min(start + dash, length)), width, colour);
+        add_line(overlays, get_point(start), get_point(std::min(start + dash, length)), width, color);
 }
 
-void add_marker(c_overlay_list& overlays, const mm_vec3d& center, double side, mm_color8 colour)
+void add_marker(c_overlay_list& overlays, const mm_vec3d& center, double side, mm_color8 color)
 {
     overlays.add({.mesh = mesh_gizmo_box,
                   .transform = make_translation(center) * make_scaling(side),
-                  .color = colour,
+                  .color = color,
                   .is_on_top = true});
 }
 
@@ -108,10 +108,10 @@ void add_tile_border(c_overlay_list& overlays)
     constexpr double half = 500, width = 0.5;
     for (const double side : {-half, half})
     {
-        add_line(overlays, {-half, 0, side}, {half, 0, side}, width, border_colour);
-        add_line(overlays, {side, 0, -half}, {side, 0, half}, width, border_colour);
+        add_line(overlays, {-half, 0, side}, {half, 0, side}, width, border_color);
+        add_line(overlays, {side, 0, -half}, {side, 0, half}, width, border_color);
     }
-    add_line(overlays, {-width / 2, 0, 0}, {width / 2, 0, 0}, width, border_colour);
+    add_line(overlays, {-width / 2, 0, 0}, {width / 2, 0, 0}, width, border_color);
 }
 
 // Draws the shape of a component's kind in thin lines.
@@ -124,14 +124,14 @@ public:
     }
 
     // What the scenery covers is drawn darker and fainter.
-    mm_color8 get_colour(mm_color8 colour, bool is_highlighted) const
+    mm_color8 get_color(mm_color8 color, bool is_highlighted) const
     {
-        colour.a = 128;
+        color.a = 128;
         if (is_highlighted)
-            colour = color8_lerp(colour, {255, 255, 255, 255}, pulse);
-        return is_behind ? mm_color8{static_cast<uint8_t>(colour.r / 2), static_cast<uint8_t>(colour.g / 2),
-                                     static_cast<uint8_t>(colour.b / 2), 64}
-                         : colour;
+            color = color8_lerp(color, {255, 255, 255, 255}, pulse);
+        return is_behind ? mm_color8{static_cast<uint8_t>(color.r / 2), static_cast<uint8_t>(color.g / 2),
+                                     static_cast<uint8_t>(color.b / 2), 64}
+                         : color;
     }
 
     void draw(const c_addon_component& component, const mm_mat4d& transform, const mm_aabb& bounds,
@@ -139,7 +139,7 @@ public:
     {
         using enum e_addon_component_type;
         const e_addon_component_type type = component.component_type;
-        const mm_color8 colour = get_colour(get_addon_component_editor_colour(type), is_highlighted);
+        const mm_color8 color = get_color(get_addon_component_editor_color(type), is_highlighted);
         mm_mat4d upright;
         mat4d_set_rotation(upright, {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}});
         const mm_vec3d size = bounds.max - bounds.min;
@@ -148,38 +148,38 @@ public:
         case zone:
         case cargo_zone:
             if (is_highlighted)
-                drawing.draw_box(camera, transform, colour, handle_box);
+                drawing.draw_box(camera, transform, color, handle_box);
             else
-                drawing.draw_box_solid(camera, transform, colour, handle_box);
+                drawing.draw_box_solid(camera, transform, color, handle_box);
             if (type == zone && component.zone_type != 0)
-                drawing.draw_cylinder(camera, transform * upright, component.zone_radius, 2, 16, colour);
+                drawing.draw_cylinder(camera, transform * upright, component.zone_radius, 2, 16, color);
             else
-                drawing.draw_box(camera, transform, colour, bounds);
+                drawing.draw_box(camera, transform, color, bounds);
             return;
         case object:
         case vehicle:
-            return drawing.draw_box(camera, transform, colour, bounds);
+            return drawing.draw_box(camera, transform, color, bounds);
         case character:
         case animal:
         case creature:
         {
             drawing.draw_cylinder(camera, transform * upright, static_cast<float>(size.x), static_cast<float>(size.y),
-                                  8, colour);
+                                  8, color);
             const auto [from, to] = get_marker(component);
-            return drawing.draw_line_transformed(camera, transform, from, to, colour);
+            return drawing.draw_line_transformed(camera, transform, from, to, color);
         }
         default:
-            return drawing.draw_box_solid(camera, transform, colour, bounds);
+            return drawing.draw_box_solid(camera, transform, color, bounds);
         }
     }
 
-    void draw_line(const mm_vec3d& from, const mm_vec3d& to, mm_color8 colour) const
+    void draw_line(const mm_vec3d& from, const mm_vec3d& to, mm_color8 color) const
     {
-        drawing.draw_line(camera, from, to, get_colour(colour, false));
+        drawing.draw_line(camera, from, to, get_color(color, false));
     }
-    void draw_box(const mm_vec3d& center, double side, mm_color8 colour) const
+    void draw_box(const mm_vec3d& center, double side, mm_color8 color) const
     {
-        drawing.draw_box_sized(camera, make_translation(center), {side, side, side}, get_colour(colour, false));
+        drawing.draw_box_sized(camera, make_translation(center), {side, side, side}, get_color(color, false));
     }
 
 private:
@@ -248,29 +248,29 @@ void c_game_state_mission_editor::add_dashes(c_overlay_list& overlays, uint32_t 
         const e_addon_component_type type = each->component_type;
         const mm_mat4d transform = get_addon_component_transform(*each);
         const mm_vec3d& position = mat4d_get_translation(transform);
-        mm_color8 colour = get_addon_component_editor_colour(type);
+        mm_color8 color = get_addon_component_editor_color(type);
         if (each->id == selected)
-            colour = color8_lerp(colour, {255, 255, 255, 255}, get_pulse());
+            color = color8_lerp(color, {255, 255, 255, 255}, get_pulse());
 
         if (type == zone && each->zone_type != 0)
-            add_dashed_circle(overlays, eye, position, each->zone_radius, colour, offset);
+            add_dashed_circle(overlays, eye, position, each->zone_radius, color, offset);
         else if (is_addon_zone(type))
-            add_dashed_box(overlays, eye, transform, each->spawn_bounds, colour, offset);
+            add_dashed_box(overlays, eye, transform, each->spawn_bounds, color, offset);
         if (type == cargo_zone)
-            add_dashed_line(overlays, eye, position, transform * mm_vec3d{0, 0, 5}, colour, offset);
+            add_dashed_line(overlays, eye, position, transform * mm_vec3d{0, 0, 5}, color, offset);
         if (type == graph_node)
             for (const mm_aabb& box : {each->spawn_bounds, mm_aabb{{-1, -1, -1}, {1, 1, 1}}})
-                add_dashed_box(overlays, eye, transform, box, node_colour, offset);
+                add_dashed_box(overlays, eye, transform, box, node_color, offset);
 
         for (const uint32_t linked : each->graph_links)
             if (const c_addon_component* const node = document->find(linked))
                 add_dashed_line(overlays, eye, mat4d_get_translation(get_addon_component_transform(*node)), position,
-                                node_colour, 0);
+                                node_color, 0);
         if (const c_addon_component* const parent = document->find(each->vehicle_parent_id))
             add_dashed_line(overlays, eye, mat4d_get_translation(get_addon_component_transform(*parent)), position,
-                            parent_link_colour, offset);
+                            parent_link_color, offset);
         if (each->is_sea_floor_object)
-            add_dashed_line(overlays, eye, position, {position.x, 0, position.z}, sea_floor_colour, offset);
+            add_dashed_line(overlays, eye, position, {position.x, 0, position.z}, sea_floor_color, offset);
     }
 }
 
@@ -292,16 +292,16 @@ void c_game_state_mission_editor::draw_outlines(mm_immediate_drawing& drawing)
             outliner.draw(*each, transform, each->spawn_bounds, each->id == selected || is_parent);
             if (const c_addon_component* const parent = document->find(each->vehicle_parent_id))
                 outliner.draw_line(mat4d_get_translation(get_addon_component_transform(*parent)), position,
-                                   parent_link_colour);
+                                   parent_link_color);
             for (const uint32_t linked : each->graph_links) // The dashes only reach 75 m from the camera.
                 if (const c_addon_component* const node = document->find(linked))
                     outliner.draw_line(mat4d_get_translation(get_addon_component_transform(*node)), position,
-                                       node_colour);
+                                       node_color);
             if (each->is_sea_floor_object)
             {
                 const mm_vec3d floor = {position.x, 0, position.z};
-                outliner.draw_line(position, floor, sea_floor_colour);
-                outliner.draw_box(floor, 0.5, sea_floor_colour);
+                outliner.draw_line(position, floor, sea_floor_color);
+                outliner.draw_box(floor, 0.5, sea_floor_color);
             }
         }
         if (mode == e_mission_editor_mode::place)
@@ -316,8 +316,8 @@ void c_game_state_mission_editor::draw_outlines(mm_immediate_drawing& drawing)
 void c_game_state_mission_editor::draw_controls(const c_renderer& renderer)
 {
     c_overlay_list overlays;
-    add_marker(overlays, focus_point, 0.25, focus_colour);
-    add_marker(overlays, pivot, 0.25, pivot_colour);
+    add_marker(overlays, focus_point, 0.25, focus_color);
+    add_marker(overlays, pivot, 0.25, pivot_color);
     if (selected != 0 && mode == e_mission_editor_mode::component)
     {
         overlays.begin_layer();

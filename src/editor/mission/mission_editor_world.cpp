@@ -64,8 +64,8 @@ std::optional<mm_vec3d> c_mission_editor_world::raycast(const mm_ray_dir& ray) c
     for (const auto& [mesh, transform] : ground)
     {
         float distance = nearest;
-        mm_color8 colour;
-        if (mesh->raycast(ray, transform, /*reverse_winding*/ false, distance, colour))
+        mm_color8 color;
+        if (mesh->raycast(ray, transform, /*reverse_winding*/ false, distance, color))
             nearest = std::min(nearest, distance);
     }
     if (nearest >= max_distance)
@@ -98,7 +98,7 @@ c_mission_editor_world::vehicle_preview c_mission_editor_world::load_vehicle(con
     {
         const c_triangle_mesh::vertex& vertex = mesh.vertices[index];
         part.indices.push_back(static_cast<uint16_t>(part.vertices.size()));
-        part.vertices.push_back({vec3_init_from_vec3d(vertex.position), vertex.colour, vertex.normal});
+        part.vertices.push_back({vec3_init_from_vec3d(vertex.position), vertex.color, vertex.normal});
         if (part.vertices.size() >= 65532) // whole triangles
             finish_part();
     }

@@ -27,7 +27,7 @@ void c_ui_component_chooser::component_button::init(mm_ui_draw_context& ui)
 {
     button = &add<c_ui_element_rectangle_button>(
         ui, {}, size, e_ui_anchor::top_left, chooser_action_choose,
-        c_button_colours{ui_colour::none, with_opacity(ui_colour::blue, 64), ui_colour::orange}, false);
+        c_button_colors{ui_color::none, with_opacity(ui_color::blue, 64), ui_color::orange}, false);
     button->press_action = chooser_action_press;
     button->double_action = chooser_action_put_on_hotbar;
     button->set_tooltip(ui, item.get_name(), {size.x / 2, 0}, e_ui_side::above, ui_size::tooltip_text);
@@ -35,14 +35,14 @@ void c_ui_component_chooser::component_button::init(mm_ui_draw_context& ui)
         ui, std::make_unique<c_ui_component_picture>(mm_vec2(), size.x * 0.85f, e_ui_anchor::centre, chooser.pictures))
         .set_item(ui, &item);
     outline = &add<c_ui_element_icon_rectangle>(ui, {}, size.x, e_ui_anchor::centre, "main_ui_rectangle_outline",
-                                                ui_colour::none);
+                                                ui_color::none);
 }
 
 void c_ui_component_chooser::component_button::update(mm_ui_draw_context& ui)
 {
     c_ui_screen_part::update(ui);
     highlight.is_shown = chooser.selected_item == &item;
-    outline->colour = with_opacity(ui_colour::orange, highlight.advance());
+    outline->color = with_opacity(ui_color::orange, highlight.advance());
 }
 
 void c_ui_component_chooser::component_button::on_child_clicked(mm_ui_draw_context& ui,
@@ -59,7 +59,7 @@ void c_ui_component_chooser::init(mm_ui_draw_context& ui)
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     // An inert button as the background keeps clicks from reaching the view.
     page->add<c_ui_element_rectangle_button>(
-            ui, {}, size, corner, 0u, c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop},
+            ui, {}, size, corner, 0u, c_button_colors{ui_color::backdrop, ui_color::backdrop, ui_color::backdrop},
             false)
         .is_navigable = false;
     const float grid_width = size.x - chooser_info_width - 3 * chooser_margin;
@@ -153,7 +153,7 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
     {
         if (std::exchange(column, 0) != 0)
             y -= pitch;
-        c_ui_text_look look = ui_look::small(e_ui_anchor::bottom_left, ui_colour::orange);
+        c_ui_text_look look = ui_look::small(e_ui_anchor::bottom_left, ui_color::orange);
         look.fits_height = true;
         headings.push_back(&grid->add<c_ui_element_text>(ui, {0, y}, {grid->size.x, ui_size::row},
                                                          e_ui_anchor::top_left, text.to_upper(), look));

@@ -23,12 +23,12 @@ public:
     {
         button = &add<c_ui_element_rectangle_button>(
             ui, {}, size, e_ui_anchor::top_left, hotbar_action_choose,
-            c_button_colours{ui_colour::backdrop, ui_colour::blue, ui_colour::orange}, false);
+            c_button_colors{ui_color::backdrop, ui_color::blue, ui_color::orange}, false);
         button->press_action = hotbar_action_press;
         picture = &add_child(ui, std::make_unique<c_ui_component_picture>(mm_vec2(), size.x * 0.85f,
                                                                           e_ui_anchor::centre, hotbar.pictures));
         outline = &add<c_ui_element_icon_rectangle>(ui, {}, size.x, e_ui_anchor::centre, "main_ui_rectangle_outline",
-                                                    ui_colour::none);
+                                                    ui_color::none);
         const uint32_t digit = (index + 1) % slot_count;
         add<c_ui_element_text>(ui, {0.01f, -0.005f}, {0.05f, 0.04f}, e_ui_anchor::top_left,
                                mm_string::from_int(static_cast<int32_t>(digit), "%d"),
@@ -41,14 +41,14 @@ public:
         picture->set_item(ui, item);
         if (!item)
             return button->remove_tooltip(ui);
-        button->add_tooltip(ui, ui_colour::dark, {size.x / 2, 0}, e_ui_side::above)
+        button->add_tooltip(ui, ui_color::dark, {size.x / 2, 0}, e_ui_side::above)
             .set_content(ui, std::make_unique<c_ui_hotbar_tooltip_content>(*item));
     }
 
     void update(mm_ui_draw_context& ui) override
     {
         c_ui_screen_part::update(ui);
-        outline->colour = hotbar.selected_slot == index ? ui_colour::orange : ui_colour::faint;
+        outline->color = hotbar.selected_slot == index ? ui_color::orange : ui_color::faint;
     }
 
     void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag) override

@@ -15,7 +15,7 @@ static constexpr uint32_t text_each = 710, text_properties = 1496, text_mass = 1
                           text_logic_inputs = 1267, text_logic_outputs = 1268, text_connections = 1269,
                           text_tags = 1386;
 
-mm_color8 get_contrasting_colour(mm_color8 background)
+mm_color8 get_contrasting_color(mm_color8 background)
 {
     const float luminance = 0.299f * static_cast<float>(background.r) + 0.587f * static_cast<float>(background.g) +
                             0.114f * static_cast<float>(background.b);
@@ -25,15 +25,15 @@ mm_color8 get_contrasting_colour(mm_color8 background)
 // ---- Statistics ----
 
 static void add_badge(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table, const mm_string& badge,
-                      const mm_string& value, mm_color8 colour)
+                      const mm_string& value, mm_color8 color)
 {
-    table.add_entry(ui, badge, value, colour, get_contrasting_colour(colour));
+    table.add_entry(ui, badge, value, color, get_contrasting_color(color));
 }
 
 static void add_statistic(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table, uint32_t text, float value,
                           const char* format = "%0.0f")
 {
-    add_badge(ui, table, get_localized_text(text), mm_string::from_float(value, format), ui_colour::grey);
+    add_badge(ui, table, get_localized_text(text), mm_string::from_float(value, format), ui_color::grey);
 }
 
 static bool is_logic_node_type(e_logic_node_type type)
@@ -54,7 +54,7 @@ static void add_nodes(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table&
         if (!std::exchange(has_heading, true))
             table.add_heading(ui, get_localized_text(heading));
         add_badge(ui, table, get_logic_node_type_name(nodes[i].type), get_label(i),
-                  get_logic_node_type_colour(nodes[i].type));
+                  get_logic_node_type_color(nodes[i].type));
     }
 }
 
@@ -111,8 +111,7 @@ void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_tab
         if (!nodes->empty())
             table.add_heading(ui, get_localized_text(heading));
         for (const c_microprocessor_component_node_info& node : *nodes)
-            add_badge(ui, table, get_logic_node_type_name(node.type), node.label,
-                      get_logic_node_type_colour(node.type));
+            add_badge(ui, table, get_logic_node_type_name(node.type), node.label, get_logic_node_type_color(node.type));
     }
 }
 
@@ -139,7 +138,7 @@ std::unique_ptr<c_ui_element_text_icon> create_price_label(const component_choos
     return std::make_unique<c_ui_element_text_icon>(
         position, mm_vec2{width, ui_size::row}, e_ui_anchor::top_left, "blueprint",
         mm_string::from_int(price, "$%d") + " " + get_localized_text(text_each), e_circle_style::none,
-        ui_look::plain(e_ui_anchor::left, ui_colour::dark));
+        ui_look::plain(e_ui_anchor::left, ui_color::dark));
 }
 
 // ---- Pictures ----
@@ -152,8 +151,8 @@ c_ui_component_picture::c_ui_component_picture(mm_vec2 position, float size, e_u
 
 void c_ui_component_picture::init(mm_ui_draw_context& ui)
 {
-    image = &add<c_ui_element_image>(ui, {}, size, e_ui_anchor::centre, ui_colour::pure_white);
-    icon = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.6f, e_ui_anchor::centre, "", ui_colour::light);
+    image = &add<c_ui_element_image>(ui, {}, size, e_ui_anchor::centre, ui_color::pure_white);
+    icon = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.6f, e_ui_anchor::centre, "", ui_color::light);
     set_item(ui, item);
 }
 
@@ -188,12 +187,12 @@ void c_ui_component_info_panel::init(mm_ui_draw_context& ui)
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     constexpr float picture_size = 0.5f;
     title = &add<c_ui_element_text>(ui, {}, {size.x, ui_size::button}, corner, "", ui_look::title);
-    add<c_ui_element_rectangle>(ui, {0, -ui_size::below_title}, {size.x, ui_size::line}, corner, ui_colour::faint);
+    add<c_ui_element_rectangle>(ui, {0, -ui_size::below_title}, {size.x, ui_size::line}, corner, ui_color::faint);
     constexpr float top = ui_size::below_title + ui_size::gap;
     scroll = &add<c_ui_element_scroll_container>(ui, {0, -top}, {size.x, size.y - top}, corner, 0.0f);
     const float width = size.x - 0.05f;
     content = &scroll->add_content(ui, std::make_unique<c_ui_screen_part>(mm_vec2(), mm_vec2{width, 0}, corner));
-    c_ui_text_look small = ui_look::small(e_ui_anchor::top_left, ui_colour::orange);
+    c_ui_text_look small = ui_look::small(e_ui_anchor::top_left, ui_color::orange);
     small.fits_height = true;
     tags = &content->add<c_ui_element_text>(ui, {}, {width, 0}, corner, "", small);
     picture = &content->add_child(
@@ -252,7 +251,7 @@ void c_ui_component_info_panel::show_item(mm_ui_draw_context& ui, const componen
     if (item && item->definition)
     {
         price = &content->add_child(ui, create_price_label(*item, {}, 0.5f));
-        price->set_colours(affordable_colour, ui_colour::dark);
+        price->set_colors(affordable_color, ui_color::dark);
         y -= price->size.y + ui_size::gap;
     }
     for (c_ui_element_composite_ext* const part :

@@ -14,7 +14,7 @@ struct c_vehicle_component_definition;
 struct component_chooser_item;
 
 // Black or white text, whichever is readable on the background.
-mm_color8 get_contrasting_colour(mm_color8 background);
+mm_color8 get_contrasting_color(mm_color8 background);
 
 // Replace the table's contents by the statistics of a component or microcontroller.
 void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table,

@@ -49,7 +49,7 @@ mm_buffer draw_mesh_picture(const c_triangle_mesh& mesh, uint32_t side)
             continue;
         const float light = 0.45f + 0.55f * std::abs(vec3_dot(vertex.normal, vec3_normalized({0.35f, 0.85f, 0.4f})));
         const auto shade = [&](uint8_t channel) { return static_cast<uint8_t>(static_cast<float>(channel) * light); };
-        const mm_color8 colour = {shade(vertex.colour.r), shade(vertex.colour.g), shade(vertex.colour.b), 255};
+        const mm_color8 color = {shade(vertex.color.r), shade(vertex.color.g), shade(vertex.color.b), 255};
         const auto clamped = [&](float value)
         { return static_cast<uint32_t>(std::clamp(value, 0.0f, static_cast<float>(width - 1))); };
         for (uint32_t y = clamped(std::min({a.y, b.y, c.y})); y <= clamped(std::max({a.y, b.y, c.y})); ++y)
@@ -62,7 +62,7 @@ mm_buffer draw_mesh_picture(const c_triangle_mesh& mesh, uint32_t side)
                 if (v < 0 || w < 0 || v + w > 1 || depth <= depths[y * width + x])
                     continue;
                 depths[y * width + x] = depth;
-                pixels[y * width + x] = colour;
+                pixels[y * width + x] = color;
             }
     }
 

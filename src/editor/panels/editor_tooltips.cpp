@@ -18,14 +18,14 @@ static float add_tooltip_texts(mm_ui_draw_context& ui, c_ui_screen_part& tooltip
     float y = -tooltip_margin;
     y -= tooltip
              .add<c_ui_element_text>(ui, {tooltip_margin, y}, {width, 0}, corner, title,
-                                     ui_look::wrapped(e_ui_anchor::top, ui_colour::orange))
+                                     ui_look::wrapped(e_ui_anchor::top, ui_color::orange))
              .size.y +
          ui_size::gap;
-    tooltip.add<c_ui_element_rectangle>(ui, {tooltip_margin, y}, {width, ui_size::line}, corner, ui_colour::grey);
+    tooltip.add<c_ui_element_rectangle>(ui, {tooltip_margin, y}, {width, ui_size::line}, corner, ui_color::grey);
     y -= ui_size::gap;
     auto& text = tooltip.add<c_ui_element_text>(ui, {tooltip_margin, y}, {width, 0}, corner, description,
                                                 ui_look::wrapped(corner));
-    text.geometry.styles[1].colour = ui_colour::error;
+    text.geometry.styles[1].color = ui_color::error;
     text.update_layout(ui);
     return y - text.size.y;
 }
@@ -40,12 +40,12 @@ void c_ui_hotbar_tooltip_content::init(mm_ui_draw_context& ui)
     float y = add_tooltip_texts(ui, *this, item.get_name().to_upper(), item.get_short_description()) - ui_size::gap;
     const float width = size.x - 2 * tooltip_margin;
     auto& price = add_child(ui, create_price_label(item, {tooltip_margin, y}, width));
-    price.set_colours(affordable_colour, ui_colour::dark);
+    price.set_colors(affordable_color, ui_color::dark);
     y -= price.size.y + ui_size::gap;
-    y -= add<c_ui_element_text>(ui, {tooltip_margin, y}, {width, 0}, e_ui_anchor::top_left,
-                                get_localized_text(text_expand_hint),
-                                ui_look::wrapped(e_ui_anchor::top, ui_colour::grey))
-             .size.y;
+    y -=
+        add<c_ui_element_text>(ui, {tooltip_margin, y}, {width, 0}, e_ui_anchor::top_left,
+                               get_localized_text(text_expand_hint), ui_look::wrapped(e_ui_anchor::top, ui_color::grey))
+            .size.y;
     size.y = tooltip_margin - y;
 }
 
@@ -55,19 +55,19 @@ void c_ui_vehicle_editor_logic_tooltip_content::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     const float width = size.x - 2 * node_tooltip_margin, half = width / 2;
-    const auto add_text = [&](mm_color8 colour, e_ui_anchor alignment)
+    const auto add_text = [&](mm_color8 color, e_ui_anchor alignment)
     {
-        c_ui_text_look look = ui_look::small(alignment, colour);
+        c_ui_text_look look = ui_look::small(alignment, color);
         look.fits_height = true;
         return &add<c_ui_element_text>(ui, {node_tooltip_margin, 0}, {width, 0}, corner, "", look);
     };
-    component_text = add_text(ui_colour::grey, e_ui_anchor::top);
-    label_text = add_text(ui_colour::orange, e_ui_anchor::top);
-    description_text = add_text(ui_colour::light, corner);
+    component_text = add_text(ui_color::grey, e_ui_anchor::top);
+    label_text = add_text(ui_color::orange, e_ui_anchor::top);
+    description_text = add_text(ui_color::light, corner);
     const auto add_badge = [&](float x, c_ui_element_capsule*& badge, c_ui_element_text*& text)
     {
         const mm_vec2 badge_size = {half, node_badge_height};
-        badge = &add<c_ui_element_capsule>(ui, {x, 0}, badge_size, corner, ui_colour::grey);
+        badge = &add<c_ui_element_capsule>(ui, {x, 0}, badge_size, corner, ui_color::grey);
         text = &add<c_ui_element_text>(ui, {x, 0}, badge_size, corner, "", ui_look::small(e_ui_anchor::centre));
     };
     add_badge(node_tooltip_margin, type_badge, type_text);
@@ -84,12 +84,12 @@ void c_ui_vehicle_editor_logic_tooltip_content::set_texts(mm_ui_draw_context& ui
     component_text->set_text(ui, component_title);
     label_text->set_text(ui, label);
     type_text->set_text(ui, get_logic_node_type_name(type));
-    type_badge->colour = get_logic_node_type_colour(type);
-    type_text->set_colour(ui, get_contrasting_colour(type_badge->colour));
+    type_badge->color = get_logic_node_type_color(type);
+    type_text->set_color(ui, get_contrasting_color(type_badge->color));
     type_badge->set_size(ui, {has_mode ? width / 2 : width, node_badge_height});
     type_text->set_size(ui, type_badge->size);
     mode_text->set_text(ui, get_localized_text(mode == e_logic_node_mode::input ? text_input : text_output));
-    mode_text->set_colour(ui, get_contrasting_colour(mode_badge->colour));
+    mode_text->set_color(ui, get_contrasting_color(mode_badge->color));
     description_text->set_text(ui, description);
 
     float y = -node_tooltip_margin;

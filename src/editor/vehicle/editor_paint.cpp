@@ -119,7 +119,7 @@ std::optional<c_editor_paint::spot> c_editor_paint::mirror_spot(const spot& orig
 }
 
 // Returns null where nothing can be painted.
-mm_color8* c_editor_paint::find_colour(const spot& target, bool is_additive) const
+mm_color8* c_editor_paint::find_color(const spot& target, bool is_additive) const
 {
     c_editor_component& component = *target.component;
     const mm_vec3 local =
@@ -149,11 +149,11 @@ mm_color8* c_editor_paint::find_colour(const spot& target, bool is_additive) con
                                                : &component.color_base;
 }
 
-std::optional<c_editor_paint::sample> c_editor_paint::pick_colour(const c_editor_pick& pick, bool is_additive,
-                                                                  bool takes_hidden_faces) const
+std::optional<c_editor_paint::sample> c_editor_paint::pick_color(const c_editor_pick& pick, bool is_additive,
+                                                                 bool takes_hidden_faces) const
 {
     const std::optional<spot> target = find_spot(pick, takes_hidden_faces);
-    const mm_color8* const color = target ? find_colour(*target, is_additive) : nullptr;
+    const mm_color8* const color = target ? find_color(*target, is_additive) : nullptr;
     if (!color || *color == mm_color8{}) // an unlit pixel of a sign
         return {};
     return sample{target->component, *color};
@@ -161,19 +161,19 @@ std::optional<c_editor_paint::sample> c_editor_paint::pick_colour(const c_editor
 
 void c_editor_paint::set(c_editor_component& component, mm_color8& field)
 {
-    if (field == colour)
+    if (field == color)
         return;
     if (touched.insert(editing::get_cell(component)).second)
         pending_before.emplace_back(component);
-    field = colour;
+    field = color;
     document.mark_changed(component);
 }
 
 void c_editor_paint::paint_spot(const spot& target)
 {
     c_editor_component& component = *target.component;
-    mm_color8* const field = find_colour(target, get_mode() == e_paint_mode::additive);
-    if (!field || *field == colour)
+    mm_color8* const field = find_color(target, get_mode() == e_paint_mode::additive);
+    if (!field || *field == color)
         return;
     const bool is_sign = is_canvas(component, target.surface);
     const bool is_face = target.surface && field == &component.surface_colors[*target.surface];
@@ -183,7 +183,7 @@ void c_editor_paint::paint_spot(const spot& target)
     else if (get_mode() == e_paint_mode::fill && is_face)
         fill_from_surface(component, *target.surface);
     else if (get_mode() == e_paint_mode::replace && !is_sign)
-        replace_colour(is_face ? old_color : component.color_base);
+        replace_color(is_face ? old_color : component.color_base);
     else if (get_mode() == e_paint_mode::replace)
         for (mm_color8& pixel : component.as_sign()->pixel_colors)
             if (pixel == old_color)
@@ -204,7 +204,7 @@ void c_editor_paint::apply(const c_editor_pick& pick)
         painting = false;
 }
 
-void c_editor_paint::replace_colour(mm_color8 old_color)
+void c_editor_paint::replace_color(mm_color8 old_color)
 {
     for (c_editor_component* const component : editing::list_components(*document.vehicle))
     {
@@ -224,7 +224,7 @@ void c_editor_paint::fill_from_surface(c_editor_component& start, uint32_t surfa
     const mm_color8 old_color = start.surface_colors[surface_index];
     const mm_vec3i normal = start.rotation * first.get_normal_int();
     std::vector<mm_vec3i> stack = {start.to_body_voxel(first.position)};
-    while (!stack.empty() && old_color != colour)
+    while (!stack.empty() && old_color != color)
     {
         const mm_vec3i voxel = stack.back();
         stack.pop_back();

@@ -26,15 +26,15 @@ public:
 
     e_paint_mode get_mode() const { return static_cast<e_paint_mode>(document.options.paint_mode); }
     // Returns the color under the pointer. With `takes_hidden_faces`, invisible surfaces count too.
-    std::optional<sample> pick_colour(const c_editor_pick& pick, bool is_additive, bool takes_hidden_faces) const;
+    std::optional<sample> pick_color(const c_editor_pick& pick, bool is_additive, bool takes_hidden_faces) const;
 
     // Paints once at the pointer. The replace and fill modes then clear `painting`.
     void apply(const c_editor_pick& pick);
-    void replace_colour(mm_color8 old_color);
+    void replace_color(mm_color8 old_color);
     void fill_from_surface(c_editor_component& component, uint32_t surface_index);
     void end_stroke();
 
-    mm_color8 colour = {255, 255, 255, 255};
+    mm_color8 color = {255, 255, 255, 255};
     bool painting = false;
 
 private:
@@ -42,7 +42,7 @@ private:
 
     std::optional<spot> find_spot(const c_editor_pick& pick, bool takes_hidden_faces) const;
     std::optional<spot> mirror_spot(const spot& original) const;
-    mm_color8* find_colour(const spot& target, bool is_additive) const;
+    mm_color8* find_color(const spot& target, bool is_additive) const;
     void paint_spot(const spot& target);
     void set(c_editor_component& component, mm_color8& field);
 

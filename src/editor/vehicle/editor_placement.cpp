@@ -464,7 +464,7 @@ void c_editor_placement::place(const c_ghost_entry& entry, mm_color8 color, std:
             if (const mm_vec3i voxel = half->to_body_voxel(element.position);
                 !document.is_in_workbench(voxel) || vehicle.find_component_at_voxel(voxel))
                 return;
-        half->set_colour(color);
+        half->set_color(color);
     }
     if (c_editor_component* const added =
             document.add(std::move(component), body->local_transform, std::move(second), body->local_transform))

@@ -93,7 +93,7 @@ c_scene_vehicle_body& provide_body(c_scene_vehicle& vehicle, uint32_t body_id, c
 void copy_design(c_editor_component& source, c_editor_component& target)
 {
     target.copy_state_from(source, {.flags = 1 << c_vehicle_serialize_context::design});
-    target.resize_surface_colours();
+    target.resize_surface_colors();
 }
 
 std::unique_ptr<c_editor_component> copy_component(c_editor_component& source,

@@ -4,17 +4,16 @@
 #include "vehicle/body/mesh/vehicle_body_drawing.h"
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
 
-// With `colours`, the vertices' paint keys are replaced.
+// With `colors`, the vertices' paint keys are replaced.
 static void append_mesh(c_triangle_mesh& out, const std::vector<mm_vf_pos_clr_normal>& vertices,
-                        std::span<const uint16_t> indices, const mm_mat4d& transform,
-                        const c_component_colours* colours)
+                        std::span<const uint16_t> indices, const mm_mat4d& transform, const c_component_colors* colors)
 {
     const auto first = static_cast<uint32_t>(out.vertices.size());
     for (const mm_vf_pos_clr_normal& vertex : vertices)
     {
-        mm_color8 c = vertex.colour;
-        if (colours && std::abs(c.g - 125) < 3 && c.b < 3)
-            c = c.r > 252 ? colours->a : std::abs(c.r - 155) < 3 ? colours->b : std::abs(c.r - 55) < 3 ? colours->c : c;
+        mm_color8 c = vertex.color;
+        if (colors && std::abs(c.g - 125) < 3 && c.b < 3)
+            c = c.r > 252 ? colors->a : std::abs(c.r - 155) < 3 ? colors->b : std::abs(c.r - 55) < 3 ? colors->c : c;
         out.vertices.push_back({transform * vec3d_init_from_vec3(vertex.position),
                                 vec3_normalized(mat4d_get_rotation(transform) * vertex.normal), c});
     }
@@ -45,7 +44,7 @@ c_triangle_mesh build_triangle_mesh(c_scene_vehicle& vehicle)
             if (item.mesh && size_t{item.first_index} + item.index_count <= item.mesh->indices.size())
                 append_mesh(out, item.mesh->vertices,
                             std::span(item.mesh->indices).subspan(item.first_index, item.index_count),
-                            item.world_transform, &item.colours);
+                            item.world_transform, &item.colors);
     }
     return out;
 }

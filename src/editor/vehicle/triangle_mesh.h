@@ -13,7 +13,7 @@ struct c_triangle_mesh
     {
         mm_vec3d position; // meters, in the vehicle's frame
         mm_vec3 normal;
-        mm_color8 colour;
+        mm_color8 color;
     };
 
     std::vector<vertex> vertices;

@@ -221,11 +221,10 @@ void c_vehicle_editor::press_tool()
         return;
     }
     const bool is_placing = tool == e_editor_tool::place;
-    const auto sample =
-        paint.pick_colour(pick(), !is_placing && paint.get_mode() == e_paint_mode::additive, is_placing);
+    const auto sample = paint.pick_color(pick(), !is_placing && paint.get_mode() == e_paint_mode::additive, is_placing);
     if (!sample || is_pointer_blocked())
         return;
-    paint.colour = sample->color;
+    paint.color = sample->color;
     if (!is_placing)
         return;
     c_editor_component& owner = editing::get_owner(*sample->component);
@@ -244,9 +243,9 @@ void c_vehicle_editor::release_tool()
     if (ctrl_down || (!is_tool_pressed && (alt_down || shift_down || is_building_tool())))
         return;
     if (tool == e_editor_tool::place && press_travel >= max_click_travel)
-        placement.place_drag(paint.colour);
+        placement.place_drag(paint.color);
     else if (tool == e_editor_tool::place && hovered)
-        placement.place_click(paint.colour);
+        placement.place_click(paint.color);
     else if (tool == e_editor_tool::erase)
         placement.erase();
     else if (tool == e_editor_tool::merge)

@@ -248,7 +248,7 @@ void c_scene_oil_spill::upload_chunk()
 
 void c_scene_oil_spill::draw_debug(const mm_camera& camera, mm_immediate_drawing& drawing) const
 {
-    const auto draw_cell = [&](uint32_t index, int32_t data, mm_color8 colour)
+    const auto draw_cell = [&](uint32_t index, int32_t data, mm_color8 color)
     {
         const float amount = buffers[data].cells[index];
         if (amount == 0)
@@ -257,7 +257,7 @@ void c_scene_oil_spill::draw_debug(const mm_camera& camera, mm_immediate_drawing
         mat4d_get_translation(matrix) = {(index % side - side / 2.0) * cell_size, 0,
                                          (index / side - side / 2.0) * cell_size};
         const double height = std::max(amount / 50, 1.0f);
-        drawing.draw_box_solid(camera, matrix, colour, {{-50, -height, -50}, {50, height, 50}});
+        drawing.draw_box_solid(camera, matrix, color, {{-50, -height, -50}, {50, height, 50}});
     };
     for (uint32_t index = 0; index < cell_count; ++index)
     {

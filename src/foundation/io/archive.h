@@ -69,7 +69,7 @@ public:
 
     // ---- Fields of a record, in the current element ----
 
-    // A number, text, vector, matrix, colour, box or enumeration.
+    // A number, text, vector, matrix, color, box or enumeration.
     template <class value_type>
     requires(!mm_archive_record<value_type>) void serialize(const char* name, value_type& value,
                                                             const std::type_identity_t<value_type>& default_value = {})

@@ -39,7 +39,7 @@ public:
     uint8_t curve_power = 2; // of the polynomial family: 1 to 4; any other is 5
 };
 
-/// A colour whose channels blend on their own: set the targets of the channels and update each.
+/// A color whose channels blend on their own: set the targets of the channels and update each.
 class blend_color8
 {
 public:

@@ -1,4 +1,4 @@
-// Vectors, the 32-bit colour and the fixed-size bit sets: plain values that every subsystem copies freely.
+// Vectors, the 32-bit color and the fixed-size bit sets: plain values that every subsystem copies freely.
 //
 // Angles are radians and follow the right-hand rule. Normalising never divides by zero: a vector whose length is not
 // greater than 0 becomes the unit X vector. World positions are double precision (mm_vec3d); directions, normals and
@@ -246,7 +246,7 @@ constexpr mm_vec3 vec3i_to_vec3(const mm_vec3i& v) {
 
 constexpr mm_color8 color8_init(uint8_t r, uint8_t g, uint8_t b, uint8_t a) { return {r, g, b, a}; }
 mm_color8 color8_lerp(mm_color8 from, mm_color8 to, float t);
-/// One of 16 fixed colours, by the low four bits of index; opaque.
+/// One of 16 fixed colors, by the low four bits of index; opaque.
 mm_color8 color8_from_palette_index(uint32_t index);
 /// Hue, saturation and value are clamped to [0, 1]; opaque.
 mm_color8 color8_from_hsv(float hue, float saturation, float value);

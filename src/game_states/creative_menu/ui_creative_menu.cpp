@@ -25,10 +25,10 @@ void c_ui_creative_menu::init(mm_ui_draw_context& ui)
 {
     using enum e_ui_anchor;
     constexpr float line_y = -menu_margin - ui_size::row - ui_size::gap, first_row = line_y - 0.04f;
-    add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_colour::backdrop);
-    add_label(ui, {menu_margin, -menu_margin}, get_localized_text(1134), ui_look::plain(left, ui_colour::orange));
+    add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_color::backdrop);
+    add_label(ui, {menu_margin, -menu_margin}, get_localized_text(1134), ui_look::plain(left, ui_color::orange));
     add<c_ui_element_rectangle>(ui, {menu_margin, line_y}, {size.x - 2 * menu_margin, ui_size::line}, top_left,
-                                ui_colour::faint);
+                                ui_color::faint);
     add_environment_controls(ui, {menu_margin, first_row});
     add_rules(ui, {menu_margin + column_pitch, first_row});
     add_buttons(ui, {menu_margin + 3 * column_pitch, first_row});
@@ -54,7 +54,7 @@ void c_ui_creative_menu::add_environment_controls(mm_ui_draw_context& ui, mm_vec
     {
         auto& named = add<c_ui_element_named_selector<bool>>(ui, next_row(0.15f), {column_width, ui_size::button},
                                                              top_left, get_localized_text(text_id), 0u);
-        named.label_text->set_colour(ui, ui_colour::orange);
+        named.label_text->set_color(ui, ui_color::orange);
         control.selector = named.selector;
         control.selector->add_option(ui, false, get_localized_text(1156));
         control.selector->add_option(ui, true, get_localized_text(1157));
@@ -96,7 +96,7 @@ void c_ui_creative_menu::add_rules(mm_ui_draw_context& ui, mm_vec2 place)
     c_game_mode_settings& mode = get_game_mode_settings();
     c_difficulty_settings& difficulty = get_difficulty_settings();
     add_rule(ui, {place.x - 0.015f, -0.035f}, 0.1f, mode.host_lock);
-    add_label(ui, {place.x + 0.1f, -menu_margin}, get_localized_text(2223), {ui_colour::orange, 0.0006f, 0.8f});
+    add_label(ui, {place.x + 0.1f, -menu_margin}, get_localized_text(2223), {ui_color::orange, 0.0006f, 0.8f});
 
     const float first_row = place.y;
     const auto add_rows = [&](const mm_string& prefix, std::initializer_list<std::pair<uint32_t, bool*>> rows)

@@ -22,7 +22,7 @@ c_ui_button_keypad_input::c_ui_button_keypad_input(uint32_t submit_action, uint3
 void c_ui_button_keypad_input::init(mm_ui_draw_context& ui)
 {
     constexpr float gap = 0.02f;
-    constexpr c_ui_text_look look = {ui_colour::light, ui_look::title.scale, ui_look::title.line_spacing,
+    constexpr c_ui_text_look look = {ui_color::light, ui_look::title.scale, ui_look::title.line_spacing,
                                      e_ui_anchor::left, true};
     c_ui_element_view_container::init(ui);
 
@@ -30,7 +30,7 @@ void c_ui_button_keypad_input::init(mm_ui_draw_context& ui)
     constexpr mm_vec2 margin = {0.04f, 0.04f};
     auto& background = add<c_ui_element_rounded_rectangle>(ui, {-margin.x, ui_size::row + margin.y},
                                                            size + mm_vec2{0, ui_size::row} + margin * 2.0f,
-                                                           e_ui_anchor::top_left, ui_colour::backdrop);
+                                                           e_ui_anchor::top_left, ui_color::backdrop);
     const float column = (size.x - 3 * ui_size::button - 4 * gap) / 2;
     const mm_vec2 cell = {column, ui_size::row};
     title = &add<c_ui_element_text>(ui, {0, ui_size::row}, {size.x, ui_size::row}, e_ui_anchor::top_left, "", look);

@@ -22,7 +22,7 @@ public:
     }
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override
     {
-        ui.draw({.position = origin, .size = parent->size, .colour = ui_colour::backdrop, .picture = picture});
+        ui.draw({.position = origin, .size = parent->size, .color = ui_color::backdrop, .picture = picture});
     }
 
 private:
@@ -67,8 +67,8 @@ void c_ui_element_hud_interface::init(mm_ui_draw_context& ui)
     currency = &add<currency_display>(ui, {-margin, -margin - time_and_date->size.y}, time_and_date->size, top_right);
     const auto add_status_icon = [&](float y, const char* sprite)
     {
-        auto& icon = add<c_ui_element_icon>(ui, {-margin, y}, ui_size::button, bottom_right, sprite, ui_colour::orange,
-                                            ui_colour::orange, e_circle_style::none);
+        auto& icon = add<c_ui_element_icon>(ui, {-margin, y}, ui_size::button, bottom_right, sprite, ui_color::orange,
+                                            ui_color::orange, e_circle_style::none);
         icon.is_visible = false;
         return &icon;
     };
@@ -81,8 +81,8 @@ void c_ui_element_hud_interface::set_currency(mm_ui_draw_context& ui, int32_t am
 {
     c_ui_element_text_icon& read_out = *currency->read_out;
     read_out.set_text(ui, mm_string::from_int(amount, "%d"));
-    read_out.label->set_colour(ui, amount > 0 ? ui_colour::light : ui_colour::error);
-    read_out.set_colours(ui_colour::dark, amount > 0 ? hud_colour::green : ui_colour::error);
+    read_out.label->set_color(ui, amount > 0 ? ui_color::light : ui_color::error);
+    read_out.set_colors(ui_color::dark, amount > 0 ? hud_color::green : ui_color::error);
 }
 
 void c_ui_element_hud_interface::show_currency()

@@ -11,19 +11,19 @@ static constexpr struct
 {
     uint32_t status_bit;
     const char* sprite;
-    mm_color8 colour;
-} debuff_styles[] = {{1, "oxygen", ui_colour::error},       {2, "wet", hud_colour::cyan},
-                     {0, "fire", hud_colour::yellow},       {4, "high_pressure", ui_colour::error},
-                     {5, "cold", ui_colour::error},         {6, "heater", {255, 129, 45, 255}},
+    mm_color8 color;
+} debuff_styles[] = {{1, "oxygen", ui_color::error},        {2, "wet", hud_color::cyan},
+                     {0, "fire", hud_color::yellow},        {4, "high_pressure", ui_color::error},
+                     {5, "cold", ui_color::error},          {6, "heater", {255, 129, 45, 255}},
                      {10, "radiation", {232, 191, 40, 255}}};
 
 class c_ui_element_hud_stats::debuff_icon final : public c_ui_element_view_container
 {
 public:
-    debuff_icon(const char* sprite, mm_color8 colour)
+    debuff_icon(const char* sprite, mm_color8 color)
         : c_ui_element_view_container({}, {ui_size::button, ui_size::button}, e_ui_anchor::top_right),
           sprite(sprite),
-          colour(colour)
+          color(color)
     {
     }
 
@@ -31,8 +31,8 @@ public:
     {
         c_ui_element_view_container::init(ui);
         closed_offset = {0, size.y};
-        background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_colour::dark);
-        icon = &add<c_ui_element_icon_rectangle>(ui, {}, 0.75f * size.x, e_ui_anchor::centre, sprite, colour);
+        background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_color::dark);
+        icon = &add<c_ui_element_icon_rectangle>(ui, {}, 0.75f * size.x, e_ui_anchor::centre, sprite, color);
         set_open(false, true);
     }
 
@@ -43,16 +43,16 @@ private:
     }
 
     const char* const sprite;
-    const mm_color8 colour;
+    const mm_color8 color;
     c_ui_element_shape *background = nullptr, *icon = nullptr;
 };
 
 c_ui_element_hud_stats::stat_bar::stat_bar(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor,
-                                           const mm_string& icon_name, mm_color8 fill_colour, mm_color8 back_colour)
+                                           const mm_string& icon_name, mm_color8 fill_color, mm_color8 back_color)
     : c_ui_element_view_container(position, size, anchor),
       icon_name(icon_name),
-      fill_colour(fill_colour),
-      back_colour(back_colour)
+      fill_color(fill_color),
+      back_color(back_color)
 {
 }
 
@@ -60,13 +60,13 @@ void c_ui_element_hud_stats::stat_bar::init(mm_ui_draw_context& ui)
 {
     constexpr float inset = 0.01f;
     c_ui_element_view_container::init(ui);
-    back = &add<c_ui_element_capsule>(ui, {}, size, e_ui_anchor::top_left, back_colour);
+    back = &add<c_ui_element_capsule>(ui, {}, size, e_ui_anchor::top_left, back_color);
     const float x = inset + (icon_name.empty() ? 0 : size.y);
     bar = &add<c_ui_element_percent_bar>(ui, {x, 0}, {size.x - x - inset, size.y - 2 * inset}, e_ui_anchor::left,
-                                         ui_colour::none, fill_colour);
+                                         ui_color::none, fill_color);
     if (!icon_name.empty())
         icon = &add<c_ui_element_icon>(ui, {inset / 2 - size.y / 4, 0}, 1.5f * size.y, e_ui_anchor::left, icon_name,
-                                       fill_colour, ui_colour::none, e_circle_style::none);
+                                       fill_color, ui_color::none, e_circle_style::none);
     set_open(false, true);
 }
 
@@ -79,11 +79,11 @@ void c_ui_element_hud_stats::stat_bar::set_value(float new_value)
     display_timer = 60;
 }
 
-void c_ui_element_hud_stats::stat_bar::set_colour(mm_color8 colour)
+void c_ui_element_hud_stats::stat_bar::set_color(mm_color8 color)
 {
-    bar->fill_capsule->colour = colour;
+    bar->fill_capsule->color = color;
     if (icon)
-        icon->set_colours(colour, ui_colour::none);
+        icon->set_colors(color, ui_color::none);
 }
 
 void c_ui_element_hud_stats::stat_bar::update(mm_ui_draw_context& ui)
@@ -100,15 +100,15 @@ void c_ui_element_hud_stats::stat_bar::set_content_opacity(mm_ui_draw_context& u
 void c_ui_element_hud_stats::init(mm_ui_draw_context& ui)
 {
     for (const auto& style : debuff_styles)
-        debuff_icons.push_back(&add_child(ui, std::make_unique<debuff_icon>(style.sprite, style.colour)));
-    const auto add_bar = [&](const char* icon, mm_color8 colour, mm_color8 back) {
-        return &add<stat_bar>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::top_left, icon, colour, back);
+        debuff_icons.push_back(&add_child(ui, std::make_unique<debuff_icon>(style.sprite, style.color)));
+    const auto add_bar = [&](const char* icon, mm_color8 color, mm_color8 back) {
+        return &add<stat_bar>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::top_left, icon, color, back);
     };
-    warmth = add_bar("cold", hud_colour::cyan, ui_colour::dark);
-    oxygen = add_bar("", {54, 106, 163, 255}, ui_colour::dark);
-    outfit_air = add_bar("", {160, 210, 240, 255}, ui_colour::none);
+    warmth = add_bar("cold", hud_color::cyan, ui_color::dark);
+    oxygen = add_bar("", {54, 106, 163, 255}, ui_color::dark);
+    outfit_air = add_bar("", {160, 210, 240, 255}, ui_color::none);
     outfit_air->set_value(0);
-    health = add_bar("", ui_colour::error, ui_colour::dark);
+    health = add_bar("", ui_color::error, ui_color::dark);
 }
 
 void c_ui_element_hud_stats::set_debuffs(uint32_t status_flags)
@@ -141,7 +141,7 @@ void c_ui_element_hud_stats::update(mm_ui_draw_context& ui)
     open(outfit_air, has_outfit_air && (outfit_air->value > 0 || outfit_air->display_timer > 0));
     open(oxygen, is_of_note(oxygen) || outfit_air->is_open());
     open(warmth, is_of_note(warmth));
-    warmth->set_colour(warmth->value <= 0 ? ui_colour::error : hud_colour::cyan);
+    warmth->set_color(warmth->value <= 0 ? ui_color::error : hud_color::cyan);
 
     size.y = ui_size::button;
     for (stat_bar* bar : {warmth, oxygen, health})

@@ -14,11 +14,11 @@ public:
     class stat_bar final : public c_ui_element_view_container
     {
     public:
-        stat_bar(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& icon_name, mm_color8 fill_colour,
-                 mm_color8 back_colour);
+        stat_bar(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& icon_name, mm_color8 fill_color,
+                 mm_color8 back_color);
 
         void set_value(float new_value); // 0 to 1. A change keeps the bar open for a second.
-        void set_colour(mm_color8 colour);
+        void set_color(mm_color8 color);
 
         void init(mm_ui_draw_context& ui) override;
         void update(mm_ui_draw_context& ui) override;
@@ -30,7 +30,7 @@ public:
         void set_content_opacity(mm_ui_draw_context& ui, uint8_t content_opacity) override;
 
         const mm_string icon_name;
-        const mm_color8 fill_colour, back_colour;
+        const mm_color8 fill_color, back_color;
         c_ui_element_capsule* back = nullptr;
         c_ui_element_percent_bar* bar = nullptr;
         c_ui_element_icon* icon = nullptr;

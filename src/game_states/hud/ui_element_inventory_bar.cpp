@@ -12,7 +12,7 @@ using inventory_slot_element = c_ui_element_inventory_bar::c_ui_element_inventor
 static constexpr float charge_bar_width = 0.125f;
 static constexpr float full_charge_hue = 0.37255f;
 static constexpr int32_t max_pips = 8;
-static constexpr mm_color8 full_charge_colour = {0, 178, 42, 255};
+static constexpr mm_color8 full_charge_color = {0, 178, 42, 255};
 
 mm_string get_item_icon_name(c_item_data::e_item item, uint32_t slot_index)
 {
@@ -103,18 +103,18 @@ inventory_slot_element::c_ui_element_inventory_slot(uint32_t index)
 void inventory_slot_element::init(mm_ui_draw_context& ui)
 {
     using enum e_ui_anchor;
-    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, ui_colour::backdrop);
-    icon = &add<c_ui_element_icon_rectangle>(ui, {}, 0.09f, centre, "", ui_colour::pure_white);
-    drain_outline = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, full_charge_colour, outline_sprite);
-    action_mark = &add<c_ui_element_icon>(ui, {0.015f, 0.015f}, 0.1f, top_right, "redo", ui_colour::light,
-                                          ui_colour::light, e_circle_style::none);
-    suppressed_mark = &add<c_ui_element_icon_rectangle>(ui, {}, size.x, centre, "checkbox_cross", ui_colour::error);
-    label_back = &add<c_ui_element_capsule>(ui, {0, 0.03f}, {charge_bar_width, 0.04f}, top, ui_colour::backdrop);
+    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, ui_color::backdrop);
+    icon = &add<c_ui_element_icon_rectangle>(ui, {}, 0.09f, centre, "", ui_color::pure_white);
+    drain_outline = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, full_charge_color, outline_sprite);
+    action_mark = &add<c_ui_element_icon>(ui, {0.015f, 0.015f}, 0.1f, top_right, "redo", ui_color::light,
+                                          ui_color::light, e_circle_style::none);
+    suppressed_mark = &add<c_ui_element_icon_rectangle>(ui, {}, size.x, centre, "checkbox_cross", ui_color::error);
+    label_back = &add<c_ui_element_capsule>(ui, {0, 0.03f}, {charge_bar_width, 0.04f}, top, ui_color::backdrop);
     label = &add<c_ui_element_text>(ui, {0, 0.03f}, {2 * size.x, 0.04f}, top, "", ui_look::small(centre));
     const auto add_bar = [&](mm_vec2 offset, float width)
     {
         return &add<c_ui_element_capsule>(ui, mm_vec2{0.0075f, -0.01f} + offset, {width, 0.015f}, bottom_left,
-                                          ui_colour::backdrop);
+                                          ui_color::backdrop);
     };
     charge_back = add_bar({}, charge_bar_width);
     charge_fill = add_bar({}, charge_bar_width);
@@ -129,15 +129,15 @@ void inventory_slot_element::set_item(mm_ui_draw_context& ui, const c_item_data&
     is_draining = !is_empty && new_item.item == item.item && new_item.oxygen < item.oxygen;
     item = is_empty ? c_item_data() : new_item;
     icon->set_icon(ui, get_item_icon_name(item.item, index));
-    icon->colour = is_empty ? ui_colour::dark : item.is_surpressed ? ui_colour::grey : ui_colour::light;
+    icon->color = is_empty ? ui_color::dark : item.is_surpressed ? ui_color::grey : ui_color::light;
     if (const float full_amount = get_item_definition(item.item).full_amount; full_amount > 0 && item.oxygen > 0)
     {
         const float fraction = std::min(item.oxygen / full_amount, 1.0f);
-        charge_fill->colour = color8_from_hsv(fraction * full_charge_hue, 1, 0.7f);
+        charge_fill->color = color8_from_hsv(fraction * full_charge_hue, 1, 0.7f);
         charge_fill->set_width(fraction * charge_bar_width);
     }
     for (int32_t i = 0; i < max_pips; ++i)
-        pips[i]->colour = i < item.uses ? full_charge_colour : mm_color8{22, 21, 19, 255};
+        pips[i]->color = i < item.uses ? full_charge_color : mm_color8{22, 21, 19, 255};
     update_label(ui, compass_heading);
 }
 
@@ -166,7 +166,7 @@ void inventory_slot_element::apply_opacity(mm_ui_draw_context& ui, uint8_t opaci
 void c_ui_element_inventory_bar::init(mm_ui_draw_context& ui)
 {
     using enum e_ui_anchor;
-    name_capsule = &add<c_ui_element_capsule>(ui, {0, 0.21f}, {0.7f, 0.08f}, centre, ui_colour::backdrop);
+    name_capsule = &add<c_ui_element_capsule>(ui, {0, 0.21f}, {0.7f, 0.08f}, centre, ui_color::backdrop);
     name_text = &add<c_ui_element_text>(ui, {0, 0.21f}, {1.4f, 0.08f}, centre, "", ui_look::wrapped(centre));
     auto& row = add<c_ui_element_tool_shelf>(ui, {0, 0.05f}, ui_size::button, centre);
     shelf = &row;
@@ -200,7 +200,7 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
         return;
     selected_index = index;
     for (uint32_t i = 1; i < slot_count; ++i)
-        slots[i]->background->colour = i == index ? ui_colour::orange : ui_colour::backdrop;
+        slots[i]->background->color = i == index ? ui_color::orange : ui_color::backdrop;
     mm_string name;
     if (index != 0)
     {

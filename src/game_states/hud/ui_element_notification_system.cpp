@@ -12,18 +12,18 @@ static constexpr uint32_t card_slide_updates = 15, card_leaving_age = 485;
 
 c_card_style get_card_style(int32_t kind)
 {
-    static constexpr c_card_style styles[] = {{ui_colour::orange, "missions"},
-                                              {hud_colour::yellow, "missions"},
-                                              {ui_colour::error, "missions", e_ui_anchor::top},
-                                              {ui_colour::error, "missions", e_ui_anchor::top},
-                                              {hud_colour::green, "missions", e_ui_anchor::top},
-                                              {hud_colour::green, "network"},
-                                              {ui_colour::error, "network"},
-                                              {ui_colour::orange, "network"},
-                                              {ui_colour::orange, "messages"},
-                                              {hud_colour::green, "star"},
-                                              {ui_colour::error, "network"},
-                                              {hud_colour::pink, "research"}};
+    static constexpr c_card_style styles[] = {{ui_color::orange, "missions"},
+                                              {hud_color::yellow, "missions"},
+                                              {ui_color::error, "missions", e_ui_anchor::top},
+                                              {ui_color::error, "missions", e_ui_anchor::top},
+                                              {hud_color::green, "missions", e_ui_anchor::top},
+                                              {hud_color::green, "network"},
+                                              {ui_color::error, "network"},
+                                              {ui_color::orange, "network"},
+                                              {ui_color::orange, "messages"},
+                                              {hud_color::green, "star"},
+                                              {ui_color::error, "network"},
+                                              {hud_color::pink, "research"}};
     return static_cast<uint32_t>(kind) < std::size(styles) ? styles[kind] : c_card_style();
 }
 
@@ -33,12 +33,12 @@ c_notification_row make_reward_row(int32_t kind, int32_t amount, const c_vehicle
         return {"blueprint",
                 component ? component->get_display_name().to_upper() : get_localized_text(1177),
                 get_localized_text(1928),
-                ui_colour::orange,
-                ui_colour::orange,
+                ui_color::orange,
+                ui_color::orange,
                 component};
     if (kind == 2)
-        return {"research", mm_string::from_int(amount, "%u"), "RESEARCH POINTS", hud_colour::pink, hud_colour::pink};
-    return {kind == 1 ? "money" : "", mm_string::from_int(amount, "$%u"), "CASH", hud_colour::green, hud_colour::green};
+        return {"research", mm_string::from_int(amount, "%u"), "RESEARCH POINTS", hud_color::pink, hud_color::pink};
+    return {kind == 1 ? "money" : "", mm_string::from_int(amount, "$%u"), "CASH", hud_color::green, hud_color::green};
 }
 
 c_ui_element_notification::c_ui_element_notification(float y, const mm_string& title, const mm_string& body,
@@ -56,14 +56,14 @@ void c_ui_element_notification::init(mm_ui_draw_context& ui)
     using enum e_ui_anchor;
     const c_card_style style = get_card_style(kind);
     const float width = size.x - 2 * card_margin;
-    auto& background = add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_colour::backdrop);
+    auto& background = add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_color::backdrop);
     const auto& heading = add<c_ui_element_text>(ui, {card_margin, -card_margin}, {width - ui_size::row, ui_size::row},
-                                                 top_left, title.to_upper(), ui_look::wrapped(top_left, style.colour));
-    add<c_ui_element_icon>(ui, {-card_margin, -card_margin}, ui_size::row, top_right, style.icon, style.colour,
-                           style.colour, e_circle_style::outline);
+                                                 top_left, title.to_upper(), ui_look::wrapped(top_left, style.color));
+    add<c_ui_element_icon>(ui, {-card_margin, -card_margin}, ui_size::row, top_right, style.icon, style.color,
+                           style.color, e_circle_style::outline);
     float y = -card_margin - std::max(heading.size.y, ui_size::row) - 2 * ui_size::gap;
-    add<c_ui_element_rectangle>(ui, {card_margin, y + ui_size::gap}, {width, ui_size::line}, top_left, ui_colour::dark);
-    const c_ui_text_look look = {ui_colour::light, 0.00045f, 0.72f, style.alignment, true};
+    add<c_ui_element_rectangle>(ui, {card_margin, y + ui_size::gap}, {width, ui_size::line}, top_left, ui_color::dark);
+    const c_ui_text_look look = {ui_color::light, 0.00045f, 0.72f, style.alignment, true};
     y -= add<c_ui_element_text>(ui, {card_margin, y}, {width, ui_size::button}, top_left, body, look).size.y;
     for (const c_notification_row& row : rows)
         y -= add_row(ui, row, y) + ui_size::gap;
@@ -76,12 +76,12 @@ float c_ui_element_notification::add_row(mm_ui_draw_context& ui, const c_notific
 {
     using enum e_ui_anchor;
     constexpr float side = ui_size::button, text_x = card_margin + side + ui_size::gap;
-    auto& icon = add<c_ui_element_icon>(ui, {card_margin, y}, side, top_left, row.icon, row.icon_colour,
-                                        ui_colour::grey, e_circle_style::filled);
+    auto& icon = add<c_ui_element_icon>(ui, {card_margin, y}, side, top_left, row.icon, row.icon_color, ui_color::grey,
+                                        e_circle_style::filled);
     if (row.component)
         missing_pictures.push_back({row.component, &icon});
     const mm_vec2 box = {size.x - card_margin - text_x, side};
-    c_ui_text_look label_look = ui_look::small(left, row.label_colour);
+    c_ui_text_look label_look = ui_look::small(left, row.label_color);
     label_look.fits_height = true;
     auto& value = add<c_ui_element_text>(ui, {text_x, y}, box, top_left, row.value, ui_look::wrapped(left));
     auto& label = add<c_ui_element_text>(ui, {text_x, y}, box, top_left, row.label, label_look);
@@ -101,10 +101,10 @@ void c_ui_element_notification::add_pictures(mm_ui_draw_context& ui, const c_com
                       if (!texture)
                           return false;
                       auto picture = std::make_unique<c_ui_element_image>(missing.icon->position, missing.icon->size,
-                                                                          e_ui_anchor::top_left, ui_colour::pure_white);
+                                                                          e_ui_anchor::top_left, ui_color::pure_white);
                       picture->external_texture = texture;
                       add_child(ui, std::move(picture));
-                      missing.icon->set_colours(ui_colour::none, ui_colour::grey); // Only its disc stays.
+                      missing.icon->set_colors(ui_color::none, ui_color::grey); // Only its disc stays.
                       return true;
                   });
 }
@@ -139,10 +139,10 @@ void c_ui_element_notification_system::post_research_complete(mm_ui_draw_context
 {
     std::vector<c_notification_row> rows;
     if (node && node->type == e_research_node_type::technology)
-        rows.push_back({node->icon, node->name, get_localized_text(1178), ui_colour::light, hud_colour::pink});
+        rows.push_back({node->icon, node->name, get_localized_text(1178), ui_color::light, hud_color::pink});
     else if (node)
-        rows.push_back({"blueprint", node->name, get_localized_text(1928), ui_colour::orange, ui_colour::orange,
-                        node->definition});
+        rows.push_back(
+            {"blueprint", node->name, get_localized_text(1928), ui_color::orange, ui_color::orange, node->definition});
     post_notification(ui, get_localized_text(1180), "", notification_research, std::move(rows));
 }
 

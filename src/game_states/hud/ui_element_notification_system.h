@@ -23,7 +23,7 @@ enum e_notification_kind : int32_t
 // How the card of a kind looks. An unknown kind has no icon.
 struct c_card_style
 {
-    mm_color8 colour = ui_colour::pure_white;
+    mm_color8 color = ui_color::pure_white;
     const char* icon = "";
     e_ui_anchor alignment = e_ui_anchor::top_left;
 };
@@ -33,7 +33,7 @@ c_card_style get_card_style(int32_t kind);
 struct c_notification_row
 {
     mm_string icon, value, label;
-    mm_color8 icon_colour, label_colour;
+    mm_color8 icon_color, label_color;
     const c_vehicle_component_definition* component = nullptr; // Its picture replaces the icon.
 };
 

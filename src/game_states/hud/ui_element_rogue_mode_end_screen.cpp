@@ -17,9 +17,9 @@ c_ui_element_rogue_mode_end_screen::c_ui_element_rogue_mode_end_screen(uint32_t 
 void c_ui_element_rogue_mode_end_screen::init(mm_ui_draw_context& ui)
 {
     c_ui_text_look look = ui_look::title;
-    look.colour = red;
+    look.color = red;
     look.alignment = e_ui_anchor::centre;
-    backdrop = &add<c_ui_element_rectangle>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_colour::black);
+    backdrop = &add<c_ui_element_rectangle>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_color::black);
     title = &add<c_ui_element_text>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::top_left,
                                     get_localized_text(text_deceased), look);
     auto& quit = add<c_ui_element_point_button>(ui, {}, ui_size::button, e_ui_anchor::bottom, quit_action, "mainmenu");

@@ -19,7 +19,7 @@ void c_ui_element_sleep_menu::init(mm_ui_draw_context& ui)
 {
     using enum e_ui_anchor;
     constexpr float inset = 0.01f;
-    add<c_ui_element_capsule>(ui, {}, size, top_left, ui_colour::backdrop);
+    add<c_ui_element_capsule>(ui, {}, size, top_left, ui_color::backdrop);
     time_and_date = &add_child(ui, std::make_unique<c_ui_element_time_date_panel>(mm_vec2{inset, 0}, left));
     const auto add_button = [&](const char* icon, uint32_t text_id, uint32_t action, float x)
     {
@@ -29,7 +29,7 @@ void c_ui_element_sleep_menu::init(mm_ui_draw_context& ui)
     wake_button = add_button("wake", 1512, wake_action, -inset);
     sleep_button = add_button("snooze", 1513, sleep_action, -inset - ui_size::button);
     sleep_hint = &add<c_ui_element_text>(ui, {0, 0.1f}, {size.x, ui_size::row}, top, get_localized_text(1514),
-                                         ui_look::plain(centre, ui_colour::orange));
+                                         ui_look::plain(centre, ui_color::orange));
     const float x = time_and_date->size.x + inset;
     key_prompt = &add<c_ui_element_text>(ui, {x, 0}, {size.x - x - inset - 2 * ui_size::button, size.y}, left, "",
                                          ui_look::plain(centre));
@@ -57,7 +57,7 @@ c_ui_element_incapacitated_menu::c_ui_element_incapacitated_menu(uint32_t respaw
 void c_ui_element_incapacitated_menu::init(mm_ui_draw_context& ui)
 {
     using enum e_ui_anchor;
-    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_colour::backdrop);
+    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_color::backdrop);
     status = &add<c_ui_element_text>(ui, {}, {size.x - ui_size::button, ui_size::button}, top, "", hud_large_text);
     const auto add_button = [&](uint32_t text_id)
     {

@@ -13,12 +13,12 @@ void c_ui_element_map_sun_moon::init(mm_ui_draw_context& ui)
 
 void c_ui_element_map_sun_moon::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
-    const auto draw = [&](const mm_ui_picture& picture, mm_vec2 offset, float scale, mm_color8 colour, float angle)
+    const auto draw = [&](const mm_ui_picture& picture, mm_vec2 offset, float scale, mm_color8 color, float angle)
     {
         if (picture.texture)
             ui.draw({.position = origin + offset + size * ((1 - scale) / 2),
                      .size = size * scale,
-                     .colour = with_opacity(colour, opacity),
+                     .color = with_opacity(color, opacity),
                      .picture = picture,
                      .angle = angle});
     };
@@ -28,7 +28,7 @@ void c_ui_element_map_sun_moon::render(mm_ui_draw_context& ui, mm_vec2 origin)
     draw(semicircle, {}, 1, {30, 69, 96, 255}, turn + pi);
     draw(circle, to_sun, 0.25f, {255, 200, 0, 255}, 0);
     draw(circle, to_sun * -1.0f, 0.25f, {210, 210, 210, 255}, 0);
-    draw(sundial, {}, 1, ui_colour::dark, 0);
+    draw(sundial, {}, 1, ui_color::dark, 0);
 }
 
 void c_ui_element_map_sun_moon::set_visible(mm_ui_draw_context& ui, uint8_t new_opacity)

@@ -11,14 +11,14 @@ static void add_label(c_ui_element_composite_ext& parent, mm_ui_draw_context& ui
     parent.add_child(ui, std::make_unique<c_ui_element_text>(position, size, e_ui_anchor::top_left, text, look));
 }
 
-static c_ui_text_look large(mm_color8 colour)
+static c_ui_text_look large(mm_color8 color)
 {
-    return {.colour = colour, .scale = 0.0005f, .line_spacing = 0.8f};
+    return {.color = color, .scale = 0.0005f, .line_spacing = 0.8f};
 }
 
-static c_ui_text_look small(mm_color8 colour)
+static c_ui_text_look small(mm_color8 color)
 {
-    return {.colour = colour, .scale = 0.00035f, .line_spacing = 0.7f};
+    return {.color = color, .scale = 0.00035f, .line_spacing = 0.7f};
 }
 
 class c_ui_network_debug::ui_peer final : public c_ui_element_composite_ext
@@ -32,7 +32,7 @@ public:
         float x = 0;
         for (const char* const text : {"id", "name", "status", "in (bytes)", "out (bytes)", "tick"})
         {
-            add_label(*this, ui, text, {x, 0}, column, small(x == 0 ? ui_colour::grey : mid_grey));
+            add_label(*this, ui, text, {x, 0}, column, small(x == 0 ? ui_color::grey : mid_grey));
             x += column.x;
         }
     }
@@ -44,18 +44,18 @@ void c_ui_network_debug::init(mm_ui_draw_context& ui)
     const auto add_background = [&](float x, float width)
     {
         add_child(ui, std::make_unique<c_ui_element_composite_ext>(mm_vec2{x, 0}, mm_vec2{width, size.y},
-                                                                   e_ui_anchor::top_left, ui_colour::backdrop));
+                                                                   e_ui_anchor::top_left, ui_color::backdrop));
     };
     add_background(0, main_width);
     add_background(side, side_width);
 
     const float column = (main_width - 2 * margin) / 4;
-    add_label(*this, ui, "network debug", {margin, 0}, {column, size.y}, large(ui_colour::orange));
-    add_label(*this, ui, "tick: ", {column + margin, 0}, {column, size.y}, large(ui_colour::light));
-    add_label(*this, ui, "buffered: ", {3 * column + margin, 0}, {column, size.y}, large(ui_colour::blue));
+    add_label(*this, ui, "network debug", {margin, 0}, {column, size.y}, large(ui_color::orange));
+    add_label(*this, ui, "tick: ", {column + margin, 0}, {column, size.y}, large(ui_color::light));
+    add_label(*this, ui, "buffered: ", {3 * column + margin, 0}, {column, size.y}, large(ui_color::blue));
 
     const mm_vec2 line = {0.3f, size.y / 3};
-    add_label(*this, ui, "world: active/inactive", {side + 0.05f, 0}, line, small(ui_colour::orange));
+    add_label(*this, ui, "world: active/inactive", {side + 0.05f, 0}, line, small(ui_color::orange));
     add_label(*this, ui, "vehicles: ", {side + 0.05f, -line.y}, line, small(mid_grey));
     add_label(*this, ui, "objects: ", {side + 0.05f, -2 * line.y}, line, small(mid_grey));
 

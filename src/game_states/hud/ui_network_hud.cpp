@@ -18,10 +18,10 @@ public:
     void init(mm_ui_draw_context& ui) override
     {
         using enum e_ui_anchor;
-        background = &add<c_ui_element_capsule>(ui, {}, size, centre, ui_colour::none);
+        background = &add<c_ui_element_capsule>(ui, {}, size, centre, ui_color::none);
         text = &add<c_ui_element_text>(ui, {}, {2.5f, ui_size::button}, centre, escape_style_tags(name),
                                        ui_look::plain(centre));
-        icon = &add<c_ui_element_icon>(ui, {}, ui_size::button, left, "network", ui_colour::light, ui_colour::light,
+        icon = &add<c_ui_element_icon>(ui, {}, ui_size::button, left, "network", ui_color::light, ui_color::light,
                                        e_circle_style::outline);
         is_visible = false;
     }
@@ -40,7 +40,7 @@ public:
         text->position.x = size.y / 2;
         icon->set_size(ui, {size.y, size.y});
         background->set_size(ui, size + mm_vec2{padding, padding} * 0.5f);
-        background->colour = is_highlighted ? mm_color8{0, 240, 0, 100} : mm_color8{0, 0, 0, 100};
+        background->color = is_highlighted ? mm_color8{0, 240, 0, 100} : mm_color8{0, 0, 0, 100};
         const auto opacity = static_cast<uint8_t>(fade * 255);
         set_all_visible(ui, opacity, {text, icon});
         background->set_visible(ui, combine_opacities(opacity, opacity));
@@ -106,8 +106,8 @@ public:
         const auto add_text = [&](float x, float width, const mm_string& text, const c_ui_text_look& look) {
             return &add<c_ui_element_text>(ui, {x, 0}, {width, ui_size::row}, top_left, text, look);
         };
-        const c_ui_text_look dim = ui_look::plain(left, ui_colour::grey);
-        add_text(0, ui_size::row, mm_string::from_int(peer_id, "%u"), ui_look::plain(left, ui_colour::blue));
+        const c_ui_text_look dim = ui_look::plain(left, ui_color::grey);
+        add_text(0, ui_size::row, mm_string::from_int(peer_id, "%u"), ui_look::plain(left, ui_color::blue));
         auto* const name_text = add_text(ui_size::row, name_width, escape_style_tags(name), ui_look::wrapped(left));
         size.y = std::max(size.y, name_text->size.y);
         name_text->position.y = (name_text->size.y - size.y) / 2;
@@ -120,11 +120,11 @@ public:
     {
         const float slowness = std::clamp((static_cast<float>(player.round_trip_ms) - 20) / 180, 0.0f, 1.0f);
         latency->set_text(ui, mm_string::from_int(static_cast<int32_t>(player.round_trip_ms), "%ums"));
-        latency->set_colour(ui, color8_from_hsv((1 - slowness) * 0.33f, 1, 1));
+        latency->set_color(ui, color8_from_hsv((1 - slowness) * 0.33f, 1, 1));
         const uint32_t waiting_updates = player.statistics[1];
         lag->set_text(ui, mm_string::from_int(static_cast<int32_t>(waiting_updates), "%+df"));
         state->set_text(ui, waiting_updates < 5 ? "synced" : waiting_updates < 10 ? "slow" : "desynced");
-        state->set_colour(ui, color8_from_hsv(waiting_updates < 5 ? 0.33f : waiting_updates < 10 ? 0.2f : 0.1f, 1, 1));
+        state->set_color(ui, color8_from_hsv(waiting_updates < 5 ? 0.33f : waiting_updates < 10 ? 0.2f : 0.1f, 1, 1));
     }
 
 private:
@@ -136,11 +136,11 @@ private:
 void c_ui_network_player_list::init(mm_ui_draw_context& ui)
 {
     using enum e_ui_anchor;
-    add<c_ui_element_rounded_rectangle>(ui, {}, size + mm_vec2{0.1f, 0.1f}, centre, ui_colour::backdrop);
+    add<c_ui_element_rounded_rectangle>(ui, {}, size + mm_vec2{0.1f, 0.1f}, centre, ui_color::backdrop);
     heading = &add<c_ui_element_text>(ui, {0.1f, 0}, {size.x, ui_size::row}, top_left, "SERVER", ui_look::title);
-    add<c_ui_element_icon>(ui, {}, ui_size::row, top_left, "network", ui_colour::orange, ui_colour::orange,
+    add<c_ui_element_icon>(ui, {}, ui_size::row, top_left, "network", ui_color::orange, ui_color::orange,
                            e_circle_style::outline);
-    add<c_ui_element_rectangle>(ui, {0, -0.1f}, {size.x, ui_size::line}, top_left, ui_colour::faint);
+    add<c_ui_element_rectangle>(ui, {0, -0.1f}, {size.x, ui_size::line}, top_left, ui_color::faint);
     rows = &add<c_ui_element_scroll_container>(ui, {0, -0.175f}, {size.x, size.y - 0.175f}, top_left, 0.0125f);
 }
 

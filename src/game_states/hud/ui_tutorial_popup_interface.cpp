@@ -22,7 +22,7 @@ mm_vec2 project_onto_screen(const mm_camera& camera, const mm_vec3d& point, floa
 void c_ui_tutorial_popup_interface::init(mm_ui_draw_context& ui)
 {
     using enum e_ui_anchor;
-    box = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, ui_colour::backdrop);
+    box = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, ui_color::backdrop);
     label = &add<c_ui_element_text>(ui, {}, {0.245f, 0.085f}, centre, "", ui_look::wrapped(centre));
     is_visible = false;
 }

@@ -22,7 +22,7 @@ public:
     {
         constexpr e_ui_anchor corner = e_ui_anchor::top_left;
         sender_text = &add<c_ui_element_text>(ui, {}, {sender_width, size.y}, corner, escape_style_tags(sender),
-                                              ui_look::wrapped(corner, ui_colour::orange));
+                                              ui_look::wrapped(corner, ui_color::orange));
         message_text = &add<c_ui_element_text>(ui, {sender_width, 0}, {size.x - sender_width, size.y}, corner,
                                                escape_style_tags(message), ui_look::wrapped(corner));
         size.y = std::max(sender_text->size.y, message_text->size.y);
@@ -57,7 +57,7 @@ c_ui_element_chat_box::c_ui_element_chat_box(mm_vec2 position, mm_vec2 size, e_u
 
 void c_ui_element_chat_box::init(mm_ui_draw_context& ui)
 {
-    background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_colour::backdrop);
+    background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_color::backdrop);
     message_list =
         &add<c_ui_element_scroll_container>(ui, {}, {size.x, size.y - ui_size::row}, e_ui_anchor::top_left, 0.0f);
     edit_box = &add<c_ui_element_editbox>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::bottom_left, "", send_action);

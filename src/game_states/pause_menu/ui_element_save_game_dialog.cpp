@@ -19,7 +19,7 @@ c_ui_element_save_game_dialog::c_ui_element_save_game_dialog(uint32_t confirm_ac
 void c_ui_element_save_game_dialog::init(mm_ui_draw_context& ui)
 {
     constexpr float gap = 0.025f;
-    constexpr c_ui_text_look label_look = {ui_colour::light, ui_look::title.scale, ui_look::title.line_spacing,
+    constexpr c_ui_text_look label_look = {ui_color::light, ui_look::title.scale, ui_look::title.line_spacing,
                                            e_ui_anchor::left, true};
     c_ui_element_view_container::init(ui);
     const mm_vec2 row = {size.x, ui_size::row};

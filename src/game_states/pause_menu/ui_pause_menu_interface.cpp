@@ -45,7 +45,7 @@ c_ui_pause_menu_interface::c_ui_pause_menu_interface(mm_file_system& files)
 void c_ui_pause_menu_interface::init(mm_ui_draw_context& ui)
 {
     background =
-        &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_colour::backdrop, false);
+        &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_color::backdrop, false);
     main_panel = &add<c_ui_pause_menu_main_panel>(ui, {}, size_of_parent, e_ui_anchor::centre);
     chat_box =
         &add<c_ui_element_chat_box>(ui, chat_position, chat_size, e_ui_anchor::bottom_left, pause_action_send_chat);
@@ -113,7 +113,7 @@ void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_s
         ui.set_focus(save_dialog->name_box->content);
     if (state == confirm_quit)
         quit_confirmation->set_message(
-            ui, get_localized_text(g_is_server ? text_quit_question : text_disconnect_question), ui_colour::light);
+            ui, get_localized_text(g_is_server ? text_quit_question : text_disconnect_question), ui_color::light);
 }
 
 void c_ui_pause_menu_interface::update(mm_ui_draw_context& ui)

@@ -31,11 +31,11 @@ void c_ui_pause_menu_multiplayer_waiting::init(mm_ui_draw_context& ui)
     set_open(false, true);
 }
 
-void c_ui_pause_menu_multiplayer_waiting::show_notice(mm_ui_draw_context& ui, const mm_string& text, mm_color8 colour,
+void c_ui_pause_menu_multiplayer_waiting::show_notice(mm_ui_draw_context& ui, const mm_string& text, mm_color8 color,
                                                       bool with_spinner, bool can_quit)
 {
     message->set_text(ui, text);
-    message->set_colour(ui, colour);
+    message->set_color(ui, color);
     is_spinning = with_spinner;
     message_row->size.x = message->get_text_width() + (with_spinner ? spinner->size.x + spinner_gap : 0);
     quit_button->set_enabled(ui, can_quit);

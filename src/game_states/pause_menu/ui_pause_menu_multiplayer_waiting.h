@@ -11,7 +11,7 @@ class c_ui_pause_menu_multiplayer_waiting final : public c_ui_element_view_conta
 public:
     explicit c_ui_pause_menu_multiplayer_waiting(uint32_t quit_action);
 
-    void show_notice(mm_ui_draw_context& ui, const mm_string& text, mm_color8 colour, bool with_spinner, bool can_quit);
+    void show_notice(mm_ui_draw_context& ui, const mm_string& text, mm_color8 color, bool with_spinner, bool can_quit);
     bool has_spinner() const { return is_spinning; }
 
     void init(mm_ui_draw_context& ui) override;

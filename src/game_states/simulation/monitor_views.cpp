@@ -52,9 +52,9 @@ c_video_surface_renderer::~c_video_surface_renderer()
 
 static c_map_view_settings make_map_view(const c_screen_map& map, uint32_t pixel_height)
 {
-    using enum e_screen_map_colour;
-    constexpr e_screen_map_colour tinted_parts[] = {grass, sand,     gravel,   rock,     land,
-                                                    snow,  shallows, shallows, shallows, shallows};
+    using enum e_screen_map_color;
+    constexpr e_screen_map_color tinted_parts[] = {grass, sand,     gravel,   rock,     land,
+                                                   snow,  shallows, shallows, shallows, shallows};
     c_map_view_settings view;
     view.camera.centre = {map.x, 0, map.y};
     view.camera.aspect = map.aspect;
@@ -64,7 +64,7 @@ static c_map_view_settings make_map_view(const c_screen_map& map, uint32_t pixel
     view.show_detail_layers = true;
     view.tints[0] = {}; // No contours.
     for (size_t i = 0; i < std::size(tinted_parts); ++i)
-        view.tints[2 + i] = map.colours[static_cast<uint32_t>(tinted_parts[i])];
+        view.tints[2 + i] = map.colors[static_cast<uint32_t>(tinted_parts[i])];
     return view;
 }
 

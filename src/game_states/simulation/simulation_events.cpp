@@ -114,7 +114,7 @@ struct c_event_presenter
     void apply(const c_event_logic_to_game_set_incapacitated_timer& event)
     {
         view.incapacitated_menu->set_timer(ui, event.seconds);
-        view.incapacitated_menu->status->set_colour(ui, event.can_be_revived ? ui_colour::error : ui_colour::light);
+        view.incapacitated_menu->status->set_color(ui, event.can_be_revived ? ui_color::error : ui_color::light);
     }
     void apply(const c_event_logic_to_game_update_health_ui& event)
     {
@@ -248,7 +248,7 @@ struct c_event_presenter
     }
     void apply(const c_event_logic_to_game_set_fade& event)
     {
-        view.fade_overlay->colour = event.color;
+        view.fade_overlay->color = event.color;
         view.fade_overlay->is_visible = event.color.a != 0;
     }
 

@@ -56,10 +56,10 @@ c_simulation_interface::c_simulation_interface(mm_platform& platform, mm_resourc
     trim_display = add_hidden<c_ui_trim>(root, mm_vec2{0, -0.75f}, centre);
     const mm_vec2 below_top = {0, -0.05f};
     debug_label_background =
-        add_hidden<c_ui_element_rectangle>(root, below_top, mm_vec2{1, ui_size::row}, top, ui_colour::backdrop);
+        add_hidden<c_ui_element_rectangle>(root, below_top, mm_vec2{1, ui_size::row}, top, ui_color::backdrop);
     debug_label =
         add_hidden<c_ui_element_text>(root, below_top, mm_vec2{1, ui_size::row}, top, "", ui_look::plain(centre));
-    debug_label->geometry.styles[1].colour = {0, 255, 0, 255};
+    debug_label->geometry.styles[1].color = {0, 255, 0, 255};
     network_hud = add_hidden<c_ui_network_hud>(root);
     photo_mode = &root.add_child(ui, std::make_unique<c_ui_photo_mode>());
     photo_mode->set_active(false, false);
@@ -69,14 +69,14 @@ c_simulation_interface::c_simulation_interface(mm_platform& platform, mm_resourc
     creative_menu = add_hidden<c_ui_creative_menu>(root, requests, day_fraction);
     player_list = add_hidden<c_ui_network_player_list>(root);
     info_banner_background =
-        add_hidden<c_ui_element_rectangle>(root, below_top, mm_vec2{1.5f, 0.15f}, top, ui_colour::backdrop);
-    info_banner_title = add_hidden<mm_ui_element_text>(root, mm_vec2{0, -0.1f}, mm_vec2{1.5f, 0}, top, ui_colour::light,
+        add_hidden<c_ui_element_rectangle>(root, below_top, mm_vec2{1.5f, 0.15f}, top, ui_color::backdrop);
+    info_banner_title = add_hidden<mm_ui_element_text>(root, mm_vec2{0, -0.1f}, mm_vec2{1.5f, 0}, top, ui_color::light,
                                                        "", centre, 0.0005f, 0.8f);
-    info_banner_text = add_hidden<mm_ui_element_text>(root, mm_vec2{0, -0.15f}, mm_vec2{1.5f, 0}, top, ui_colour::light,
+    info_banner_text = add_hidden<mm_ui_element_text>(root, mm_vec2{0, -0.15f}, mm_vec2{1.5f, 0}, top, ui_color::light,
                                                       "", centre, 0.00035f, 0.7f);
     sleep_menu = add_hidden<c_ui_element_sleep_menu>(root, sim_action_wake, sim_action_sleep);
     fade_overlay = &root.add_child(
-        ui, std::make_unique<mm_ui_element_graphic>(mm_vec2(), ui_size::beyond_screen, centre, ui_colour::none));
+        ui, std::make_unique<mm_ui_element_graphic>(mm_vec2(), ui_size::beyond_screen, centre, ui_color::none));
     incapacitated_menu = add_hidden<c_ui_element_incapacitated_menu>(root, sim_action_respawn);
 }
 
@@ -88,12 +88,12 @@ void c_simulation_interface::add_crosshair()
         interface_root.add_child(ui, std::make_unique<c_ui_element_composite_ext>(mm_vec2(), mm_vec2(), centre));
     crosshair = &group;
     crosshair_dot = &group.add<c_ui_element_circle>(ui, {}, diameter, centre, mm_color8{255, 255, 255, 128});
-    crosshair_highlight = &group.add<c_ui_element_circle>(ui, {}, diameter, centre, ui_colour::orange);
+    crosshair_highlight = &group.add<c_ui_element_circle>(ui, {}, diameter, centre, ui_color::orange);
     crosshair_ring =
-        &group.add<c_ui_element_circle>(ui, {}, diameter, centre, ui_colour::orange, e_circle_style::outline);
+        &group.add<c_ui_element_circle>(ui, {}, diameter, centre, ui_color::orange, e_circle_style::outline);
     hover_tooltip = &group.add_child(
         ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2{0, -0.012f}, mm_vec2{tooltip_width, ui_size::button},
-                                                           ui_colour::orange, e_ui_side::below));
+                                                           ui_color::orange, e_ui_side::below));
     hover_tooltip->is_overlay = false;
     tooltip_content = &hover_tooltip->set_content(
         ui, std::make_unique<c_ui_element_list_container>(mm_vec2(), tooltip_width, top_left, 0.0f));
@@ -104,14 +104,14 @@ void c_simulation_interface::add_crosshair()
     hover_data_table->badge_width = 0.28f;
     hover_data_table->heading_look = ui_look::plain(top);
     hover_data_table->value_look = ui_look::plain(top_left);
-    const auto add_bar = [&](const char* icon, mm_color8 colour)
+    const auto add_bar = [&](const char* icon, mm_color8 color)
     {
         return &tooltip_content->add_item(
             ui, std::make_unique<c_ui_element_hud_stats::stat_bar>(mm_vec2(), mm_vec2{tooltip_width - 0.1f, 0.0375f},
-                                                                   top, icon, colour, mm_color8{0, 0, 0, 64}));
+                                                                   top, icon, color, mm_color8{0, 0, 0, 64}));
     };
-    target_warmth = add_bar("cold", hud_colour::cyan);
-    target_health = add_bar("", ui_colour::error);
+    target_warmth = add_bar("cold", hud_color::cyan);
+    target_health = add_bar("", ui_color::error);
     hide_target(true);
 }
 
@@ -119,9 +119,9 @@ c_simulation_interface::hand_prompt c_simulation_interface::add_prompt(const cha
 {
     using enum e_ui_anchor;
     auto* const group = add_hidden<c_ui_element_composite_ext>(interface_root, mm_vec2(), mm_vec2(), centre);
-    group->add<c_ui_element_circle>(ui, {}, ui_size::button, centre, ui_colour::orange, e_circle_style::outline);
+    group->add<c_ui_element_circle>(ui, {}, ui_size::button, centre, ui_color::orange, e_circle_style::outline);
     return {group, &group->add<mm_ui_element_text>(ui, {0, 0.005f}, {ui_size::button, ui_size::button}, centre,
-                                                   ui_colour::light, text, centre, 0.0006f, 2.0f)};
+                                                   ui_color::light, text, centre, 0.0006f, 2.0f)};
 }
 
 void c_simulation_interface::set_interactable_label(const mm_string& text)
@@ -137,9 +137,9 @@ void c_simulation_interface::set_interactable_label(const mm_string& text)
             hover_data_table->add_heading(ui, row.label);
             continue;
         }
-        const mm_color8 colour = get_logic_node_type_colour(row.type);
-        const bool is_bright = 0.299 * colour.r + 0.587 * colour.g + 0.114 * colour.b > 87;
-        hover_data_table->add_entry(ui, row.label, row.value, colour,
+        const mm_color8 color = get_logic_node_type_color(row.type);
+        const bool is_bright = 0.299 * color.r + 0.587 * color.g + 0.114 * color.b > 87;
+        hover_data_table->add_entry(ui, row.label, row.value, color,
                                     get_palette_color(is_bright ? dark_text_slot : light_text_slot));
     }
     tooltip_content->layout();

@@ -259,17 +259,17 @@ void c_scene_vehicle_component_logic_gate::render(c_mesh_render_list& list, cons
 
 void c_scene_vehicle_component_logic_gate::build_static_geometry(c_mesh_render_list& list,
                                                                  const mm_mat4d& world_transform, bool use_outlined,
-                                                                 const c_component_colours& colours) const
+                                                                 const c_component_colors& colors) const
 {
     const bool is_compass = gate_type == e_logic_gate_type::logic_gate_compass_sensor;
     if (!is_compass && gate_type != e_logic_gate_type::logic_gate_laser_distance_sensor)
-        return build_component_geometry(*definition, list, world_transform, use_outlined, colours);
+        return build_component_geometry(*definition, list, world_transform, use_outlined, colors);
     const mm_mat4d mirrored = world_transform * mat4d_init_from_mat4(definition->mirror_matrix());
     definition->mesh_data->add_all_pieces_to_render_list(list, mirrored, mirrored, definition->mirror_flips_winding(),
-                                                         colours, false, damage != 0);
+                                                         colors, false, damage != 0);
     if (is_compass)
         render_compass_needle(list, world_transform, world_transform);
-    render_surfaces(*definition, list, world_transform, use_outlined, colours, false);
+    render_surfaces(*definition, list, world_transform, use_outlined, colors, false);
 }
 
 void c_scene_vehicle_component_logic_gate::draw_debug_overlay(mm_immediate_drawing& drawing, const mm_camera& camera,

@@ -50,7 +50,7 @@ mm_string get_logic_node_type_name(e_logic_node_type type)
     return index < std::size(type_name_texts) ? get_localized_text(type_name_texts[index]) : mm_string();
 }
 
-mm_color8 get_logic_node_type_colour(e_logic_node_type type)
+mm_color8 get_logic_node_type_color(e_logic_node_type type)
 {
     const uint32_t index = static_cast<uint32_t>(type);
     return index < std::size(type_name_texts) ? get_palette_color(index) : mm_color8{0, 0, 0, 255};

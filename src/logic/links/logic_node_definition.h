@@ -48,5 +48,5 @@ mm_string get_localised_description(const mm_string& definition_name, uint32_t n
 
 // Display properties of a link type. An unknown type has an empty name, opaque black and the default width.
 mm_string get_logic_node_type_name(e_logic_node_type type);
-mm_color8 get_logic_node_type_colour(e_logic_node_type type);
+mm_color8 get_logic_node_type_color(e_logic_node_type type);
 float get_logic_link_width(e_logic_node_type type, bool highlighted);

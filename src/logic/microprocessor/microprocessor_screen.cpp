@@ -27,34 +27,34 @@ c_screen_draw_command& c_screen_draw_list::get_command_with_space(e_kind kind, s
     return add_command(kind);
 }
 
-void c_screen_draw_list::add_line(mm_vec2 a, mm_vec2 b, mm_color8 colour)
+void c_screen_draw_list::add_line(mm_vec2 a, mm_vec2 b, mm_color8 color)
 {
     auto& vertices = get_command_with_space(e_kind::lines, 2).vertices;
     for (const mm_vec2& point : {a, b})
-        vertices.push_back({point.x, point.y, 0, colour});
+        vertices.push_back({point.x, point.y, 0, color});
 }
 
-void c_screen_draw_list::add_triangle(mm_vec2 a, mm_vec2 b, mm_vec2 c, mm_color8 colour)
+void c_screen_draw_list::add_triangle(mm_vec2 a, mm_vec2 b, mm_vec2 c, mm_color8 color)
 {
     auto& vertices = get_command_with_space(e_kind::triangles, 3).vertices;
     for (const mm_vec2& point : {a, b, c})
-        vertices.push_back({point.x, point.y, 0, colour});
+        vertices.push_back({point.x, point.y, 0, color});
 }
 
-void c_screen_draw_list::add_rectangle(mm_vec2 corner, mm_vec2 size, mm_color8 colour)
+void c_screen_draw_list::add_rectangle(mm_vec2 corner, mm_vec2 size, mm_color8 color)
 {
     const float x1 = corner.x, y1 = corner.y, x2 = x1 + size.x, y2 = y1 + size.y;
-    add_line({x1, y1}, {x2, y1}, colour);
-    add_line({x2, y1}, {x2, y2}, colour);
-    add_line({x2, y2}, {x1, y2}, colour);
-    add_line({x1, y2}, {x1, y1}, colour);
+    add_line({x1, y1}, {x2, y1}, color);
+    add_line({x2, y1}, {x2, y2}, color);
+    add_line({x2, y2}, {x1, y2}, color);
+    add_line({x1, y2}, {x1, y1}, color);
 }
 
-void c_screen_draw_list::add_rectangle_filled(mm_vec2 corner, mm_vec2 size, mm_color8 colour)
+void c_screen_draw_list::add_rectangle_filled(mm_vec2 corner, mm_vec2 size, mm_color8 color)
 {
     const float x1 = corner.x, y1 = corner.y, x2 = x1 + size.x, y2 = y1 + size.y;
-    add_triangle({x1, y1}, {x2, y1}, {x2, y2}, colour);
-    add_triangle({x1, y1}, {x2, y2}, {x1, y2}, colour);
+    add_triangle({x1, y1}, {x2, y1}, {x2, y2}, color);
+    add_triangle({x1, y1}, {x2, y2}, {x1, y2}, color);
 }
 
 // Returns the points of a circle, with the first repeated at the end.
@@ -72,41 +72,41 @@ static std::vector<mm_vec2> circle_points(mm_vec2 centre, float radius)
     return points;
 }
 
-void c_screen_draw_list::add_circle(mm_vec2 centre, float radius, mm_color8 colour)
+void c_screen_draw_list::add_circle(mm_vec2 centre, float radius, mm_color8 color)
 {
     const std::vector<mm_vec2> points = circle_points(centre, radius);
     for (size_t i = 1; i < points.size(); ++i)
-        add_line(points[i - 1], points[i], colour);
+        add_line(points[i - 1], points[i], color);
 }
 
-void c_screen_draw_list::add_circle_filled(mm_vec2 centre, float radius, mm_color8 colour)
+void c_screen_draw_list::add_circle_filled(mm_vec2 centre, float radius, mm_color8 color)
 {
     const std::vector<mm_vec2> points = circle_points(centre, radius);
     for (size_t i = 1; i < points.size(); ++i)
-        add_triangle(centre, points[i], points[i - 1], colour);
+        add_triangle(centre, points[i], points[i - 1], color);
 }
 
-void c_screen_draw_list::add_glyph(mm_vec2 pen, const mm_font_glyph& glyph, mm_color8 colour)
+void c_screen_draw_list::add_glyph(mm_vec2 pen, const mm_font_glyph& glyph, mm_color8 color)
 {
     const float left = pen.x + static_cast<float>(glyph.x_offset), right = left + static_cast<float>(glyph.width);
     const float top = pen.y + static_cast<float>(glyph.y_offset), bottom = top + static_cast<float>(glyph.height);
-    const c_screen_text_vertex corners[] = {{left, top, 0, colour, glyph.u_left, glyph.v_top},
-                                            {left, bottom, 0, colour, glyph.u_left, glyph.v_bottom},
-                                            {right, bottom, 0, colour, glyph.u_right, glyph.v_bottom},
-                                            {right, top, 0, colour, glyph.u_right, glyph.v_top}};
+    const c_screen_text_vertex corners[] = {{left, top, 0, color, glyph.u_left, glyph.v_top},
+                                            {left, bottom, 0, color, glyph.u_left, glyph.v_bottom},
+                                            {right, bottom, 0, color, glyph.u_right, glyph.v_bottom},
+                                            {right, top, 0, color, glyph.u_right, glyph.v_top}};
     auto& vertices = get_command_with_space(e_kind::text, 6).text_vertices;
     for (const int corner : {0, 1, 2, 2, 3, 0})
         vertices.push_back(corners[corner]);
 }
 
-void c_screen_draw_list::add_text(mm_vec2 pen, std::string_view text, const mm_bitmap_font& font, mm_color8 colour)
+void c_screen_draw_list::add_text(mm_vec2 pen, std::string_view text, const mm_bitmap_font& font, mm_color8 color)
 {
     const float start = pen.x;
     for (const char c : text)
     {
         const mm_font_glyph* const glyph = font.find_glyph(static_cast<unsigned char>(c));
         if (glyph)
-            add_glyph(pen, *glyph, colour);
+            add_glyph(pen, *glyph, color);
         if (glyph || c == ' ')
             pen.x += 5;
         else if (c == '\n')
@@ -115,7 +115,7 @@ void c_screen_draw_list::add_text(mm_vec2 pen, std::string_view text, const mm_b
 }
 
 void c_screen_draw_list::add_text_box(mm_vec2 corner, mm_vec2 size, const mm_string& text, int32_t horizontal,
-                                      int32_t vertical, const mm_bitmap_font& font, mm_color8 colour)
+                                      int32_t vertical, const mm_bitmap_font& font, mm_color8 color)
 {
     const mm_text_layout layout(font, text, size.x, 1);
     if (layout.visible_count == 0)
@@ -136,7 +136,7 @@ void c_screen_draw_list::add_text_box(mm_vec2 corner, mm_vec2 size, const mm_str
             const mm_font_glyph* const glyph = layout.glyphs[j].glyph;
             if (!glyph)
                 continue;
-            add_glyph({std::floor(centre.x + x) - 0.5f, std::floor(centre.y + y) - 0.5f}, *glyph, colour);
+            add_glyph({std::floor(centre.x + x) - 0.5f, std::floor(centre.y + y) - 0.5f}, *glyph, color);
             x += static_cast<float>(glyph->x_advance);
         }
     }
@@ -157,7 +157,7 @@ mm_vec2 point(lua_State* lua, int index)
     return {number(lua, index), number(lua, index + 1)};
 }
 
-mm_color8 colour_argument(lua_State* lua)
+mm_color8 color_argument(lua_State* lua)
 {
     const auto component = [&](int index) { return static_cast<uint8_t>(truncate_to_i32(number(lua, index))); };
     return {component(1), component(2), component(3), lua_gettop(lua) == 4 ? component(4) : uint8_t(255)};
@@ -177,15 +177,15 @@ int screen_function(lua_State* lua)
 }
 constexpr int any_count = 1'000'000;
 
-int set_colour(lua_State* lua, c_microprocessor_screen_context& screen)
+int set_color(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    screen.colour = colour_argument(lua);
+    screen.color = color_argument(lua);
     return 0;
 }
 
-template <e_screen_map_colour which> int set_map_colour(lua_State* lua, c_microprocessor_screen_context& screen)
+template <e_screen_map_color which> int set_map_color(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    screen.map_colours[static_cast<uint32_t>(which)] = colour_argument(lua);
+    screen.map_colors[static_cast<uint32_t>(which)] = color_argument(lua);
     return 0;
 }
 
@@ -209,13 +209,13 @@ c_screen_draw_command& last_or_new(c_screen_draw_list& list, e_kind kind)
 
 int draw_clear(lua_State*, c_microprocessor_screen_context& screen)
 {
-    last_or_new(*screen.commands, e_kind::clear).colour = screen.colour;
+    last_or_new(*screen.commands, e_kind::clear).color = screen.color;
     return 0;
 }
 
 int draw_line(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    screen.commands->add_line(point(lua, 1), point(lua, 3), screen.colour);
+    screen.commands->add_line(point(lua, 1), point(lua, 3), screen.color);
     return 0;
 }
 
@@ -227,40 +227,40 @@ mm_vec2 raised(mm_vec2 place)
 
 int draw_rect(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    screen.commands->add_rectangle(point(lua, 1), point(lua, 3), screen.colour);
+    screen.commands->add_rectangle(point(lua, 1), point(lua, 3), screen.color);
     return 0;
 }
 
 int draw_rect_filled(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    screen.commands->add_rectangle_filled(raised(point(lua, 1)), point(lua, 3), screen.colour);
+    screen.commands->add_rectangle_filled(raised(point(lua, 1)), point(lua, 3), screen.color);
     return 0;
 }
 
 int draw_circle(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    screen.commands->add_circle(point(lua, 1), number(lua, 3), screen.colour);
+    screen.commands->add_circle(point(lua, 1), number(lua, 3), screen.color);
     return 0;
 }
 
 int draw_circle_filled(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    screen.commands->add_circle_filled(point(lua, 1), number(lua, 3), screen.colour);
+    screen.commands->add_circle_filled(point(lua, 1), number(lua, 3), screen.color);
     return 0;
 }
 
 int draw_triangle(lua_State* lua, c_microprocessor_screen_context& screen)
 {
     const mm_vec2 a = point(lua, 1), b = point(lua, 3), c = point(lua, 5);
-    screen.commands->add_line(a, b, screen.colour);
-    screen.commands->add_line(b, c, screen.colour);
-    screen.commands->add_line(c, a, screen.colour);
+    screen.commands->add_line(a, b, screen.color);
+    screen.commands->add_line(b, c, screen.color);
+    screen.commands->add_line(c, a, screen.color);
     return 0;
 }
 
 int draw_triangle_filled(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    screen.commands->add_triangle(raised(point(lua, 1)), raised(point(lua, 3)), raised(point(lua, 5)), screen.colour);
+    screen.commands->add_triangle(raised(point(lua, 1)), raised(point(lua, 3)), raised(point(lua, 5)), screen.color);
     return 0;
 }
 
@@ -269,7 +269,7 @@ int draw_text(lua_State* lua, c_microprocessor_screen_context& screen)
     const char* const text = lua_tostring(lua, 3);
     if (text && screen.font)
         screen.commands->add_text({std::floor(number(lua, 1)) - 0.5f, std::floor(number(lua, 2)) - 0.5f}, text,
-                                  *screen.font, screen.colour);
+                                  *screen.font, screen.color);
     return 0;
 }
 
@@ -280,7 +280,7 @@ int draw_text_box(lua_State* lua, c_microprocessor_screen_context& screen)
     const char* const text = lua_tostring(lua, 5);
     if (text && screen.font)
         screen.commands->add_text_box(point(lua, 1), point(lua, 3), text, alignment(6), alignment(7), *screen.font,
-                                      screen.colour);
+                                      screen.color);
     return 0;
 }
 
@@ -291,23 +291,23 @@ int draw_map(lua_State* lua, c_microprocessor_screen_context& screen)
     // An unbounded zoom would make drawing the grid take arbitrarily long.
     const float zoom = clamped(number(lua, 3), 0.1f, 50.0f);
     const float aspect = static_cast<float>(screen.width) / static_cast<float>(max(screen.height, 1u));
-    screen.map_hook({number(lua, 1), number(lua, 2), zoom, aspect, screen.map_colours});
-    last_or_new(*screen.commands, e_kind::map).colour = screen.map_colours[0];
+    screen.map_hook({number(lua, 1), number(lua, 2), zoom, aspect, screen.map_colors});
+    last_or_new(*screen.commands, e_kind::map).color = screen.map_colors[0];
     return 0;
 }
 
 } // namespace
 
 const luaL_Reg screen_functions[] = {
-    {"setColor", screen_function<3, 4, set_colour>},
-    {"setMapColorOcean", screen_function<3, 4, set_map_colour<e_screen_map_colour::ocean>>},
-    {"setMapColorShallows", screen_function<3, 4, set_map_colour<e_screen_map_colour::shallows>>},
-    {"setMapColorLand", screen_function<3, 4, set_map_colour<e_screen_map_colour::land>>},
-    {"setMapColorGrass", screen_function<3, 4, set_map_colour<e_screen_map_colour::grass>>},
-    {"setMapColorSand", screen_function<3, 4, set_map_colour<e_screen_map_colour::sand>>},
-    {"setMapColorSnow", screen_function<3, 4, set_map_colour<e_screen_map_colour::snow>>},
-    {"setMapColorRock", screen_function<3, 4, set_map_colour<e_screen_map_colour::rock>>},
-    {"setMapColorGravel", screen_function<3, 4, set_map_colour<e_screen_map_colour::gravel>>},
+    {"setColor", screen_function<3, 4, set_color>},
+    {"setMapColorOcean", screen_function<3, 4, set_map_color<e_screen_map_color::ocean>>},
+    {"setMapColorShallows", screen_function<3, 4, set_map_color<e_screen_map_color::shallows>>},
+    {"setMapColorLand", screen_function<3, 4, set_map_color<e_screen_map_color::land>>},
+    {"setMapColorGrass", screen_function<3, 4, set_map_color<e_screen_map_color::grass>>},
+    {"setMapColorSand", screen_function<3, 4, set_map_color<e_screen_map_color::sand>>},
+    {"setMapColorSnow", screen_function<3, 4, set_map_color<e_screen_map_color::snow>>},
+    {"setMapColorRock", screen_function<3, 4, set_map_color<e_screen_map_color::rock>>},
+    {"setMapColorGravel", screen_function<3, 4, set_map_color<e_screen_map_color::gravel>>},
     {"drawCircle", screen_function<3, 3, draw_circle>},
     {"drawCircleF", screen_function<3, 3, draw_circle_filled>},
     {"drawRect", screen_function<4, 4, draw_rect>},

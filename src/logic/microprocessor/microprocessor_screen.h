@@ -16,13 +16,13 @@ struct mm_font_glyph;
 struct c_screen_vertex
 {
     float x, y, z;
-    mm_color8 colour;
+    mm_color8 color;
 };
 
 struct c_screen_text_vertex
 {
     float x, y, z;
-    mm_color8 colour;
+    mm_color8 color;
     float u, v;
 };
 
@@ -42,7 +42,7 @@ struct c_screen_draw_command
     e_kind kind;
     std::vector<c_screen_vertex> vertices;           // for lines and triangles
     std::vector<c_screen_text_vertex> text_vertices; // six for each character
-    mm_color8 colour = {255, 255, 255, 255};         // for `clear`, or the background of `map`
+    mm_color8 color = {255, 255, 255, 255};          // for `clear`, or the background of `map`
 };
 
 // Draw commands in drawing order. Consecutive primitives of one kind share a command until it is full.
@@ -51,17 +51,17 @@ class c_screen_draw_list
 public:
     c_screen_draw_command& add_command(c_screen_draw_command::e_kind kind);
 
-    void add_line(mm_vec2 a, mm_vec2 b, mm_color8 colour);
-    void add_triangle(mm_vec2 a, mm_vec2 b, mm_vec2 c, mm_color8 colour);
-    void add_rectangle(mm_vec2 corner, mm_vec2 size, mm_color8 colour);
-    void add_rectangle_filled(mm_vec2 corner, mm_vec2 size, mm_color8 colour);
-    void add_circle(mm_vec2 centre, float radius, mm_color8 colour);
-    void add_circle_filled(mm_vec2 centre, float radius, mm_color8 colour);
-    void add_glyph(mm_vec2 pen, const mm_font_glyph& glyph, mm_color8 colour);
-    void add_text(mm_vec2 pen, std::string_view text, const mm_bitmap_font& font, mm_color8 colour);
+    void add_line(mm_vec2 a, mm_vec2 b, mm_color8 color);
+    void add_triangle(mm_vec2 a, mm_vec2 b, mm_vec2 c, mm_color8 color);
+    void add_rectangle(mm_vec2 corner, mm_vec2 size, mm_color8 color);
+    void add_rectangle_filled(mm_vec2 corner, mm_vec2 size, mm_color8 color);
+    void add_circle(mm_vec2 centre, float radius, mm_color8 color);
+    void add_circle_filled(mm_vec2 centre, float radius, mm_color8 color);
+    void add_glyph(mm_vec2 pen, const mm_font_glyph& glyph, mm_color8 color);
+    void add_text(mm_vec2 pen, std::string_view text, const mm_bitmap_font& font, mm_color8 color);
     // The alignments are -1 (left, top), 0 or 1.
     void add_text_box(mm_vec2 corner, mm_vec2 size, const mm_string& text, int32_t horizontal, int32_t vertical,
-                      const mm_bitmap_font& font, mm_color8 colour);
+                      const mm_bitmap_font& font, mm_color8 color);
 
     mm_ring_queue<c_screen_draw_command> commands;
 
@@ -69,7 +69,7 @@ private:
     c_screen_draw_command& get_command_with_space(c_screen_draw_command::e_kind kind, size_t vertex_count);
 };
 
-enum class e_screen_map_colour : uint32_t
+enum class e_screen_map_color : uint32_t
 {
     ocean,
     shallows,
@@ -88,15 +88,15 @@ struct c_screen_map
     float x, y;
     float zoom; // 0.1 to 50
     float aspect;
-    const mm_color8* colours; // indexed by e_screen_map_colour
+    const mm_color8* colors; // indexed by e_screen_map_color
 };
 
 struct c_microprocessor_screen_context
 {
     uint32_t width = 0; // pixels
     uint32_t height = 0;
-    mm_color8 colour = {255, 255, 255, 255};
-    mm_color8 map_colours[static_cast<uint32_t>(e_screen_map_colour::count)] = {
+    mm_color8 color = {255, 255, 255, 255};
+    mm_color8 map_colors[static_cast<uint32_t>(e_screen_map_color::count)] = {
         {5, 25, 26, 255},     {10, 45, 50, 255},  {80, 80, 80, 255}, {40, 70, 26, 255},
         {200, 200, 200, 255}, {107, 88, 21, 255}, {88, 62, 45, 255}, {139, 110, 92, 255}};
 

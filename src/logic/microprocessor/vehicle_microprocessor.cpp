@@ -21,7 +21,7 @@ void c_scene_vehicle_component_microprocessor::set_design(c_microprocessor_defin
     design.copy_from(source);
     rebuild();
     register_slots();
-    resize_surface_colours();
+    resize_surface_colors();
 }
 
 void c_scene_vehicle_component_microprocessor::set_definition(const c_vehicle_component_definition* new_definition)
@@ -303,7 +303,7 @@ void c_scene_vehicle_component_microprocessor::add_to_static_mesh(c_vehicle_mesh
 
 void c_scene_vehicle_component_microprocessor::build_static_geometry(c_mesh_render_list& list,
                                                                      const mm_mat4d& world_transform, bool use_outlined,
-                                                                     const c_component_colours& colours) const
+                                                                     const c_component_colors& colors) const
 {
     const mm_mat4d mirrored = world_transform * mat4d_init_from_mat4(definition->mirror_matrix());
     const bool cull_front = definition->mirror_flips_winding();
@@ -311,8 +311,8 @@ void c_scene_vehicle_component_microprocessor::build_static_geometry(c_mesh_rend
                                 [&](const c_component_mesh& piece, const mm_mat4& placement)
                                 {
                                     const mm_mat4d placed = mirrored * mat4d_init_from_mat4(placement);
-                                    piece.add_all_pieces_to_render_list(list, placed, placed, cull_front, colours,
-                                                                        false, false);
+                                    piece.add_all_pieces_to_render_list(list, placed, placed, cull_front, colors, false,
+                                                                        false);
                                 });
 
     constexpr uint32_t whole_face = 1; // a surface shape, which faces +y
@@ -325,9 +325,9 @@ void c_scene_vehicle_component_microprocessor::build_static_geometry(c_mesh_rend
             c_mesh_render_instance& face = list.emplace_back();
             face.surface_shape = whole_face;
             face.world_transform = face.second_transform = mirrored * underside;
-            face.colours = colours;
+            face.colors = colors;
             face.cull_front = cull_front;
-            face.is_coloured = face.flag_1 = true;
+            face.is_colored = face.flag_1 = true;
             face.is_outlined = use_outlined;
         }
 }

@@ -47,7 +47,7 @@ public:
     uint32_t get_static_mesh_vertex_count(bool variant) const override;
     void add_to_static_mesh(c_vehicle_mesh_part& mesh, const mm_mat4& transform, bool variant) const override;
     void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
-                               bool use_outlined, const c_component_colours& colours) const override;
+                               bool use_outlined, const c_component_colors& colors) const override;
 
     c_microprocessor_definition design;
     bool has_property_rows = false;

@@ -55,7 +55,7 @@ struct c_persistent_data_graphics
         uint32_t resolution_width = 1280;
         uint32_t resolution_height = 720;
         e_window_mode window_mode = e_window_mode::fullscreen;
-        uint32_t colour_palette = 0;
+        uint32_t color_palette = 0;
         e_blood_effect_level blood_effect_level{};
         e_particle_effect_level particle_effect_level{};
 

@@ -5,7 +5,7 @@
 static constexpr const char* preset_names[] = {"Classic", "Unambiguous", "Deuteranopia", "Protanopia", "Tritanopia"};
 
 // One row per slot and one column per preset, as 0xRRGGBB.
-static constexpr uint32_t preset_colours[palette_slot_count][std::size(preset_names)] = {
+static constexpr uint32_t preset_colors[palette_slot_count][std::size(preset_names)] = {
     {0xFF004D, 0xCC79A7, 0xCC2D35, 0xE5323B, 0xFF4242}, // on/off
     {0x00E232, 0xE69F00, 0x848FA2, 0xFFC857, 0xE8F086}, // number
     {0xFFA300, 0xD55E00, 0xFF934F, 0x929084, 0x6FDE6E}, // power
@@ -31,9 +31,9 @@ void build_palette_table(c_palette_table& table)
         table.presets[i].name = preset_names[i];
         for (uint32_t slot = 0; slot < palette_slot_count; ++slot)
         {
-            const uint32_t rgb = preset_colours[slot][i];
-            table.presets[i].colours[slot] = {static_cast<uint8_t>(rgb >> 16), static_cast<uint8_t>(rgb >> 8),
-                                              static_cast<uint8_t>(rgb), 255};
+            const uint32_t rgb = preset_colors[slot][i];
+            table.presets[i].colors[slot] = {static_cast<uint8_t>(rgb >> 16), static_cast<uint8_t>(rgb >> 8),
+                                             static_cast<uint8_t>(rgb), 255};
         }
     }
     table.current = &table.presets[0];
@@ -54,5 +54,5 @@ mm_color8 get_palette_color(uint32_t slot)
         build_palette_table(built);
         return built;
     }();
-    return table.presets[selected_preset].colours[std::min<uint32_t>(slot, palette_slot_count - 1)];
+    return table.presets[selected_preset].colors[std::min<uint32_t>(slot, palette_slot_count - 1)];
 }

@@ -1,4 +1,4 @@
-// The colours that the interface and the editors share, by slot, in presets for different kinds of colour vision.
+// The colors that the interface and the editors share, by slot, in presets for different kinds of color vision.
 #pragma once
 
 #include "foundation/containers/array.h"
@@ -23,7 +23,7 @@ enum e_palette_slot : uint32_t
 struct c_palette_preset
 {
     mm_string name;
-    std::array<mm_color8, palette_slot_count> colours;
+    std::array<mm_color8, palette_slot_count> colors;
 };
 
 struct c_palette_table

@@ -24,7 +24,7 @@ mm_immediate_drawing::mm_immediate_drawing(mm_resource_manager& manager)
       position(program.add_attribute("vertexPosition_in")),
       view_projection(program.add_uniform("mat_view_proj")),
       world(program.add_uniform("mat_world")),
-      colour_value(program.add_uniform("color")),
+      color_value(program.add_uniform("color")),
       corners(create_corner_buffer(manager))
 {
 }
@@ -36,7 +36,7 @@ mm_immediate_drawing::~mm_immediate_drawing()
 }
 
 void mm_immediate_drawing::draw_corners(const mm_camera& camera, const mm_vec3d& a, const mm_vec3d& b,
-                                        const mm_vec3d& c, mm_color8 colour, uint32_t kind, int32_t count)
+                                        const mm_vec3d& c, mm_color8 color, uint32_t kind, int32_t count)
 {
     mm_mat4d matrix;
     matrix.columns[0].xyz = b - a;
@@ -48,7 +48,7 @@ void mm_immediate_drawing::draw_corners(const mm_camera& camera, const mm_vec3d&
         return;
     glUniformMatrix4fv(view_projection, 1, GL_FALSE, &camera.view_projection[0]);
     glUniformMatrix4fv(world, 1, GL_FALSE, &sent[0]);
-    set_colour_uniform(colour_value, colour);
+    set_color_uniform(color_value, color);
     corners.bind();
     set_float_attribute(position, 3, sizeof(mm_vf_pos), 0);
     glDrawArrays(kind, 0, count);
@@ -56,30 +56,29 @@ void mm_immediate_drawing::draw_corners(const mm_camera& camera, const mm_vec3d&
     program.unbind();
 }
 
-void mm_immediate_drawing::draw_line(const mm_camera& camera, const mm_vec3d& from, const mm_vec3d& to,
-                                     mm_color8 colour)
+void mm_immediate_drawing::draw_line(const mm_camera& camera, const mm_vec3d& from, const mm_vec3d& to, mm_color8 color)
 {
-    draw_corners(camera, from, to, from, colour, GL_LINES, 2);
+    draw_corners(camera, from, to, from, color, GL_LINES, 2);
 }
 
 void mm_immediate_drawing::draw_line_transformed(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& from,
-                                                 const mm_vec3d& to, mm_color8 colour)
+                                                 const mm_vec3d& to, mm_color8 color)
 {
-    draw_line(camera, matrix * from, matrix * to, colour);
+    draw_line(camera, matrix * from, matrix * to, color);
 }
 
 void mm_immediate_drawing::draw_triangle(const mm_camera& camera, const mm_vec3d& a, const mm_vec3d& b,
-                                         const mm_vec3d& c, mm_color8 colour)
+                                         const mm_vec3d& c, mm_color8 color)
 {
-    draw_corners(camera, a, b, c, colour, GL_TRIANGLES, 3);
+    draw_corners(camera, a, b, c, color, GL_TRIANGLES, 3);
 }
 
 void mm_immediate_drawing::draw_quad_outline(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& a,
-                                             const mm_vec3d& b, const mm_vec3d& c, const mm_vec3d& d, mm_color8 colour)
+                                             const mm_vec3d& b, const mm_vec3d& c, const mm_vec3d& d, mm_color8 color)
 {
     const mm_vec3d points[4] = {matrix * a, matrix * b, matrix * c, matrix * d};
     for (uint32_t i = 0; i < 4; ++i)
-        draw_line(camera, points[i], points[(i + 1) % 4], colour);
+        draw_line(camera, points[i], points[(i + 1) % 4], color);
 }
 
 // ---- Boxes. A corner index has one bit per axis, set for the maximum side ----
@@ -98,7 +97,7 @@ static mm_aabb get_centred_box(const mm_vec3d& size)
     return {size * -0.5, size * 0.5};
 }
 
-void mm_immediate_drawing::draw_box(const mm_camera& camera, const mm_mat4d& matrix, mm_color8 colour,
+void mm_immediate_drawing::draw_box(const mm_camera& camera, const mm_mat4d& matrix, mm_color8 color,
                                     const mm_aabb& box)
 {
     mm_vec3d points[corner_count];
@@ -108,21 +107,21 @@ void mm_immediate_drawing::draw_box(const mm_camera& camera, const mm_mat4d& mat
         for (uint32_t i = 0; i < corner_count; ++i)
         {
             if (!(i & axis))
-                draw_line(camera, points[i], points[i | axis], colour);
+                draw_line(camera, points[i], points[i | axis], color);
         }
     }
 }
 
 void mm_immediate_drawing::draw_box_sized(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& size,
-                                          mm_color8 colour)
+                                          mm_color8 color)
 {
-    draw_box(camera, matrix, colour, get_centred_box(size));
+    draw_box(camera, matrix, color, get_centred_box(size));
 }
 
-void mm_immediate_drawing::draw_box_solid(const mm_camera& camera, const mm_mat4d& matrix, mm_color8 colour,
+void mm_immediate_drawing::draw_box_solid(const mm_camera& camera, const mm_mat4d& matrix, mm_color8 color,
                                           const mm_aabb& box)
 {
-    draw_box(camera, matrix, colour, box);
+    draw_box(camera, matrix, color, box);
     mm_vec3d points[corner_count];
     get_corners(matrix, box, points);
     for (uint32_t axis = 0; axis < 3; ++axis)
@@ -130,8 +129,8 @@ void mm_immediate_drawing::draw_box_solid(const mm_camera& camera, const mm_mat4
         const uint32_t second = 1u << (axis + 1) % 3, third = 1u << (axis + 2) % 3;
         const auto draw_face = [&](uint32_t first, uint32_t b, uint32_t c)
         {
-            draw_triangle(camera, points[first], points[first | b], points[first | b | c], colour);
-            draw_triangle(camera, points[first], points[first | b | c], points[first | c], colour);
+            draw_triangle(camera, points[first], points[first | b], points[first | b | c], color);
+            draw_triangle(camera, points[first], points[first | b | c], points[first | c], color);
         };
         // Both faces are wound to face outwards.
         draw_face(0, second, third);
@@ -140,9 +139,9 @@ void mm_immediate_drawing::draw_box_solid(const mm_camera& camera, const mm_mat4
 }
 
 void mm_immediate_drawing::draw_box_solid_sized(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& size,
-                                                mm_color8 colour)
+                                                mm_color8 color)
 {
-    draw_box_solid(camera, matrix, colour, get_centred_box(size));
+    draw_box_solid(camera, matrix, color, get_centred_box(size));
 }
 
 // ---- Round shapes ----
@@ -155,53 +154,53 @@ static mm_vec3d get_ellipse_point(float radius_x, float radius_y, uint32_t index
 }
 
 void mm_immediate_drawing::draw_circle(const mm_camera& camera, const mm_mat4d& matrix, float radius_x, float radius_y,
-                                       uint32_t segments, mm_color8 colour)
+                                       uint32_t segments, mm_color8 color)
 {
     for (uint32_t i = 0; i < segments; ++i)
         draw_line_transformed(camera, matrix, get_ellipse_point(radius_x, radius_y, i, segments),
-                              get_ellipse_point(radius_x, radius_y, i + 1, segments), colour);
+                              get_ellipse_point(radius_x, radius_y, i + 1, segments), color);
 }
 
 void mm_immediate_drawing::draw_ellipse_solid(const mm_camera& camera, const mm_mat4d& matrix, float radius_x,
-                                              float radius_y, uint32_t segments, mm_color8 colour)
+                                              float radius_y, uint32_t segments, mm_color8 color)
 {
     for (uint32_t i = 0; i < segments; ++i)
         draw_triangle(camera, mat4d_get_translation(matrix),
                       matrix * get_ellipse_point(radius_x, radius_y, i + 1, segments),
-                      matrix * get_ellipse_point(radius_x, radius_y, i, segments), colour);
+                      matrix * get_ellipse_point(radius_x, radius_y, i, segments), color);
 }
 
 void mm_immediate_drawing::draw_disc_solid(const mm_camera& camera, const mm_mat4d& rotation, const mm_vec3d& centre,
-                                           float radius, mm_color8 colour)
+                                           float radius, mm_color8 color)
 {
     mm_mat4d half_turn;
     mat4d_set_rotation_y(half_turn, pi_f64);
     mm_mat4d matrix = rotation * half_turn;
     mat4d_get_translation(matrix) = centre;
-    draw_ellipse_solid(camera, matrix, radius, radius, 8, colour);
+    draw_ellipse_solid(camera, matrix, radius, radius, 8, color);
 }
 
 void mm_immediate_drawing::draw_cylinder(const mm_camera& camera, const mm_mat4d& matrix, float radius, float height,
-                                         uint32_t segments, mm_color8 colour)
+                                         uint32_t segments, mm_color8 color)
 {
     const mm_vec3d half = {0, 0, height / 2.0};
     for (uint32_t i = 0; i < segments; ++i)
     {
         const mm_vec3d from = get_ellipse_point(radius, radius, i, segments);
         const mm_vec3d to = get_ellipse_point(radius, radius, i + 1, segments);
-        draw_quad_outline(camera, matrix, from - half, to - half, to + half, from + half, colour);
+        draw_quad_outline(camera, matrix, from - half, to - half, to + half, from + half, color);
     }
 }
 
 void mm_immediate_drawing::draw_sphere(const mm_camera& camera, const mm_mat4d& matrix, float radius, uint32_t segments,
-                                       mm_color8 colour)
+                                       mm_color8 color)
 {
     mm_mat4d quarter_turn, turn;
     mat4d_set_rotation_z(quarter_turn, pi_f64 / 2);
     for (uint32_t i = 0; i < segments; ++i)
     {
         mat4d_set_rotation_y(turn, pi_f64 * i / segments);
-        draw_circle(camera, matrix * turn, radius, radius, segments, colour);
-        draw_circle(camera, matrix * quarter_turn * turn, radius, radius, segments, colour);
+        draw_circle(camera, matrix * turn, radius, radius, segments, color);
+        draw_circle(camera, matrix * quarter_turn * turn, radius, radius, segments, color);
     }
 }

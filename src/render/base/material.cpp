@@ -60,36 +60,36 @@ static void draw_bound_vertices(uint32_t primitive, uint32_t vertex_count)
 void mm_material_basic::create_program(mm_resource_manager& resources)
 {
     create_transformed_program(resources, "basic_shader_color");
-    vertex_colour = &program->add_attribute("vertexColor_in");
+    vertex_color = &program->add_attribute("vertexColor_in");
     alpha_uniform = &program->add_uniform("alpha");
     multiply_color = &program->add_uniform("multiply_color");
 }
 
-void mm_material_basic::prepare(uint32_t vertex_buffer, const mm_mat4& world, float alpha, mm_color8 colour) const
+void mm_material_basic::prepare(uint32_t vertex_buffer, const mm_mat4& world, float alpha, mm_color8 color) const
 {
     set_world(world);
     glUniform1f(*alpha_uniform, alpha);
-    set_colour_uniform(*multiply_color, colour);
+    set_color_uniform(*multiply_color, color);
     glBindBuffer(GL_ARRAY_BUFFER, vertex_buffer);
     set_float_attribute(*position, 3, sizeof(mm_vf_pos_clr), 0);
-    set_colour_attribute(*vertex_colour, sizeof(mm_vf_pos_clr), offsetof(mm_vf_pos_clr, colour));
+    set_color_attribute(*vertex_color, sizeof(mm_vf_pos_clr), offsetof(mm_vf_pos_clr, color));
 }
 
 void mm_material_basic::draw_indexed(const mm_resource_geometry& geometry, const mm_mat4& world, float alpha,
-                                     mm_color8 colour) const
+                                     mm_color8 color) const
 {
     if (geometry.indices.uploaded_count == 0)
         return;
-    prepare(geometry.vertices.gl_buffer, world, alpha, colour);
+    prepare(geometry.vertices.gl_buffer, world, alpha, color);
     draw_bound_triangles(geometry.indices.gl_buffer, geometry.indices.uploaded_count);
 }
 
 void mm_material_basic::draw_arrays(const mm_resource_buffer& vertices, e_primitive primitive, const mm_mat4& world,
-                                    float alpha, mm_color8 colour) const
+                                    float alpha, mm_color8 color) const
 {
     if (vertices.uploaded_count == 0)
         return;
-    prepare(vertices.gl_buffer, world, alpha, colour);
+    prepare(vertices.gl_buffer, world, alpha, color);
     draw_bound_vertices(static_cast<uint32_t>(primitive), vertices.uploaded_count);
 }
 
@@ -99,39 +99,39 @@ void mm_material_basic_texture::create_program(mm_resource_manager& resources)
 {
     create_transformed_program(resources, "basic_shader_color_texture");
     coord = &program->add_attribute("vertexCoord0_in");
-    vertex_colour = &program->add_attribute("vertexColor_in");
+    vertex_color = &program->add_attribute("vertexColor_in");
     alpha_uniform = &program->add_uniform("alpha");
     multiply_color = &program->add_uniform("multiply_color");
 }
 
 void mm_material_basic_texture::prepare(uint32_t vertex_buffer, const mm_resource_texture& texture,
-                                        const mm_mat4& world, float alpha, mm_color8 colour) const
+                                        const mm_mat4& world, float alpha, mm_color8 color) const
 {
     set_world(world);
     glUniform1f(*alpha_uniform, alpha);
-    set_colour_uniform(*multiply_color, colour);
+    set_color_uniform(*multiply_color, color);
     bind_texture(0, texture.gl_texture);
     glBindBuffer(GL_ARRAY_BUFFER, vertex_buffer);
     set_float_attribute(*position, 3, sizeof(mm_vf_pos_uv_clr), 0);
     set_float_attribute(*coord, 2, sizeof(mm_vf_pos_uv_clr), offsetof(mm_vf_pos_uv_clr, uv));
-    set_colour_attribute(*vertex_colour, sizeof(mm_vf_pos_uv_clr), offsetof(mm_vf_pos_uv_clr, colour));
+    set_color_attribute(*vertex_color, sizeof(mm_vf_pos_uv_clr), offsetof(mm_vf_pos_uv_clr, color));
 }
 
 void mm_material_basic_texture::draw_indexed(const mm_resource_geometry& geometry, const mm_resource_texture& texture,
-                                             const mm_mat4& world, float alpha, mm_color8 colour) const
+                                             const mm_mat4& world, float alpha, mm_color8 color) const
 {
     if (geometry.indices.uploaded_count == 0)
         return;
-    prepare(geometry.vertices.gl_buffer, texture, world, alpha, colour);
+    prepare(geometry.vertices.gl_buffer, texture, world, alpha, color);
     draw_bound_triangles(geometry.indices.gl_buffer, geometry.indices.uploaded_count);
 }
 
 void mm_material_basic_texture::draw_arrays(const mm_resource_buffer& vertices, const mm_resource_texture& texture,
-                                            const mm_mat4& world, float alpha, mm_color8 colour) const
+                                            const mm_mat4& world, float alpha, mm_color8 color) const
 {
     if (vertices.uploaded_count == 0)
         return;
-    prepare(vertices.gl_buffer, texture, world, alpha, colour);
+    prepare(vertices.gl_buffer, texture, world, alpha, color);
     draw_bound_vertices(GL_TRIANGLES, vertices.uploaded_count);
 }
 
@@ -146,10 +146,10 @@ mm_resource_buffer* create_unit_quad_buffer(mm_resource_manager& resources)
     return buffer;
 }
 
-static mm_color8 scale_alpha(mm_color8 colour, float factor)
+static mm_color8 scale_alpha(mm_color8 color, float factor)
 {
-    colour.a = static_cast<uint8_t>(static_cast<int32_t>(colour.a * factor));
-    return colour;
+    color.a = static_cast<uint8_t>(static_cast<int32_t>(color.a * factor));
+    return color;
 }
 
 void mm_material_ui_quad::create(mm_resource_manager& resources, const mm_resource_buffer& unit_quad)
@@ -159,10 +159,10 @@ void mm_material_ui_quad::create(mm_resource_manager& resources, const mm_resour
     quad_color = &program->add_uniform("quad_color");
 }
 
-void mm_material_ui_quad::draw(float alpha, const mm_mat4& world, mm_color8 colour) const
+void mm_material_ui_quad::draw(float alpha, const mm_mat4& world, mm_color8 color) const
 {
     set_world(world);
-    set_colour_uniform(*quad_color, scale_alpha(colour, alpha));
+    set_color_uniform(*quad_color, scale_alpha(color, alpha));
     quad->bind();
     set_float_attribute(*position, 3, sizeof(mm_vf_pos_uv), 0);
     draw_bound_vertices(GL_TRIANGLE_FAN, 4);
@@ -178,11 +178,11 @@ void mm_material_ui_quad_texture::create(mm_resource_manager& resources, const m
 }
 
 void mm_material_ui_quad_texture::draw_texture(const mm_mat4& world, uint32_t gl_texture, const mm_uv_rectangle& uv,
-                                               mm_color8 colour, float alpha) const
+                                               mm_color8 color, float alpha) const
 {
     bind_texture(0, gl_texture);
     set_world(world);
-    set_colour_uniform(*quad_color, scale_alpha(colour, alpha));
+    set_color_uniform(*quad_color, scale_alpha(color, alpha));
     glUniform4f(*uv_coords, uv.u_left, uv.u_right, uv.v_bottom, uv.v_top);
     quad->bind();
     set_float_attribute(*position, 3, sizeof(mm_vf_pos_uv), 0);
@@ -191,13 +191,13 @@ void mm_material_ui_quad_texture::draw_texture(const mm_mat4& world, uint32_t gl
 }
 
 void mm_material_ui_quad_texture::draw(const mm_mat4& world, const mm_resource_texture& texture,
-                                       const mm_uv_rectangle& uv, mm_color8 colour, float alpha) const
+                                       const mm_uv_rectangle& uv, mm_color8 color, float alpha) const
 {
-    draw_texture(world, texture.gl_texture, uv, colour, alpha);
+    draw_texture(world, texture.gl_texture, uv, color, alpha);
 }
 
 void mm_material_ui_quad_texture::draw_target(const mm_mat4& world, const mm_resource_target& target,
-                                              const mm_uv_rectangle& uv, mm_color8 colour, float alpha) const
+                                              const mm_uv_rectangle& uv, mm_color8 color, float alpha) const
 {
-    draw_texture(world, target.colour.gl_texture, uv, colour, alpha);
+    draw_texture(world, target.color.gl_texture, uv, color, alpha);
 }

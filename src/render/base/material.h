@@ -46,40 +46,40 @@ enum class e_primitive : uint32_t
     triangles = 4
 };
 
-// Geometry with vertex colors, multiplied by `colour` and `alpha`.
+// Geometry with vertex colors, multiplied by `color` and `alpha`.
 class mm_material_basic final : public mm_material_transformed
 {
 public:
     void create_program(mm_resource_manager& resources);
 
-    void draw_indexed(const mm_resource_geometry& geometry, const mm_mat4& world, float alpha, mm_color8 colour) const;
+    void draw_indexed(const mm_resource_geometry& geometry, const mm_mat4& world, float alpha, mm_color8 color) const;
     // Draws all mm_vf_pos_clr vertices of a buffer, without indices.
     void draw_arrays(const mm_resource_buffer& vertices, e_primitive primitive, const mm_mat4& world, float alpha,
-                     mm_color8 colour) const;
+                     mm_color8 color) const;
 
 private:
-    void prepare(uint32_t vertex_buffer, const mm_mat4& world, float alpha, mm_color8 colour) const;
+    void prepare(uint32_t vertex_buffer, const mm_mat4& world, float alpha, mm_color8 color) const;
 
-    const int32_t *vertex_colour = nullptr, *alpha_uniform = nullptr, *multiply_color = nullptr;
+    const int32_t *vertex_color = nullptr, *alpha_uniform = nullptr, *multiply_color = nullptr;
 };
 
-// Textured geometry with vertex colors, multiplied by `colour` and `alpha`.
+// Textured geometry with vertex colors, multiplied by `color` and `alpha`.
 class mm_material_basic_texture final : public mm_material_transformed
 {
 public:
     void create_program(mm_resource_manager& resources);
 
     void draw_indexed(const mm_resource_geometry& geometry, const mm_resource_texture& texture, const mm_mat4& world,
-                      float alpha, mm_color8 colour) const;
+                      float alpha, mm_color8 color) const;
     // Draws all mm_vf_pos_uv_clr vertices of a buffer as triangles, without indices.
     void draw_arrays(const mm_resource_buffer& vertices, const mm_resource_texture& texture, const mm_mat4& world,
-                     float alpha, mm_color8 colour) const;
+                     float alpha, mm_color8 color) const;
 
 private:
     void prepare(uint32_t vertex_buffer, const mm_resource_texture& texture, const mm_mat4& world, float alpha,
-                 mm_color8 colour) const;
+                 mm_color8 color) const;
 
-    const int32_t *coord = nullptr, *vertex_colour = nullptr, *alpha_uniform = nullptr, *multiply_color = nullptr;
+    const int32_t *coord = nullptr, *vertex_color = nullptr, *alpha_uniform = nullptr, *multiply_color = nullptr;
 };
 
 // Creates the square from (0, 0) to (1, 1) that the two quad materials draw. The caller owns the reference.
@@ -90,7 +90,7 @@ class mm_material_ui_quad final : public mm_material_transformed
 {
 public:
     void create(mm_resource_manager& resources, const mm_resource_buffer& unit_quad);
-    void draw(float alpha, const mm_mat4& world, mm_color8 colour) const;
+    void draw(float alpha, const mm_mat4& world, mm_color8 color) const;
 
 private:
     const mm_resource_buffer* quad = nullptr;
@@ -107,13 +107,13 @@ class mm_material_ui_quad_texture final : public mm_material_transformed
 {
 public:
     void create(mm_resource_manager& resources, const mm_resource_buffer& unit_quad);
-    void draw(const mm_mat4& world, const mm_resource_texture& texture, const mm_uv_rectangle& uv, mm_color8 colour,
+    void draw(const mm_mat4& world, const mm_resource_texture& texture, const mm_uv_rectangle& uv, mm_color8 color,
               float alpha) const;
-    void draw_target(const mm_mat4& world, const mm_resource_target& target, const mm_uv_rectangle& uv,
-                     mm_color8 colour, float alpha) const;
+    void draw_target(const mm_mat4& world, const mm_resource_target& target, const mm_uv_rectangle& uv, mm_color8 color,
+                     float alpha) const;
 
 private:
-    void draw_texture(const mm_mat4& world, uint32_t gl_texture, const mm_uv_rectangle& uv, mm_color8 colour,
+    void draw_texture(const mm_mat4& world, uint32_t gl_texture, const mm_uv_rectangle& uv, mm_color8 color,
                       float alpha) const;
 
     const mm_resource_buffer* quad = nullptr;

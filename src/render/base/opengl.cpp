@@ -44,15 +44,15 @@ static float to_unit_range(uint8_t channel)
     return static_cast<float>(channel) / 255;
 }
 
-void set_colour_uniform(int32_t location, mm_color8 colour)
+void set_color_uniform(int32_t location, mm_color8 color)
 {
-    glUniform4f(location, to_unit_range(colour.r), to_unit_range(colour.g), to_unit_range(colour.b),
-                to_unit_range(colour.a));
+    glUniform4f(location, to_unit_range(color.r), to_unit_range(color.g), to_unit_range(color.b),
+                to_unit_range(color.a));
 }
 
-void set_clear_colour(mm_color8 colour)
+void set_clear_color(mm_color8 color)
 {
-    glClearColor(to_unit_range(colour.r), to_unit_range(colour.g), to_unit_range(colour.b), to_unit_range(colour.a));
+    glClearColor(to_unit_range(color.r), to_unit_range(color.g), to_unit_range(color.b), to_unit_range(color.a));
 }
 
 void set_float_attribute(int32_t location, int32_t count, size_t stride, size_t offset)
@@ -62,7 +62,7 @@ void set_float_attribute(int32_t location, int32_t count, size_t stride, size_t 
                               reinterpret_cast<const void*>(offset));
 }
 
-void set_colour_attribute(int32_t location, size_t stride, size_t offset)
+void set_color_attribute(int32_t location, size_t stride, size_t offset)
 {
     if (location >= 0)
         glVertexAttribPointer(static_cast<uint32_t>(location), 4, GL_UNSIGNED_BYTE, GL_TRUE,

@@ -136,9 +136,9 @@ constexpr uint32_t gl_texture_unit(uint32_t unit)
 }
 
 void bind_texture(uint32_t unit, uint32_t gl_texture);
-void set_colour_uniform(int32_t location, mm_color8 colour);
-void set_clear_colour(mm_color8 colour);
+void set_color_uniform(int32_t location, mm_color8 color);
+void set_clear_color(mm_color8 color);
 
 // Point an attribute at the bound array buffer. They skip location -1, an attribute that the program doesn't use.
 void set_float_attribute(int32_t location, int32_t count, size_t stride, size_t offset);
-void set_colour_attribute(int32_t location, size_t stride, size_t offset);
+void set_color_attribute(int32_t location, size_t stride, size_t offset);

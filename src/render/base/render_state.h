@@ -20,14 +20,14 @@ enum class e_blend_factor : uint8_t
 {
     zero,
     one,
-    source_colour,
+    source_color,
     target_alpha,
-    one_minus_source_colour,
+    one_minus_source_color,
     one_minus_target_alpha,
     source_alpha,
-    target_colour,
+    target_color,
     one_minus_source_alpha,
-    one_minus_target_colour
+    one_minus_target_color
 };
 
 enum class e_stencil_operation : uint8_t

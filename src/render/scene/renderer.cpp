@@ -89,7 +89,7 @@ void c_renderer::release(mm_resource_manager& resources)
          {&fractal_noise[0], &fractal_noise[1], &blue_noise, &white_noise, &foam_falloff, &ssao_noise})
         resources.textures.release_resource(std::exchange(*texture, nullptr));
     screen_quad.release(resources);
-    screen_quad_coloured.release(resources);
+    screen_quad_colored.release(resources);
     screen_quad_lit.release(resources);
 }
 
@@ -177,11 +177,11 @@ void c_renderer::initialise(const mm_platform& platform, const c_application_dat
     };
     create_quad(screen_quad);
     screen_quad.set_quad_uv(0, 0, 1, 0, 1);
-    create_quad(screen_quad_coloured);
-    screen_quad_coloured.set_quad_uv(0, 0, 1, 0, 1);
-    screen_quad_coloured.set_colour({255, 255, 255, 255});
+    create_quad(screen_quad_colored);
+    screen_quad_colored.set_quad_uv(0, 0, 1, 0, 1);
+    screen_quad_colored.set_color({255, 255, 255, 255});
     create_quad(screen_quad_lit);
-    screen_quad_lit.set_colour({255, 255, 255, 255});
+    screen_quad_lit.set_color({255, 255, 255, 255});
     screen_quad_lit.set_quad_normal(0, {0, 0, -1});
 
     mat4d_get_translation(screen_camera.transform) = {0, 0, -1};

@@ -92,7 +92,7 @@ public:
     std::array<c_scene_material, static_cast<uint32_t>(e_material::count)> materials;
     c_render_target_set main_targets, secondary_targets;
     mm_drawable_geometry_quad<mm_vf_pos_uv> screen_quad;
-    mm_drawable_geometry_quad<mm_vf_pos_uv_clr> screen_quad_coloured;
+    mm_drawable_geometry_quad<mm_vf_pos_uv_clr> screen_quad_colored;
     mm_drawable_geometry_quad<mm_vf_pos_clr_normal> screen_quad_lit;
     mm_camera_orthographic screen_camera;
     bool is_amd_gpu = false; // Turns the light volumes off.

@@ -10,9 +10,9 @@
 #include "render/base/resources/resource_texture.h"
 
 static_assert(sizeof(c_screen_vertex) == sizeof(mm_vf_pos_clr) &&
-              offsetof(c_screen_vertex, colour) == offsetof(mm_vf_pos_clr, colour));
+              offsetof(c_screen_vertex, color) == offsetof(mm_vf_pos_clr, color));
 static_assert(sizeof(c_screen_text_vertex) == sizeof(mm_vf_pos_uv_clr) &&
-              offsetof(c_screen_text_vertex, colour) == offsetof(mm_vf_pos_uv_clr, colour));
+              offsetof(c_screen_text_vertex, color) == offsetof(mm_vf_pos_uv_clr, color));
 
 c_screen_draw_renderer::c_screen_draw_renderer(mm_resource_manager& manager)
     : resources(manager),
@@ -77,12 +77,12 @@ void c_screen_draw_renderer::render(const c_screen_draw_list& list, uint32_t wid
             break;
         case e_kind::map:
             if (draw_map)
-                draw_map(command.colour);
+                draw_map(command.color);
             break;
         case e_kind::clear:
             glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
             glDepthMask(GL_TRUE);
-            set_clear_colour(command.colour);
+            set_clear_color(command.color);
             glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
             break;
         }

@@ -73,9 +73,9 @@ void build_addon_component_rows(c_addon_component& component, c_property_rows& r
     rows.add_title(get_localized_text(get_addon_component_editor_label(component.component_type)));
     rows.add_text_string(get_localized_text(803), &component.tags);
     rows.add_text_string(get_localized_text(1598), &component.display_name);
-    constexpr mm_color8 icon_colour = {230, 230, 230, 255};
-    rows.add_vec3_display("move_axis", icon_colour, &mat4_get_translation(component.spawn_transform));
-    rows.add_rotation_display("rotate", icon_colour, &component.spawn_transform);
+    constexpr mm_color8 icon_color = {230, 230, 230, 255};
+    rows.add_vec3_display("move_axis", icon_color, &mat4_get_translation(component.spawn_transform));
+    rows.add_rotation_display("rotate", icon_color, &component.spawn_transform);
     if (component.component_type != button)
         add_switch(get_localized_text(1453), &component.is_sea_floor_object);
 

@@ -51,7 +51,7 @@ uint32_t get_addon_component_editor_label(e_addon_component_type type)
     return index < std::size(labels) ? labels[index] : unknown;
 }
 
-mm_color8 get_addon_component_editor_colour(e_addon_component_type type)
+mm_color8 get_addon_component_editor_color(e_addon_component_type type)
 {
     const std::optional<float> hue = get_addon_component_kind(type).hue;
     return hue ? color8_from_hsv(*hue, 0.75f, 0.95f) : mm_color8{60, 244, 244, 255};

@@ -30,5 +30,5 @@ inline bool is_addon_zone(e_addon_component_type type)
 
 const char* get_addon_component_type_name(e_addon_component_type type); // for scripts
 uint32_t get_addon_component_editor_label(e_addon_component_type type); // a text id
-mm_color8 get_addon_component_editor_colour(e_addon_component_type type);
+mm_color8 get_addon_component_editor_color(e_addon_component_type type);
 mm_aabb get_addon_component_default_bounds(e_addon_component_type type);

@@ -4,9 +4,9 @@
 #include "foundation/math/random.h"
 #include "serialisation/game_settings.h"
 
-const c_character_colour_palettes& get_character_colour_palettes()
+const c_character_color_palettes& get_character_color_palettes()
 {
-    static const c_character_colour_palettes palettes = {
+    static const c_character_color_palettes palettes = {
         .skin = {{0xF7, 0xBB, 0x94, 255},
                  {0xFF, 0xDB, 0xAC, 255},
                  {0xE0, 0xAC, 0x69, 255},
@@ -62,7 +62,7 @@ void c_character_visual_data::set_random_defaults()
     special_outfit_mesh = {};
     chest_style = e_shirt_style::t_shirt;
     leg_style = e_trouser_style::trousers;
-    generate_colours(e_character_type::none, random_state);
+    generate_colors(e_character_type::none, random_state);
 }
 
 void c_character_visual_data::generate_outfit(e_character_type type, uint32_t& random_state)
@@ -112,17 +112,17 @@ void c_character_visual_data::generate_outfit(e_character_type type, uint32_t& r
     feet_style = e_shoe_style(chosen.shoes);
 }
 
-void c_character_visual_data::generate_colours(e_character_type type, uint32_t& random_state)
+void c_character_visual_data::generate_colors(e_character_type type, uint32_t& random_state)
 {
-    const auto pick = [&](const mm_ring_queue<mm_color8>& colours)
-    { return colours[static_cast<uint32_t>(random_lcg_next(random_state)) % colours.size()]; };
-    const c_character_colour_palettes& palettes = get_character_colour_palettes();
+    const auto pick = [&](const mm_ring_queue<mm_color8>& colors)
+    { return colors[static_cast<uint32_t>(random_lcg_next(random_state)) % colors.size()]; };
+    const c_character_color_palettes& palettes = get_character_color_palettes();
     color_skin = pick(palettes.skin);
     color_mesh_hair = pick(palettes.hair);
-    for (mm_color8* colour : {&shirt_colour, &trousers_colour, &shoes_colour, &color_mesh_hat, &color_glasses,
-                              &color_mesh_mask, &color_mesh_clothing})
-        *colour = type == e_character_type::wetsuit ? mm_color8{0, 0, 0, 255} : pick(palettes.clothing);
-    update_part_colours();
+    for (mm_color8* color : {&shirt_color, &trousers_color, &shoes_color, &color_mesh_hat, &color_glasses,
+                             &color_mesh_mask, &color_mesh_clothing})
+        *color = type == e_character_type::wetsuit ? mm_color8{0, 0, 0, 255} : pick(palettes.clothing);
+    update_part_colors();
 }
 
 void c_character_visual_data::apply_halloween_costume(uint32_t seed)
@@ -148,7 +148,7 @@ void c_character_visual_data::remove_unavailable_seasonal_items(uint32_t seasona
         clothing_mesh = {};
 }
 
-void c_character_visual_data::update_part_colours()
+void c_character_visual_data::update_part_colors()
 {
     for (mm_color8* part :
          {&color_chest, &color_shoulders, &color_arms, &color_belt, &color_legs_upper, &color_legs_lower, &color_feet})
@@ -156,25 +156,25 @@ void c_character_visual_data::update_part_colours()
 
     if (chest_style >= e_shirt_style::crop_top && chest_style <= e_shirt_style::long_sleeves)
     {
-        color_chest = shirt_colour;
+        color_chest = shirt_color;
         if (chest_style >= e_shirt_style::tank_top)
-            color_belt = shirt_colour;
+            color_belt = shirt_color;
         if (chest_style >= e_shirt_style::t_shirt)
-            color_shoulders = shirt_colour;
+            color_shoulders = shirt_color;
         if (chest_style >= e_shirt_style::long_sleeves)
-            color_arms = shirt_colour;
+            color_arms = shirt_color;
     }
 
-    color_legs_upper = trousers_colour;
+    color_legs_upper = trousers_color;
     if (leg_style == e_trouser_style::trousers || leg_style == e_trouser_style::high_waist)
-        color_legs_lower = trousers_colour;
+        color_legs_lower = trousers_color;
     if (leg_style == e_trouser_style::high_waist)
-        color_belt = trousers_colour;
+        color_belt = trousers_color;
 
     if (feet_style == e_shoe_style::shoes || feet_style == e_shoe_style::boots)
-        color_feet = shoes_colour;
+        color_feet = shoes_color;
     if (feet_style == e_shoe_style::boots)
-        color_legs_lower = shoes_colour;
+        color_legs_lower = shoes_color;
 }
 
 void c_character_visual_data::serialize(mm_archive& archive)

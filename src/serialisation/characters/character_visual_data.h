@@ -1,4 +1,4 @@
-// A character's appearance: body, clothes and their colours.
+// A character's appearance: body, clothes and their colors.
 //
 // The numbers come from players. A lookup treats a value outside its table as 0, which means "none" or the plainest
 // option.
@@ -68,15 +68,15 @@ struct c_character_visual_data
 
     void copy_from(const c_character_visual_data& other) { *this = other; }
 
-    // Sets the default clothes for the character's sex, in random palette colours. Keeps is_male.
+    // Sets the default clothes for the character's sex, in random palette colors. Keeps is_male.
     void set_random_defaults();
-    // Derives the body part colours from the skin colour and the colours and styles of shirt, trousers and shoes.
-    void update_part_colours();
+    // Derives the body part colors from the skin color and the colors and styles of shirt, trousers and shoes.
+    void update_part_colors();
 
-    // Choose the clothes and then the colours of a spawned character. They draw from a seeded generator, so that every
+    // Choose the clothes and then the colors of a spawned character. They draw from a seeded generator, so that every
     // process gets the same result.
     void generate_outfit(e_character_type type, uint32_t& random_state);
-    void generate_colours(e_character_type type, uint32_t& random_state);
+    void generate_colors(e_character_type type, uint32_t& random_state);
 
     void apply_halloween_costume(uint32_t seed);
     void apply_christmas_costume(uint32_t seed);
@@ -97,9 +97,9 @@ struct c_character_visual_data
     mm_color8 color_legs_upper = white;
     mm_color8 color_legs_lower = white;
     mm_color8 color_feet = white;
-    mm_color8 shirt_colour = white; // these three aren't serialized; the part colours above are derived from them
-    mm_color8 trousers_colour = white;
-    mm_color8 shoes_colour = white;
+    mm_color8 shirt_color = white; // these three aren't serialized; the part colors above are derived from them
+    mm_color8 trousers_color = white;
+    mm_color8 shoes_color = white;
     mm_color8 color_mesh_hat = white;
     mm_color8 color_mesh_hair = white;
     mm_color8 color_glasses = white;
@@ -122,11 +122,11 @@ struct c_character_visual_data
     bool is_generated = false; // false until the appearance has been chosen
 };
 
-// The colours of generated appearances, also offered by the character creator.
-struct c_character_colour_palettes
+// The colors of generated appearances, also offered by the character creator.
+struct c_character_color_palettes
 {
     mm_ring_queue<mm_color8> skin;
     mm_ring_queue<mm_color8> hair;
     mm_ring_queue<mm_color8> clothing;
 };
-const c_character_colour_palettes& get_character_colour_palettes();
+const c_character_color_palettes& get_character_color_palettes();

@@ -71,7 +71,7 @@ c_item_data make_full_item(c_item_data::e_item item);
 
 mm_string get_item_display_name(c_item_data::e_item item);
 mm_string get_item_description(c_item_data::e_item item);
-// Returns the line below an item's name in a tooltip, with colour tags. It is empty for items without a status.
+// Returns the line below an item's name in a tooltip, with color tags. It is empty for items without a status.
 mm_string get_item_status_text(const c_item_data& item);
 // Returns the cue "primary", "secondary", "swap", "equip" or "hose" of an item, or null.
 const c_item_sound* find_item_sound(c_item_data::e_item item, std::string_view name);

@@ -71,7 +71,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     if (!g_is_dedicated_server)
     {
         load_player_settings(platform.file_system, application_data);
-        select_palette(application_data.graphics.colour_palette);
+        select_palette(application_data.graphics.color_palette);
         scene->create_resources(platform.file_system, *deferred_resources);
         render_resources->load(platform.file_system, *deferred_resources);
         load_interface_fonts(platform.file_system, *resource_manager, application_data);
@@ -180,7 +180,7 @@ void c_application_state_game::resume_requested_save(mm_platform& platform, c_ap
 void c_application_state_game::apply_player_settings()
 {
     c_application_data& data = session->application_data;
-    select_palette(data.graphics.colour_palette);
+    select_palette(data.graphics.color_palette);
     session->logic.apply_graphics_settings(data.graphics);
     post_game_to_logic_set_audio_volumes(data);
     if (const c_scene_object_character* const character = session->scene.get_local_character())

@@ -9,7 +9,7 @@
 #include "ui/widgets/ui_helpers.h"
 #include "ui/widgets/ui_style.h"
 
-inline constexpr mm_color8 affordable_colour = {60, 244, 130, 255};
+inline constexpr mm_color8 affordable_color = {60, 244, 130, 255};
 
 // Adds a round button whose tooltip is the text with that id.
 inline c_ui_element_point_button& add_icon_button(c_ui_element_composite_ext& parent, mm_ui_draw_context& ui,
@@ -55,16 +55,15 @@ class c_ui_label_button final : public c_ui_screen_part
 {
 public:
     c_ui_label_button(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text, uint32_t action,
-                      mm_color8 colour)
-        : c_ui_screen_part(position, size, anchor), first_text(text), action(action), colour(colour)
+                      mm_color8 color)
+        : c_ui_screen_part(position, size, anchor), first_text(text), action(action), color(color)
     {
     }
 
     void init(mm_ui_draw_context& ui) override
     {
-        button =
-            &add<c_ui_element_rectangle_button>(ui, {}, size, e_ui_anchor::top_left, action,
-                                                c_button_colours{colour, ui_colour::blue, ui_colour::orange}, false);
+        button = &add<c_ui_element_rectangle_button>(ui, {}, size, e_ui_anchor::top_left, action,
+                                                     c_button_colors{color, ui_color::blue, ui_color::orange}, false);
         label = &add<c_ui_element_text>(ui, {}, size, e_ui_anchor::top_left, first_text,
                                         size.y < 0.08f ? ui_look::small(e_ui_anchor::centre)
                                                        : ui_look::plain(e_ui_anchor::centre));
@@ -76,5 +75,5 @@ public:
 private:
     const mm_string first_text;
     const uint32_t action;
-    const mm_color8 colour;
+    const mm_color8 color;
 };

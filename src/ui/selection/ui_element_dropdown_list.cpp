@@ -25,14 +25,14 @@ public:
 
     void init(mm_ui_draw_context& ui) override
     {
-        const c_button_colours colours = {ui_colour::none, ui_colour::blue, ui_colour::orange};
-        auto& button = add<c_ui_element_rectangle_button>(ui, {}, size, anchor, action_id, colours, false);
+        const c_button_colors colors = {ui_color::none, ui_color::blue, ui_color::orange};
+        auto& button = add<c_ui_element_rectangle_button>(ui, {}, size, anchor, action_id, colors, false);
         const auto& text =
             add<c_ui_element_text>(ui, {dropdown_text_margin, 0}, {size.x - 2 * dropdown_text_margin, size.y},
                                    e_ui_anchor::left, label, ui_look::wrapped(e_ui_anchor::left));
         size.y = std::max(size.y, text.size.y);
         button.set_size(ui, size);
-        highlight = &add<c_ui_element_capsule>(ui, {}, size, anchor, ui_colour::orange, square_outline_sprite);
+        highlight = &add<c_ui_element_capsule>(ui, {}, size, anchor, ui_color::orange, square_outline_sprite);
         highlight->set_visible(ui, 0);
     }
 
@@ -60,7 +60,7 @@ public:
     {
         c_ui_element_view_container::init(ui);
         background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left,
-                                                  with_opacity(ui_colour::backdrop, 255)); // It covers other texts.
+                                                  with_opacity(ui_color::backdrop, 255)); // It covers other texts.
         entries = &add<c_ui_element_scroll_container>(ui, {}, size, e_ui_anchor::top_left, 0.0f);
         set_open(false, true);
     }
@@ -103,22 +103,21 @@ void c_ui_element_dropdown_list_base::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     constexpr float strip_width = ui_size::row;
-    const c_button_colours colours = {{{255, 255, 255, 32}, {255, 255, 255, 96}, {255, 255, 255, 128}}};
+    const c_button_colors colors = {{{255, 255, 255, 32}, {255, 255, 255, 96}, {255, 255, 255, 128}}};
 
     // The transparent backdrop catches clicks outside the open list.
-    backdrop =
-        &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_colour::none, true);
+    backdrop = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_color::none, true);
     backdrop->is_visible = false;
-    closed_box = &add<c_ui_element_rectangle>(ui, {}, size, corner, ui_colour::backdrop);
-    open_button = &add<c_ui_element_rectangle_button>(ui, {}, size, corner, 0u, colours, false);
+    closed_box = &add<c_ui_element_rectangle>(ui, {}, size, corner, ui_color::backdrop);
+    open_button = &add<c_ui_element_rectangle_button>(ui, {}, size, corner, 0u, colors, false);
     open_button->callback = [this](mm_ui_draw_context& context) { toggle_list(context); };
-    accent_strip = &add<c_ui_element_rectangle>(ui, {}, {strip_width, size.y}, e_ui_anchor::top_right, ui_colour::blue);
+    accent_strip = &add<c_ui_element_rectangle>(ui, {}, {strip_width, size.y}, e_ui_anchor::top_right, ui_color::blue);
     auto& triangle = accent_strip->add<c_ui_element_rotation_image>(ui, {}, strip_width / 2, e_ui_anchor::centre,
-                                                                    "resume", ui_colour::light);
+                                                                    "resume", ui_color::light);
     triangle.angle = -pi / 2;
     arrow = &triangle;
     outline = &add<c_ui_element_icon_rectangle>(ui, {}, strip_width, e_ui_anchor::top_right, square_outline_sprite,
-                                                ui_colour::none);
+                                                ui_color::none);
     closed_text = &add<c_ui_element_text>(ui, {dropdown_text_margin, 0},
                                           {size.x - strip_width - 2 * dropdown_text_margin, size.y}, corner, "item_01",
                                           ui_look::plain(e_ui_anchor::left));
@@ -180,10 +179,10 @@ void c_ui_element_dropdown_list_base::show_button_state(mm_ui_draw_context& ui)
     const bool is_enabled = open_button->is_enabled();
     const bool is_down = is_enabled && open_button->is_pressed, is_over = is_enabled && open_button->is_hovered;
     const uint8_t alpha = is_enabled ? 255 : 127;
-    arrow->colour = with_opacity(is_down ? ui_colour::blue : is_over ? ui_colour::orange : ui_colour::light, alpha);
-    accent_strip->colour = with_opacity(is_down ? ui_colour::orange : ui_colour::blue, alpha);
-    outline->colour = is_down || is_over ? ui_colour::orange : ui_colour::none;
-    closed_text->set_colour(ui, with_opacity(ui_colour::light, alpha));
+    arrow->color = with_opacity(is_down ? ui_color::blue : is_over ? ui_color::orange : ui_color::light, alpha);
+    accent_strip->color = with_opacity(is_down ? ui_color::orange : ui_color::blue, alpha);
+    outline->color = is_down || is_over ? ui_color::orange : ui_color::none;
+    closed_text->set_color(ui, with_opacity(ui_color::light, alpha));
 }
 
 void c_ui_element_dropdown_list_base::update(mm_ui_draw_context& ui)

@@ -7,15 +7,15 @@ namespace
 constexpr mm_color8 profiler_background = {0, 0, 0, 128};
 
 void add_profiler_box(mm_ui_element_composite& parent, mm_ui_draw_context& ui, mm_vec2 position, mm_vec2 size,
-                      mm_color8 colour, e_ui_anchor anchor = e_ui_anchor::top_left)
+                      mm_color8 color, e_ui_anchor anchor = e_ui_anchor::top_left)
 {
-    parent.add_child(ui, std::make_unique<mm_ui_element_graphic>(position, size, anchor, colour));
+    parent.add_child(ui, std::make_unique<mm_ui_element_graphic>(position, size, anchor, color));
 }
 
 void add_profiler_text(mm_ui_element_composite& parent, mm_ui_draw_context& ui, mm_vec2 size, const mm_string& text,
-                       mm_color8 colour)
+                       mm_color8 color)
 {
-    parent.add_child(ui, std::make_unique<mm_ui_element_text>(mm_vec2(), size, e_ui_anchor::top_left, colour, text,
+    parent.add_child(ui, std::make_unique<mm_ui_element_text>(mm_vec2(), size, e_ui_anchor::top_left, color, text,
                                                               e_ui_anchor::left, 0.00035f, 1.0f));
 }
 
@@ -33,11 +33,11 @@ public:
     void init(mm_ui_draw_context& ui) override
     {
         constexpr float level_width = 0.05f;
-        constexpr mm_color8 level_colours[] = {{0, 0, 255, 255}, {0, 255, 255, 255}, {0, 255, 0, 255}};
+        constexpr mm_color8 level_colors[] = {{0, 0, 255, 255}, {0, 255, 255, 255}, {0, 255, 0, 255}};
         add_profiler_box(*this, ui, {}, size, profiler_background);
         float x = -2 * level_width;
-        for (const mm_color8 colour : level_colours)
-            add_profiler_box(*this, ui, {std::exchange(x, x + level_width), 0}, {level_width, 0}, colour,
+        for (const mm_color8 color : level_colors)
+            add_profiler_box(*this, ui, {std::exchange(x, x + level_width), 0}, {level_width, 0}, color,
                              e_ui_anchor::bottom_right);
         add_profiler_text(*this, ui, {size.x - 3 * level_width, size.y}, "empty", {255, 255, 255, 80});
     }
@@ -46,23 +46,21 @@ public:
 class c_ui_audio_environment_sound_bar final : public mm_ui_element_composite
 {
 public:
-    c_ui_audio_environment_sound_bar(mm_vec2 position, float width, const mm_string& label, mm_color8 fill_colour)
-        : mm_ui_element_composite(position, {width, 0.05f}, e_ui_anchor::top_left),
-          label(label),
-          fill_colour(fill_colour)
+    c_ui_audio_environment_sound_bar(mm_vec2 position, float width, const mm_string& label, mm_color8 fill_color)
+        : mm_ui_element_composite(position, {width, 0.05f}, e_ui_anchor::top_left), label(label), fill_color(fill_color)
     {
     }
 
     void init(mm_ui_draw_context& ui) override
     {
         add_profiler_box(*this, ui, {}, size, {0, 0, 0, 255});
-        add_profiler_box(*this, ui, {}, size, fill_colour);
+        add_profiler_box(*this, ui, {}, size, fill_color);
         add_profiler_text(*this, ui, size, label, {255, 255, 255, 255});
     }
 
 private:
     const mm_string label;
-    const mm_color8 fill_colour;
+    const mm_color8 fill_color;
 };
 } // namespace
 
@@ -91,15 +89,15 @@ void c_ui_audio_environment_manager_profiler::init(mm_ui_draw_context& ui)
 {
     constexpr float row_pitch = 0.055f, group_gap = 0.02f;
     float y = -0.05f;
-    const auto add_bar = [&](float x, float width, const mm_string& label, mm_color8 colour) {
-        add_child(ui, std::make_unique<c_ui_audio_environment_sound_bar>(mm_vec2{x, y}, width, label, colour));
+    const auto add_bar = [&](float x, float width, const mm_string& label, mm_color8 color) {
+        add_child(ui, std::make_unique<c_ui_audio_environment_sound_bar>(mm_vec2{x, y}, width, label, color));
     };
-    const auto add_group = [&](const mm_string& name, mm_color8 colour, std::initializer_list<const char*> values)
+    const auto add_group = [&](const mm_string& name, mm_color8 color, std::initializer_list<const char*> values)
     {
         for (const char* const layer : {"1", "2", "3"})
         {
-            add_bar(0, size.x / 2, name + " outdoor " + layer, colour);
-            add_bar(size.x / 2, size.x / 2, name + " indoor " + layer, colour);
+            add_bar(0, size.x / 2, name + " outdoor " + layer, color);
+            add_bar(size.x / 2, size.x / 2, name + " indoor " + layer, color);
             y -= row_pitch;
         }
         for (const char* const value : values)

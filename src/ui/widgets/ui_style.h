@@ -3,7 +3,7 @@
 
 #include "ui/widgets/display/ui_element_text.h"
 
-namespace ui_colour
+namespace ui_color
 {
 
 inline constexpr mm_color8 none = {0, 0, 0, 0};
@@ -19,7 +19,7 @@ inline constexpr mm_color8 faint = {255, 255, 255, 50}; // Separator lines.
 inline constexpr mm_color8 error = {255, 104, 88, 255};
 inline constexpr mm_color8 backdrop = {22, 22, 20, 235};
 
-} // namespace ui_colour
+} // namespace ui_color
 
 // In interface units.
 namespace ui_size
@@ -39,22 +39,22 @@ inline constexpr mm_vec2 beyond_screen = {1000, 1000}; // Covers a screen of any
 namespace ui_look
 {
 
-inline constexpr c_ui_text_look title = {ui_colour::orange, 0.0006f, 0.9f, e_ui_anchor::bottom_left};
+inline constexpr c_ui_text_look title = {ui_color::orange, 0.0006f, 0.9f, e_ui_anchor::bottom_left};
 
-constexpr c_ui_text_look plain(e_ui_anchor alignment, mm_color8 colour = ui_colour::light)
+constexpr c_ui_text_look plain(e_ui_anchor alignment, mm_color8 color = ui_color::light)
 {
-    return {colour, 0.0005f, 0.8f, alignment};
+    return {color, 0.0005f, 0.8f, alignment};
 }
 
-constexpr c_ui_text_look small(e_ui_anchor alignment, mm_color8 colour = ui_colour::light)
+constexpr c_ui_text_look small(e_ui_anchor alignment, mm_color8 color = ui_color::light)
 {
-    return {colour, 0.00035f, 0.7f, alignment};
+    return {color, 0.00035f, 0.7f, alignment};
 }
 
 // A text whose element grows to the height of its lines.
-constexpr c_ui_text_look wrapped(e_ui_anchor alignment, mm_color8 colour = ui_colour::light)
+constexpr c_ui_text_look wrapped(e_ui_anchor alignment, mm_color8 color = ui_color::light)
 {
-    c_ui_text_look look = plain(alignment, colour);
+    c_ui_text_look look = plain(alignment, color);
     look.fits_height = true;
     return look;
 }

@@ -30,7 +30,7 @@ std::unique_ptr<c_scene_vehicle_component_base> create_second_half(c_vehicle_com
         second->color_base_2 = color_source->color_base_2;
         second->color_base_3 = color_source->color_base_3;
         second->surface_colors = color_source->surface_colors;
-        second->resize_surface_colours();
+        second->resize_surface_colors();
     }
     return second;
 }

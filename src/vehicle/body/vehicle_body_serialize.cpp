@@ -180,7 +180,7 @@ bool c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicl
         if (component->voxel_position[axis] < -farthest || component->voxel_position[axis] > farthest)
             return false;
     component->bind_definition_nodes();
-    component->resize_surface_colours();
+    component->resize_surface_colors();
     for (const c_vehicle_component_voxel& voxel : component->get_voxels())
         if (find_component_at_voxel(component->to_body_voxel(voxel.position)))
         {

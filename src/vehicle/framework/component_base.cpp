@@ -38,10 +38,10 @@ const c_vehicle_component_surface* find_surface(std::span<const c_vehicle_compon
 
 // ---- Creation ----
 
-void c_scene_vehicle_component_base::set_colour(const mm_color8& colour)
+void c_scene_vehicle_component_base::set_color(const mm_color8& color)
 {
-    color_base = color_base_2 = color_base_3 = color_additive = colour;
-    surface_colors.assign(get_surface_count(), colour);
+    color_base = color_base_2 = color_base_3 = color_additive = color;
+    surface_colors.assign(get_surface_count(), color);
 }
 
 void c_scene_vehicle_component_base::set_damage(uint32_t value)
@@ -49,7 +49,7 @@ void c_scene_vehicle_component_base::set_damage(uint32_t value)
     damage = min(value, max_damage);
 }
 
-void c_scene_vehicle_component_base::resize_surface_colours()
+void c_scene_vehicle_component_base::resize_surface_colors()
 {
     surface_colors.resize(get_surface_count(), color_base);
     surface_colors.shrink_to_fit(); // a file may claim far more colors than there are surfaces
@@ -223,9 +223,9 @@ void c_scene_vehicle_component_base::add_to_static_mesh(c_vehicle_mesh_part& mes
 }
 
 void c_scene_vehicle_component_base::build_static_geometry(c_mesh_render_list& list, const mm_mat4d& world_transform,
-                                                           bool use_outlined, const c_component_colours& colours) const
+                                                           bool use_outlined, const c_component_colors& colors) const
 {
-    build_component_geometry(*definition, list, world_transform, use_outlined, colours);
+    build_component_geometry(*definition, list, world_transform, use_outlined, colors);
 }
 
 // ---- Dynamic components ----

@@ -82,7 +82,7 @@ class mm_physics_scene;
 enum class e_logic_node_mode : uint32_t;
 enum class e_logic_node_type : uint32_t;
 struct c_component_address;
-struct c_component_colours;
+struct c_component_colors;
 struct c_component_tick;
 struct c_draw_item_collector;
 struct c_logic_node_definition;
@@ -167,17 +167,17 @@ public:
     virtual c_scene_vehicle_component_tool* as_tool() { return nullptr; }
     virtual c_scene_vehicle_component_oil_rig* as_oil_rig() { return nullptr; }
 
-    // ---- Creation. Order: set_definition, serialize, bind_definition_nodes, resize_surface_colours ----
+    // ---- Creation. Order: set_definition, serialize, bind_definition_nodes, resize_surface_colors ----
 
     virtual void set_definition(const c_vehicle_component_definition* new_definition) { definition = new_definition; }
     // Binds the component's slots to the logic nodes of its definition.
     virtual void bind_definition_nodes() {}
     // Reads or writes the data selected by the context's flags. Overrides call their base class first.
     virtual void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
-    void resize_surface_colours();
+    void resize_surface_colors();
     // Copies everything except the voxel position.
     void copy_state_from(c_scene_vehicle_component_base& source, const c_vehicle_serialize_context& context);
-    virtual void set_colour(const mm_color8& colour);
+    virtual void set_color(const mm_color8& color);
     virtual void set_damage(uint32_t value);
     // Returns 1 while intact, 0.5 while damaged and 0 once broken.
     float get_condition() const { return damage == 0 ? 1 : damage == 1 ? 0.5f : 0; }
@@ -245,7 +245,7 @@ public:
     }
     // Adds the whole component in its rest pose, in the given colors.
     virtual void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
-                                       bool use_outlined, const c_component_colours& colours) const;
+                                       bool use_outlined, const c_component_colors& colors) const;
 
     uint32_t damage = 0; // 0 is intact; most components stop working at 2; a repair resets it to 0
     uint32_t data_version = written_data_version; // format version that serialize reads

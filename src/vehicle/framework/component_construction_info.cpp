@@ -40,6 +40,6 @@ c_scene_object_construction_info_vehicle_component::make_component() const
     mm_archive archive(e_archive_format::binary, false);
     archive.load_buffer(state);
     component->serialize(archive, design_only);
-    component->resize_surface_colours();
+    component->resize_surface_colors();
     return component;
 }

@@ -80,8 +80,8 @@ create_vehicle_component(const c_vehicle_component_definition& definition, const
     component->body = placement.body;
     component->set_definition(&definition);
     component->bind_definition_nodes();
-    component->resize_surface_colours();
-    component->set_colour({255, 255, 255, 255});
+    component->resize_surface_colors();
+    component->set_color({255, 255, 255, 255});
     if (c_scene_vehicle_component_dynamic_base* dynamic = component->as_dynamic())
     {
         dynamic->register_slots();

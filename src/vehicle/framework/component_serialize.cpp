@@ -11,7 +11,7 @@
 
 namespace
 {
-constexpr uint32_t max_surface_colours = mm_byte_stream::max_list_count;
+constexpr uint32_t max_surface_colors = mm_byte_stream::max_list_count;
 constexpr mm_color8 white = {255, 255, 255, 255};
 
 // Parses the number at the start of a string. Returns 0 if there is none.
@@ -34,9 +34,9 @@ bool skip_list_item(std::string_view& list)
     return has_next;
 }
 
-mm_string write_colour(const mm_color8& colour)
+mm_string write_color(const mm_color8& color)
 {
-    const uint32_t value = uint32_t{colour.r} << 16 | uint32_t{colour.g} << 8 | colour.b;
+    const uint32_t value = uint32_t{color.r} << 16 | uint32_t{color.g} << 8 | color.b;
     mm_string text;
     for (int shift = 20; shift >= 0; shift -= 4)
         if (value >> shift) // omits leading zeros
@@ -44,7 +44,7 @@ mm_string write_colour(const mm_color8& colour)
     return text;
 }
 
-mm_color8 parse_colour(std::string_view text, uint32_t data_version)
+mm_color8 parse_color(std::string_view text, uint32_t data_version)
 {
     constexpr size_t digit_count = 8;
     char digits[digit_count + 2] = {};
@@ -85,27 +85,27 @@ mm_mat3i parse_rotation(std::string_view text)
 }
 
 // Writes "3" for three surfaces in the base color, otherwise a list such as "3,x,FF0000,x", where x is white.
-mm_string write_surface_colours(const std::vector<mm_color8>& colours, const mm_color8& color_base)
+mm_string write_surface_colors(const std::vector<mm_color8>& colors, const mm_color8& color_base)
 {
-    mm_string text = mm_string::from_int(static_cast<int32_t>(colours.size()), "%u");
-    if (std::all_of(colours.begin(), colours.end(), [&](const mm_color8& colour) { return colour == color_base; }))
+    mm_string text = mm_string::from_int(static_cast<int32_t>(colors.size()), "%u");
+    if (std::all_of(colors.begin(), colors.end(), [&](const mm_color8& color) { return color == color_base; }))
         return text;
-    for (const mm_color8& colour : colours)
-        text += "," + (colour == white ? mm_string("x") : write_colour(colour));
+    for (const mm_color8& color : colors)
+        text += "," + (color == white ? mm_string("x") : write_color(color));
     return text;
 }
 
-std::vector<mm_color8> parse_surface_colours(std::string_view text, const mm_color8& color_base, uint32_t data_version)
+std::vector<mm_color8> parse_surface_colors(std::string_view text, const mm_color8& color_base, uint32_t data_version)
 {
     const uint32_t count = parse_number<uint32_t>(text, 10);
-    std::vector<mm_color8> colours(count <= max_surface_colours ? count : 0, color_base);
-    for (uint32_t i = 0; i < colours.size() && skip_list_item(text); ++i)
+    std::vector<mm_color8> colors(count <= max_surface_colors ? count : 0, color_base);
+    for (uint32_t i = 0; i < colors.size() && skip_list_item(text); ++i)
     {
         const std::string_view item = text.substr(0, text.find(','));
         const bool is_white = data_version == 3 && item == "x";
-        colours[i] = is_white ? white : parse_colour(item, data_version);
+        colors[i] = is_white ? white : parse_color(item, data_version);
     }
-    return colours;
+    return colors;
 }
 
 void serialize_design(c_scene_vehicle_component_base& component, mm_archive& archive)
@@ -114,30 +114,30 @@ void serialize_design(c_scene_vehicle_component_base& component, mm_archive& arc
     if (archive.is_writing())
     {
         turn = write_rotation(component.rotation);
-        base = write_colour(component.color_base);
-        base_2 = write_colour(component.color_base_2);
-        base_3 = write_colour(component.color_base_3);
-        additive = write_colour(component.color_additive);
-        surfaces = write_surface_colours(component.surface_colors, component.color_base);
+        base = write_color(component.color_base);
+        base_2 = write_color(component.color_base_2);
+        base_3 = write_color(component.color_base_3);
+        additive = write_color(component.color_additive);
+        surfaces = write_surface_colors(component.surface_colors, component.color_base);
     }
 
     const uint32_t version = archive.is_writing() ? component.written_data_version : component.data_version;
-    const char* const default_colour = version == 3 ? "FFFFFF" : "FFFFFFFF";
+    const char* const default_color = version == 3 ? "FFFFFF" : "FFFFFFFF";
     archive.serialize("vp", component.voxel_position);
     archive.serialize("r", turn, "0,0,1,-1,0,0,0,-1,0");
-    archive.serialize("bc", base, default_colour);
+    archive.serialize("bc", base, default_color);
     archive.serialize("bc2", base_2, base.c_str());
     archive.serialize("bc3", base_3, base.c_str());
-    archive.serialize("ac", additive, default_colour);
+    archive.serialize("ac", additive, default_color);
     archive.serialize_string(archive.node(), "sc", surfaces, "", false);
     if (archive.is_writing())
         return;
     component.rotation = parse_rotation(turn);
-    component.color_base = parse_colour(base, version);
-    component.color_base_2 = parse_colour(base_2, version);
-    component.color_base_3 = parse_colour(base_3, version);
-    component.color_additive = parse_colour(additive, version);
-    component.surface_colors = parse_surface_colours(surfaces, component.color_base, version);
+    component.color_base = parse_color(base, version);
+    component.color_base_2 = parse_color(base_2, version);
+    component.color_base_3 = parse_color(base_3, version);
+    component.color_additive = parse_color(additive, version);
+    component.surface_colors = parse_surface_colors(surfaces, component.color_base, version);
 }
 
 void read_design_of_version_0(c_scene_vehicle_component_base& component, mm_archive& archive)
@@ -160,7 +160,7 @@ void read_design_of_version_0(c_scene_vehicle_component_base& component, mm_arch
         uint32_t size = 0;
         archive.serialize("size", size);
         archive.end_object();
-        component.surface_colors.resize(size <= max_surface_colours ? size : 0, component.color_base);
+        component.surface_colors.resize(size <= max_surface_colors ? size : 0, component.color_base);
     }
 }
 } // namespace

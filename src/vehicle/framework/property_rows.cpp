@@ -198,19 +198,18 @@ c_property_row& c_property_rows::add_audio_play_once(const mm_string& label, mm_
     return row;
 }
 
-c_property_row& c_property_rows::add_vec3_display(const mm_string& icon, mm_color8 icon_colour, const mm_vec3* value)
+c_property_row& c_property_rows::add_vec3_display(const mm_string& icon, mm_color8 icon_color, const mm_vec3* value)
 {
     c_property_row& row = add(e_property_row::vec3_display, "", value);
     row.text = icon;
-    row.icon_colour = icon_colour;
+    row.icon_color = icon_color;
     return row;
 }
 
-c_property_row& c_property_rows::add_rotation_display(const mm_string& icon, mm_color8 icon_colour,
-                                                      const mm_mat4* value)
+c_property_row& c_property_rows::add_rotation_display(const mm_string& icon, mm_color8 icon_color, const mm_mat4* value)
 {
     c_property_row& row = add(e_property_row::rotation_display, "", value);
     row.text = icon;
-    row.icon_colour = icon_colour;
+    row.icon_color = icon_color;
     return row;
 }

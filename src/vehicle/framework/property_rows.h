@@ -94,7 +94,7 @@ struct c_property_row
     uint32_t number = 0;        // A flag's bit, a button's action id or a formula's input count.
     float* more_values[2] = {}; // A radar's vertical field of view, or a sound preview's volume and pitch.
     float constants[2] = {};    // A radar's base range, or a hue swatch's saturation and brightness.
-    mm_color8 icon_colour = {};
+    mm_color8 icon_color = {};
 
     std::function<void()> on_change = {}; // Runs after the player changed the value, or pressed a sound preview.
     std::function<bool()> is_shown = {};  // If set, the row is only shown while this returns true.
@@ -156,8 +156,8 @@ public:
     // ---- Rows that change no value ----
 
     c_property_row& add_audio_play_once(const mm_string& label, mm_string* sound_path, float* volume, float* pitch);
-    c_property_row& add_vec3_display(const mm_string& icon, mm_color8 icon_colour, const mm_vec3* value);
-    c_property_row& add_rotation_display(const mm_string& icon, mm_color8 icon_colour, const mm_mat4* value);
+    c_property_row& add_vec3_display(const mm_string& icon, mm_color8 icon_color, const mm_vec3* value);
+    c_property_row& add_rotation_display(const mm_string& icon, mm_color8 icon_color, const mm_mat4* value);
 
     size_t size() const { return rows.size(); }
     bool empty() const { return rows.empty(); }

@@ -180,7 +180,7 @@ static const c_character_visual_data& prepare_appearance(c_pseudo_object& record
     {
         uint32_t random_state = record.char_color_seed;
         appearance.generate_outfit(e_character_type(record.char_outfit), random_state);
-        appearance.generate_colours(e_character_type(record.char_outfit), random_state);
+        appearance.generate_colors(e_character_type(record.char_outfit), random_state);
     }
     const uint32_t season = get_seasonal_flags();
     const bool is_absent_player = record.char_steam_id != UINT64_MAX; // who keeps their own clothes

@@ -64,7 +64,7 @@ TEST_F(character_editor, complete_sends_and_stores_the_edited_look)
     c_ui_color_picker& picker = *editor.creator->color_picker;
     for (const bool is_confirmed : {false, true})
     {
-        act(actions.hat_colour);
+        act(actions.hat_color);
         picker.set_color(editor.ui->context, red, false);
         editor.main_thread_update(context);
         EXPECT_EQ(look.color_mesh_hat, red);

@@ -371,7 +371,7 @@ TEST_F(microprocessor_editor_slow, draws_every_page)
     place("Lua Script", {2.5f, 1});
     const mm_vec2 link = editor.graph_to_screen({0.5f, 0.125f});
     EXPECT_EQ(picture("graph").at(static_cast<int32_t>(640 + link.x * 640), static_cast<int32_t>(360 - link.y * 360)),
-              get_logic_node_type_colour(e_logic_node_type::on_off));
+              get_logic_node_type_color(e_logic_node_type::on_off));
     click_graph({1.5f, -1.2f});
     picture("inspector");
     key(key_tab);

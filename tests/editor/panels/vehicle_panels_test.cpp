@@ -379,15 +379,15 @@ TEST_F(vehicle_panels, money_is_what_the_vehicle_leaves)
 {
     get_game_mode_settings().infinite_money = false;
     const auto price = static_cast<int32_t>(editor.document.price);
-    for (const auto& [left, text, colour] :
-         {std::tuple(0, "$0", affordable_colour), std::tuple(-1, "$-1", ui_colour::error)})
+    for (const auto& [left, text, color] :
+         {std::tuple(0, "$0", affordable_color), std::tuple(-1, "$-1", ui_color::error)})
     {
         editor.surroundings.money = price + left;
         tick();
         const auto labels = find_visible<c_ui_element_text_icon>(*panels->panel);
         const auto found = std::ranges::find_if(labels, [&](const auto* label) { return label->label->text == text; });
         ASSERT_NE(found, labels.end()) << text;
-        EXPECT_TRUE(find_visible<c_ui_element_capsule>(**found).at(0)->colour == colour) << text;
+        EXPECT_TRUE(find_visible<c_ui_element_capsule>(**found).at(0)->color == color) << text;
     }
 }
 
@@ -438,7 +438,7 @@ TEST_F(vehicle_panels_slow, draws_every_page)
     picture("symmetry");
     editor.set_tool(e_editor_tool::paint);
     tick();
-    click_id(panel_action_colour_popup);
+    click_id(panel_action_color_popup);
     picture("paint");
     editor.set_tool(e_editor_tool::logic);
     picture("logic");

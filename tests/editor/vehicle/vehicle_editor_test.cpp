@@ -114,7 +114,7 @@ TEST_F(vehicle_editor, bad_files_keep_the_vehicle_and_its_history)
 TEST_F(vehicle_editor, redo_restores_paint_that_a_placement_followed)
 {
     const auto top_color = [&] { return std::ranges::count(get_component(vehicle(), {}).surface_colors, red_paint); };
-    editor.paint.colour = red_paint;
+    editor.paint.color = red_paint;
     editor.set_tool(e_editor_tool::paint);
     click({});
     editor.set_tool(e_editor_tool::place);
@@ -443,7 +443,7 @@ TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
             editor.set_tool(tools[kind]);
             editor.set_symmetry(random() % 4);
             editor.placement.choose_definition(*library.find_definition(parts[random() % 6]));
-            editor.paint.colour = {uint8_t(random()), 0, 0, 255};
+            editor.paint.color = {uint8_t(random()), 0, 0, 255};
             options.paint_mode = random() % 4;
             click(target.voxel_position);
         }

@@ -95,7 +95,7 @@ TEST(image, rows_are_padded_to_four_bytes)
     EXPECT_EQ(image.width, 0);
 }
 
-TEST(image, a_png_file_gives_back_the_colours_of_every_format)
+TEST(image, a_png_file_gives_back_the_colors_of_every_format)
 {
     const test_folder folder;
     server_directory_override() = folder.path + "/";

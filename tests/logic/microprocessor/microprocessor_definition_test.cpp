@@ -368,11 +368,10 @@ TEST(microprocessor_definition, symbol_mesh_has_a_frame)
     build_symbol_grid(definition, mesh);
     EXPECT_EQ(mesh.vertices.size(), 1296u);
     EXPECT_EQ(mesh.indices.size(), 1944u);
-    const auto colour_of = [&](uint32_t column, uint32_t row)
-    { return mesh.vertices[(column * 18 + row) * 4].colour.r; };
-    EXPECT_EQ(colour_of(1, 1), 0xDC);
-    EXPECT_EQ(colour_of(2, 1), 0x80);
-    EXPECT_EQ(colour_of(0, 0), 0x80);
+    const auto color_of = [&](uint32_t column, uint32_t row) { return mesh.vertices[(column * 18 + row) * 4].color.r; };
+    EXPECT_EQ(color_of(1, 1), 0xDC);
+    EXPECT_EQ(color_of(2, 1), 0x80);
+    EXPECT_EQ(color_of(0, 0), 0x80);
     EXPECT_FLOAT_EQ(mesh.vertices.back().position.y, 0.5f);
 }
 

@@ -56,7 +56,7 @@ TEST(microprocessor_screen, primitives_of_one_kind_share_a_command_until_it_is_f
     EXPECT_EQ(commands[0].vertices.size(), 4094u);
     EXPECT_EQ(commands[1].vertices.size(), 2u);
     EXPECT_EQ(commands[2].kind, e_kind::clear);
-    EXPECT_EQ(commands[2].colour, (mm_color8{44, 255, 0, 255}));
+    EXPECT_EQ(commands[2].color, (mm_color8{44, 255, 0, 255}));
     EXPECT_EQ(commands[3].kind, e_kind::triangles);
     EXPECT_EQ(commands[3].vertices[0].y, -1);
     EXPECT_EQ(commands[3].vertices[2].y, 1);

@@ -79,8 +79,8 @@ TEST_F(immediate_drawing_slow, respects_depth_and_blend_state)
 {
     mm_camera_orthographic camera;
     camera.update();
-    const auto fill = [&](double distance, mm_color8 colour) {
-        drawing.draw_triangle(camera, {-9, -9, distance}, {9, -9, distance}, {0, 9, distance}, colour);
+    const auto fill = [&](double distance, mm_color8 color) {
+        drawing.draw_triangle(camera, {-9, -9, distance}, {9, -9, distance}, {0, 9, distance}, color);
     };
     const mm_color8 red = {255, 0, 0, 255}, green = {0, 255, 0, 255}, blue = {0, 0, 255, 255};
 
@@ -98,7 +98,7 @@ TEST_F(immediate_drawing_slow, respects_depth_and_blend_state)
     mm_render_state::set_blend_func(e_blend_factor::one, e_blend_factor::one);
     fill(30, blue);
     EXPECT_EQ(read_picture()[0], 'c');
-    mm_render_state::set_blend_func(e_blend_factor::target_colour, e_blend_factor::zero);
+    mm_render_state::set_blend_func(e_blend_factor::target_color, e_blend_factor::zero);
     fill(30, blue);
     EXPECT_EQ(read_picture()[0], 'b');
 }

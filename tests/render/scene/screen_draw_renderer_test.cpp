@@ -21,17 +21,17 @@ TEST_F(screen_draw_renderer_slow, fills_the_expected_pixels)
     bind_target();
 
     c_screen_draw_list list;
-    list.add_command(c_screen_draw_command::e_kind::clear).colour = {0, 0, 0, 255};
+    list.add_command(c_screen_draw_command::e_kind::clear).color = {0, 0, 0, 255};
     // Scripts' filled shapes arrive shifted up by one row.
     list.add_rectangle_filled({0, -1}, {2, 3}, {255, 0, 0, 255});
     list.add_rectangle({3, 0}, {4, 3}, {0, 255, 0, 255});
     list.add_glyph({0.5f, 4.5f}, {.width = 2, .height = 2, .u_left = 0, .u_right = 1, .v_bottom = 0, .v_top = 1},
                    {255, 255, 0, 255});
-    list.add_command(c_screen_draw_command::e_kind::map).colour = {1, 2, 3, 4};
+    list.add_command(c_screen_draw_command::e_kind::map).color = {1, 2, 3, 4};
     list.add_line({4, 6}, {8, 6}, {0, 0, 255, 255});
 
     mm_color8 ground;
-    renderer.render(list, side, side, font, [&](mm_color8 colour) { ground = colour; });
+    renderer.render(list, side, side, font, [&](mm_color8 color) { ground = color; });
     EXPECT_EQ(read_picture(), "rr.ggggg\n"
                               "rr.g...g\n"
                               "rr.g...g\n"

@@ -120,7 +120,7 @@ TEST(addon_component_type, has_a_look_in_the_editor_even_when_it_is_unknown)
 {
     using enum e_addon_component_type;
     EXPECT_EQ(get_addon_component_default_bounds(zone), (mm_aabb{{-5, -2.5, -2.5}, {5, 2.5, 2.5}}));
-    EXPECT_EQ(get_addon_component_editor_colour(graph_node), (mm_color8{60, 244, 244, 255}));
-    EXPECT_EQ(get_addon_component_editor_colour(creature), color8_from_hsv(0.8f, 0.75f, 0.95f));
-    EXPECT_EQ(get_addon_component_editor_colour(e_addon_component_type(13)), color8_from_hsv(0.1f, 0.75f, 0.95f));
+    EXPECT_EQ(get_addon_component_editor_color(graph_node), (mm_color8{60, 244, 244, 255}));
+    EXPECT_EQ(get_addon_component_editor_color(creature), color8_from_hsv(0.8f, 0.75f, 0.95f));
+    EXPECT_EQ(get_addon_component_editor_color(e_addon_component_type(13)), color8_from_hsv(0.1f, 0.75f, 0.95f));
 }

@@ -102,7 +102,7 @@ TEST(character_records, name_ores_and_ingots)
     EXPECT_STREQ(rope.get_detail_text("20 m").c_str(), "20 m");
 }
 
-TEST(character_visual_data, round_trips_except_for_the_three_clothes_colours)
+TEST(character_visual_data, round_trips_except_for_the_three_clothes_colors)
 {
     c_character_visual_data looks;
     looks.is_male = false;
@@ -115,9 +115,9 @@ TEST(character_visual_data, round_trips_except_for_the_three_clothes_colours)
     {
         c_character_visual_data copy;
         read_record(format, write_record(format, looks), copy);
-        copy.shirt_colour = looks.shirt_colour;
-        copy.trousers_colour = looks.trousers_colour;
-        copy.shoes_colour = looks.shoes_colour;
+        copy.shirt_color = looks.shirt_color;
+        copy.trousers_color = looks.trousers_color;
+        copy.shoes_color = looks.shoes_color;
         EXPECT_TRUE(copy == looks);
     }
 }
@@ -174,13 +174,13 @@ TEST(character_visual_data, clothes_cover_the_parts_of_their_style)
     {
         c_character_visual_data looks;
         looks.color_skin = skin;
-        looks.shirt_colour = shirt;
-        looks.trousers_colour = trousers;
-        looks.shoes_colour = shoes;
+        looks.shirt_color = shirt;
+        looks.trousers_color = trousers;
+        looks.shoes_color = shoes;
         looks.chest_style = expected.chest;
         looks.leg_style = expected.legs;
         looks.feet_style = expected.feet;
-        looks.update_part_colours();
+        looks.update_part_colors();
         const std::array<mm_color8, 7> parts = {looks.color_chest, looks.color_shoulders,  looks.color_arms,
                                                 looks.color_belt,  looks.color_legs_upper, looks.color_legs_lower,
                                                 looks.color_feet};

@@ -97,7 +97,7 @@ TEST(character_visual_data, is_generated_from_the_seed_alone)
     {
         c_character_visual_data appearance;
         appearance.generate_outfit(e_character_type::civilian, state);
-        appearance.generate_colours(e_character_type::civilian, state);
+        appearance.generate_colors(e_character_type::civilian, state);
         return write_xml(appearance);
     };
     EXPECT_EQ(generate(7), generate(7));

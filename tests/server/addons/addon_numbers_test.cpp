@@ -42,13 +42,13 @@ std::string format_numbers(const char* arguments, const numbered_names& list)
 std::string get_card_name(int32_t kind)
 {
     const c_card_style style = get_card_style(kind);
-    const std::pair<mm_color8, const char*> colours[] = {{ui_colour::orange, "orange"},
-                                                         {hud_colour::yellow, "yellow"},
-                                                         {ui_colour::error, "red"},
-                                                         {hud_colour::green, "green"},
-                                                         {hud_colour::pink, "pink"}};
-    for (const auto& [colour, name] : colours)
-        if (colour == style.colour)
+    const std::pair<mm_color8, const char*> colors[] = {{ui_color::orange, "orange"},
+                                                        {hud_color::yellow, "yellow"},
+                                                        {ui_color::error, "red"},
+                                                        {hud_color::green, "green"},
+                                                        {hud_color::pink, "pink"}};
+    for (const auto& [color, name] : colors)
+        if (color == style.color)
             return std::string(name) + " \"" + style.icon + "\"";
     return "";
 }

@@ -63,7 +63,7 @@ TEST_F(game_states, spawning_hides_the_world_behind_a_line_with_a_spinner)
                 texts[0]->get_absolute_position().x + texts[0]->get_text_width() + 0.05f, 1e-4f);
     screen.render();
     const mm_ui_drawing& lowest = screen.context.drawings.at(0);
-    EXPECT_EQ(lowest.colour, (mm_color8{0, 0, 0, 255}));
+    EXPECT_EQ(lowest.color, (mm_color8{0, 0, 0, 255}));
     EXPECT_GT(lowest.size.x, screen.size.x);
 }
 

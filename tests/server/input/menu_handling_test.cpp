@@ -517,7 +517,7 @@ TEST_F(menus, send_a_chat_line_with_enter_and_drop_it_with_escape)
 
 TEST_F(menus, show_the_chat_for_five_seconds_after_a_message)
 {
-    const auto get_alpha = [&] { return count_drawings() ? application.menus->ui->context.drawings[0].colour.a : 0; };
+    const auto get_alpha = [&] { return count_drawings() ? application.menus->ui->context.drawings[0].color.a : 0; };
     hear("Ada", "ahoy");
     wait(240);
     EXPECT_TRUE(shows("Ada") && shows("ahoy"));
@@ -598,7 +598,7 @@ TEST_F(menus, fade_to_black_at_the_end_of_a_rogue_world_and_offer_to_quit)
     {
         wait(90);
         ASSERT_GT(count_drawings(), 0u);
-        EXPECT_EQ(application.menus->ui->context.drawings[0].colour, (mm_color8{0, 0, 0, opacity}));
+        EXPECT_EQ(application.menus->ui->context.drawings[0].color, (mm_color8{0, 0, 0, opacity}));
     }
     EXPECT_TRUE(shows("DECEASED"));
     click_button(pause_action_confirm_quit);

@@ -113,8 +113,8 @@ TEST_F(hosting_player_slow, goes_on_in_the_save_that_they_choose)
 TEST_F(hosting_player_slow, sees_the_sea_routes_in_the_debug_view)
 {
     c_mission_map& map = *application.menus->mission_map;
-    const auto count_lines = [&](mm_color8 colour)
-    { return std::ranges::count(map.view.lines, colour, &c_map_line_marker::colour); };
+    const auto count_lines = [&](mm_color8 color)
+    { return std::ranges::count(map.view.lines, color, &c_map_line_marker::color); };
     map.toggle();
     map.target_view_height = 10000;
     map.waypoint = {1400, 0, 1400};

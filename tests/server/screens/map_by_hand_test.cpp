@@ -226,7 +226,7 @@ TEST_F(map_by_hand_slow, marks_buys_travels_and_researches)
     click(*research.find_button(node));
     ASSERT_EQ(research.get_selected(), &node);
     EXPECT_EQ(research.cost->label->text, "5");
-    EXPECT_EQ(research.cost->label->look.colour, affordable_colour);
+    EXPECT_EQ(research.cost->label->look.color, affordable_color);
     EXPECT_EQ(research.duration->label->text, "20m 0s");
     click(*research.begin_button);
     confirm(*map.screen->begin_research_dialog);

@@ -193,7 +193,7 @@ TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
     click(*research.find_button(node));
     ASSERT_EQ(research.get_selected(), &node);
     EXPECT_EQ(research.cost->label->text, mm_string::from_int(node.cost, "%d"));
-    EXPECT_EQ(research.cost->label->look.colour, affordable_colour);
+    EXPECT_EQ(research.cost->label->look.color, affordable_color);
     click(*research.begin_button);
     confirm(*map->screen->begin_research_dialog);
     EXPECT_EQ(server.game_data->research_points, 1000 - node.cost);

@@ -107,7 +107,7 @@ TEST_F(menu_pages, map_bounds_the_dashes_of_a_zone)
     for (const auto& [radius, dashes] :
          {std::pair(-100.0f, 0u), {INFINITY, 0u}, {NAN, 0u}, {1e7f, c_map_renderer::max_zone_dashes}})
     {
-        const c_map_view_settings view = {.pixel_height = 720, .zones = {{{}, ui_colour::light, radius}}};
+        const c_map_view_settings view = {.pixel_height = 720, .zones = {{{}, ui_color::light, radius}}};
         EXPECT_EQ(application.menus->mission_map->renderer.build_drawings(view).size(), dashes) << radius;
     }
 }

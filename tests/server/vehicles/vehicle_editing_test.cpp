@@ -469,7 +469,7 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
     session.run(45);
     click_element(*find_visible<c_ui_color_picker::paint_button>(*state.ui).at(3)->toggle);
     click_control(50);
-    const mm_color8 color = state.editor->paint.colour;
+    const mm_color8 color = state.editor->paint.color;
     click({0, 0, 6}, down);
     EXPECT_NE(color, (mm_color8{255, 255, 255, 255}));
     size_t painted = 0;

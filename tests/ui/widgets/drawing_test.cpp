@@ -16,12 +16,12 @@ TEST_F(widget_drawing, nested_containers_clip_everything_but_tooltips)
     auto& outer = root.add_child(
         ui, std::make_unique<c_ui_element_clip_container>(mm_vec2(), mm_vec2{1, 1}, e_ui_anchor::bottom_left));
     const auto fill = [&](c_ui_element_composite_ext& parent) {
-        parent.add<c_ui_element_rectangle>(ui, {}, {9, 9}, centre, ui_colour::blue);
+        parent.add<c_ui_element_rectangle>(ui, {}, {9, 9}, centre, ui_color::blue);
     };
     fill(outer.add<c_ui_element_clip_container>(ui, {0.5f, 0.75f}, {1, 1}, e_ui_anchor::bottom_left));
     fill(outer.add<c_ui_element_clip_container>(ui, {2, 0}, {1, 1}, e_ui_anchor::bottom_left));
     auto& tooltip = outer.add_child(
-        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_colour::orange, e_ui_side::above));
+        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_color::orange, e_ui_side::above));
     tooltip.is_overlay = false;
     tooltip.show();
     wait(1 + tooltip.fade_steps);
@@ -32,7 +32,7 @@ TEST_F(widget_drawing, nested_containers_clip_everything_but_tooltips)
     EXPECT_FALSE(drawn.at(0).clip);
     EXPECT_EQ(drawn.at(1).clip, (mm_pixel_rectangle{270, 405, 270, 135}));
     EXPECT_EQ(drawn.at(2).clip->width, 0);
-    EXPECT_EQ(drawn.at(3).colour, ui_colour::orange);
+    EXPECT_EQ(drawn.at(3).color, ui_color::orange);
     EXPECT_FALSE(drawn.at(3).clip);
     EXPECT_EQ(drawn.back().clip, (mm_pixel_rectangle{0, 0, 540, 540}));
 }
@@ -60,11 +60,11 @@ TEST_F(widget_drawing, nine_slice_shapes_cover_their_rectangle)
         mm_vec2 size;
         float radius;
     } cases[] = {
-        {page->add<c_ui_element_capsule>(ui, {}, {1, 0.2f}, centre, ui_colour::blue), {1, 0.2f}, 0.1f},
-        {page->add<c_ui_element_capsule>(ui, {}, {0.1f, 0.2f}, centre, ui_colour::blue), {0.2f, 0.2f}, 0.1f},
-        {page->add<c_ui_element_capsule_vertical>(ui, {}, {0.2f, 0.1f}, centre, ui_colour::blue), {0.2f, 0.2f}, 0.1f},
-        {page->add<c_ui_element_rounded_rectangle>(ui, {}, {1, 0}, centre, ui_colour::blue), {1, 0.085f}, 0.0425f},
-        {page->add<c_ui_element_rounded_rectangle>(ui, {}, {1, 2}, centre, ui_colour::blue), {1, 2}, 0.0425f}};
+        {page->add<c_ui_element_capsule>(ui, {}, {1, 0.2f}, centre, ui_color::blue), {1, 0.2f}, 0.1f},
+        {page->add<c_ui_element_capsule>(ui, {}, {0.1f, 0.2f}, centre, ui_color::blue), {0.2f, 0.2f}, 0.1f},
+        {page->add<c_ui_element_capsule_vertical>(ui, {}, {0.2f, 0.1f}, centre, ui_color::blue), {0.2f, 0.2f}, 0.1f},
+        {page->add<c_ui_element_rounded_rectangle>(ui, {}, {1, 0}, centre, ui_color::blue), {1, 0.085f}, 0.0425f},
+        {page->add<c_ui_element_rounded_rectangle>(ui, {}, {1, 2}, centre, ui_color::blue), {1, 2}, 0.0425f}};
     for (const auto& each : cases)
         each.shape.set_visible(ui, 0);
     for (const auto& [shape, size, radius] : cases)
@@ -74,7 +74,7 @@ TEST_F(widget_drawing, nine_slice_shapes_cover_their_rectangle)
         for (const mm_ui_drawing& piece : draw())
         {
             area += piece.size.x * piece.size.y;
-            EXPECT_EQ(piece.colour.a, 128);
+            EXPECT_EQ(piece.color.a, 128);
         }
         EXPECT_NEAR(area, size.x * size.y, 1e-5f);
         const mm_ui_drawing &first = ui.drawings.at(0), &last = ui.drawings.back();
@@ -89,10 +89,10 @@ TEST_F(widget_drawing, nine_slice_shapes_cover_their_rectangle)
 
 TEST_F(widget_drawing, background_fades_linearly_and_reverses)
 {
-    auto& background = page->add<c_ui_element_background>(ui, {}, {1, 1}, centre, ui_colour::blue, false);
+    auto& background = page->add<c_ui_element_background>(ui, {}, {1, 1}, centre, ui_color::blue, false);
     background.set_shown(true);
     wait(5);
-    EXPECT_EQ(draw().at(0).colour.a, 85);
+    EXPECT_EQ(draw().at(0).color.a, 85);
     point_at(background);
     EXPECT_EQ(ui.hover_element, &background);
     background.set_shown(false);
@@ -105,7 +105,7 @@ TEST_F(widget_drawing, background_fades_linearly_and_reverses)
 TEST_F(widget_drawing, icon_ignores_unknown_sprite)
 {
     ui.add_sprite("quarter", ui.add_atlas("sheet.txtr", 256, 128), 64, 128, 0, 64);
-    auto& icon = page->add<c_ui_element_icon>(ui, {}, 1, centre, "quarter", ui_colour::light, ui_colour::blue,
+    auto& icon = page->add<c_ui_element_icon>(ui, {}, 1, centre, "quarter", ui_color::light, ui_color::blue,
                                               e_circle_style::none);
     icon.set_icon(ui, "unknown");
     ASSERT_EQ(draw().size(), 1u);
@@ -125,7 +125,7 @@ TEST_F(widget_drawing, image_accepts_only_512_pixel_thumbnails)
         std::ranges::fill(picture.data, 7);
         ASSERT_TRUE(platform.file_system.write_user_png(picture, "thumbnail.png"));
         auto& image =
-            page->add<c_ui_element_image>(ui, {}, {1, 1}, centre, ui_colour::light,
+            page->add<c_ui_element_image>(ui, {}, {1, 1}, centre, ui_color::light,
                                           c_ui_image_file{&platform.file_system, mm_file_root::user, "thumbnail.png"});
         const mm_resource_texture* const texture = draw().at(0).picture.texture;
         EXPECT_EQ(texture->path.empty(), side == 512);
@@ -141,9 +141,9 @@ TEST_F(widget_drawing, image_accepts_only_512_pixel_thumbnails)
 TEST_F(widget_drawing, tooltip_fits_content_and_points_at_anchor)
 {
     auto& tooltip = page->add_child(
-        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_colour::orange, e_ui_side::above));
+        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_color::orange, e_ui_side::above));
     tooltip.set_content(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), mm_vec2{0.3f, 0.05f},
-                                                                     e_ui_anchor::top_left, ui_colour::blue));
+                                                                     e_ui_anchor::top_left, ui_color::blue));
     EXPECT_TRUE(is_at(tooltip.size, {0.35f, 0.14f}));
     EXPECT_TRUE(draw().empty());
     tooltip.show();
@@ -156,12 +156,12 @@ TEST_F(widget_drawing, tooltip_fits_content_and_points_at_anchor)
         const auto arrow = std::ranges::find(draw(), mm_vec2{0.04f, 0.04f}, &mm_ui_drawing::size);
         ASSERT_NE(arrow, ui.drawings.end());
         EXPECT_TRUE(is_at(arrow->position + arrow->size * 0.5f, away * 0.02f));
-        EXPECT_EQ(arrow->colour, ui_colour::orange);
+        EXPECT_EQ(arrow->color, ui_color::orange);
     }
 
     tooltip.hide(false);
     wait(tooltip.fade_steps / 2);
-    EXPECT_NEAR(draw().at(0).colour.a, 144, 1);
+    EXPECT_NEAR(draw().at(0).color.a, 144, 1);
     wait(tooltip.fade_steps);
     EXPECT_TRUE(draw().empty());
 }
@@ -175,9 +175,9 @@ TEST_F(widget_drawing, tooltip_stays_on_the_screen_and_keeps_pointing_at_its_anc
         {
             const mm_vec2 point = {corner.x * edge.x, corner.y * edge.y};
             auto& tooltip = page->add_child(
-                ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_colour::orange, side));
+                ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_color::orange, side));
             tooltip.set_content(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), content, e_ui_anchor::top_left,
-                                                                             ui_colour::blue));
+                                                                             ui_color::blue));
             tooltip.show();
             wait(tooltip.fade_steps);
             const auto shown = std::ranges::find(draw(), content, &mm_ui_drawing::size);
@@ -199,7 +199,7 @@ TEST_F(widget_drawing, shelf_lines_up_tools_and_separators)
     {
         return &shelf.add_tool(ui,
                                std::make_unique<c_ui_element_rectangle>(mm_vec2(), mm_vec2{0.14f, height},
-                                                                        e_ui_anchor::top_left, ui_colour::blue),
+                                                                        e_ui_anchor::top_left, ui_color::blue),
                                gap_before);
     };
     add_tool(0.2f, 0);

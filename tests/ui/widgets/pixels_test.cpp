@@ -17,9 +17,8 @@ struct interface_pixels_slow : drawn_widgets
 
     c_ui_element_rectangle& add_rectangle()
     {
-        return root.add_child(ui,
-                              std::make_unique<c_ui_element_rectangle>(mm_vec2{0.25f, 0.5f}, mm_vec2{1, 0.5f},
-                                                                       e_ui_anchor::bottom_left, ui_colour::orange));
+        return root.add_child(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2{0.25f, 0.5f}, mm_vec2{1, 0.5f},
+                                                                           e_ui_anchor::bottom_left, ui_color::orange));
     }
 
     // Adds "AAAA AA" in a font whose "A" is a white 8 x 8 square.
@@ -53,12 +52,12 @@ struct interface_pixels_slow : drawn_widgets
 TEST_F(interface_pixels_slow, rectangle_covers_exactly_its_pixels)
 {
     c_ui_element_rectangle& rectangle = add_rectangle();
-    for (const auto& [opacity, colour] :
+    for (const auto& [opacity, color] :
          {std::pair{255, mm_color8{182, 111, 79, 255}}, {128, mm_color8{91, 56, 40, 255}}})
     {
         rectangle.set_visible(ui, static_cast<uint8_t>(opacity));
         EXPECT_TRUE(capture().matches([&](int32_t column, int32_t row)
-                                      { return is_in_rectangle(column, row) ? colour : black; }));
+                                      { return is_in_rectangle(column, row) ? color : black; }));
     }
 }
 
@@ -93,7 +92,7 @@ TEST_F(interface_pixels_slow, broken_shader_hides_only_its_own_drawings)
     add_text();
     add_rectangle();
     const test_image intact = capture();
-    ASSERT_EQ(intact.count(ui_colour::orange), 5000);
+    ASSERT_EQ(intact.count(ui_color::orange), 5000);
 
     const auto build_programs_again = [&]
     { resources.programs.for_each([&](mm_resource& program) { resources.programs.mark_changed(&program); }); };
@@ -141,14 +140,14 @@ TEST_F(widget_sheets_slow, every_sprite)
     const auto rows = static_cast<int32_t>((ui.sprites.size() + columns - 1) / columns);
     resize(90 * columns, 80 * rows);
     const mm_vec2 cell = {root.size.x / columns, root.size.y / static_cast<float>(rows)};
-    const c_ui_text_look look = {ui_colour::orange, cell.y / 600, 0.6f, e_ui_anchor::top};
+    const c_ui_text_look look = {ui_color::orange, cell.y / 600, 0.6f, e_ui_anchor::top};
     for (uint32_t i = 0; i < ui.sprites.size(); ++i)
     {
         const mm_vec2 corner = {static_cast<float>(i % columns) * cell.x, -static_cast<float>(i / columns) * cell.y};
         auto& tile =
             root.add_child(ui, std::make_unique<c_ui_element_composite_ext>(corner, cell, e_ui_anchor::top_left));
         tile.add<c_ui_element_icon_rectangle>(ui, {}, cell.y * 0.6f, e_ui_anchor::top, ui.sprites[i].name,
-                                              ui_colour::light);
+                                              ui_color::light);
         tile.add<c_ui_element_text>(ui, {}, {cell.x * 0.9f, cell.y * 0.4f}, e_ui_anchor::bottom, ui.sprites[i].name,
                                     look);
     }

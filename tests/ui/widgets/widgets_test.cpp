@@ -79,7 +79,7 @@ TEST(widgets, texts_take_the_height_of_their_lines)
     root.render(tree.ui, {-2, -2});
     ASSERT_EQ(tree.ui.drawings.size(), 1u); // Still drawn, but transparent.
     EXPECT_EQ(tree.ui.drawings[0].position, mm_vec2(-2, 1));
-    EXPECT_EQ(tree.ui.drawings[0].colour.a, 0);
+    EXPECT_EQ(tree.ui.drawings[0].color.a, 0);
 
     text.look.scale *= 2;
     text.update_layout(tree.ui);

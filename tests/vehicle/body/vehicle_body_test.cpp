@@ -62,7 +62,7 @@ TEST_F(vehicle_body, round_trips_in_xml_and_binary)
     std::unique_ptr<c_scene_vehicle_component_base> beam = make("beam", {0, 3, 0}, 5);
     beam->rotation.columns[0] = {0, 1, 0};
     beam->rotation.columns[1] = {-1, 0, 0};
-    beam->set_colour({1, 2, 3, 255});
+    beam->set_color({1, 2, 3, 255});
     ASSERT_TRUE(body.add_component(beam));
     add(body, "battery", {-1, 0, 0});
     body.dynamic_components[1]->custom_name = "Main";

@@ -87,7 +87,7 @@ TEST(component, finds_surfaces_under_any_rotation)
     EXPECT_FALSE(block.has_valid_rotation());
 }
 
-TEST(component, keeps_its_colours_when_its_definition_gains_surfaces)
+TEST(component, keeps_its_colors_when_its_definition_gains_surfaces)
 {
     constexpr mm_color8 a = {1, 2, 3, 4}, b = {5, 6, 7, 8}, base = {9, 9, 9, 9};
     c_vehicle_component_definition definition;
@@ -97,14 +97,14 @@ TEST(component, keeps_its_colours_when_its_definition_gains_surfaces)
     block.set_definition(&definition);
     block.color_base = base;
     block.surface_colors = {a, b};
-    block.resize_surface_colours();
+    block.resize_surface_colors();
     EXPECT_EQ(block.surface_colors, (std::vector<mm_color8>{a, b, base, base}));
     definition.surfaces = definition.surfaces.first(1);
-    block.resize_surface_colours();
+    block.resize_surface_colors();
     EXPECT_EQ(block.surface_colors, std::vector<mm_color8>{a});
 
     block.surface_colors.assign(32768, a);
-    block.resize_surface_colours();
+    block.resize_surface_colors();
     EXPECT_LT(block.surface_colors.capacity(), 32768u) << "a vehicle file can claim this many for each block";
     block.set_damage(49);
     EXPECT_EQ(block.damage, 49u);
@@ -276,14 +276,14 @@ TEST(component_construction_info, recreates_a_component)
     hinge part;
     part.pair_with_secondary(part.second_half);
     part.set_definition(&definition);
-    part.set_colour(red);
+    part.set_color(red);
     part.voxel_position = {1, 2, 3};
     part.rotation.columns[0].x = -1;
     part.custom_name = "Rudder";
     part.body_id = 4;
     part.damage = 9;
     part.second_half.set_definition(&definition);
-    part.second_half.set_colour(blue);
+    part.second_half.set_color(blue);
     part.second_half.body_id = 5;
     EXPECT_FALSE(c_scene_object_construction_info_vehicle_component(part).secondary);
 

@@ -24,7 +24,7 @@ struct component_serialize : testing::Test
     {
         auto component = std::make_unique<component_type>();
         component->set_definition(&definition);
-        component->set_colour(white);
+        component->set_color(white);
         return component;
     }
 
@@ -168,7 +168,7 @@ TEST_F(component_serialize, copies_everything_but_the_position)
 {
     const auto source = make<c_scene_vehicle_component_basic_dynamic>();
     source->register_slots();
-    source->set_colour(red);
+    source->set_color(red);
     source->voxel_position = {1, 1, 1};
     const auto target = make<c_scene_vehicle_component_basic_dynamic>();
     target->voxel_position = {7, 8, 9};

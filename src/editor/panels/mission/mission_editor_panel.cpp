@@ -131,7 +131,7 @@ void c_ui_mission_editor_panel::add_overview(mm_ui_draw_context& ui)
     float x = 0;
     for (const auto& [action, text] : buttons)
         page.add<c_ui_label_button>(ui, {std::exchange(x, x + width / std::size(buttons)), -0.2f},
-                                    {button_width, ui_size::row}, e_ui_anchor::top_left, text, action, ui_colour::blue);
+                                    {button_width, ui_size::row}, e_ui_anchor::top_left, text, action, ui_color::blue);
     auto& scroll = page.add<c_ui_element_scroll_container>(ui, {0, -0.32f}, {width, 1.1f}, e_ui_anchor::top_left, 0.0f);
     location_list = &scroll.add_content(
         ui, std::make_unique<c_ui_element_list_container>(mm_vec2(), width - 0.05f, e_ui_anchor::top_left, 0.01f));
@@ -183,7 +183,7 @@ void c_ui_mission_editor_panel::init(mm_ui_draw_context& ui)
     add_component_tools(ui);
     auto& button = add<c_ui_element_rectangle_button>(
         ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, 0u,
-        c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop}, false);
+        c_button_colors{ui_color::backdrop, ui_color::backdrop, ui_color::backdrop}, false);
     button.is_navigable = false;
     backdrop = &button;
     add_overview(ui);
@@ -251,10 +251,10 @@ void c_ui_mission_editor_panel::show_mode(mm_ui_draw_context& ui, e_mission_edit
 }
 
 void c_ui_mission_editor_panel::show_message(mm_ui_draw_context& ui, const mm_string& title, const mm_string& text,
-                                             mm_color8 title_colour)
+                                             mm_color8 title_color)
 {
-    message_dialog->set_title(ui, title.to_upper(), title_colour);
-    message_dialog->set_message(ui, text, ui_colour::light);
+    message_dialog->set_title(ui, title.to_upper(), title_color);
+    message_dialog->set_message(ui, text, ui_color::light);
     message_dialog->set_open(true, false);
 }
 
@@ -270,7 +270,7 @@ void c_ui_mission_editor_panel::show_locations(mm_ui_draw_context& ui)
         const auto add_button = [&](float x, float button_width, const mm_string& text, uint32_t action)
         {
             row.add<c_ui_label_button>(ui, {x, 0}, {button_width - 0.01f, 0.085f}, e_ui_anchor::top_left, text, action,
-                                       ui_colour::dark)
+                                       ui_color::dark)
                 .button->callback = [this, id = location.id](mm_ui_draw_context&) { clicked_location = id; };
         };
         add_button(0, width - 0.6f, escape_style_tags(location.name), mission_action_edit_location);

@@ -23,7 +23,7 @@ public:
     }
 
     void show_mode(mm_ui_draw_context& ui, e_mission_editor_mode mode);
-    void show_message(mm_ui_draw_context& ui, const mm_string& title, const mm_string& text, mm_color8 title_colour);
+    void show_message(mm_ui_draw_context& ui, const mm_string& title, const mm_string& text, mm_color8 title_color);
     void show_locations(mm_ui_draw_context& ui); // after the list has changed
     void show_location_settings(mm_ui_draw_context& ui, const c_addon_location& location);
     void apply_location_settings(mm_ui_draw_context& ui);                       // to edited_location

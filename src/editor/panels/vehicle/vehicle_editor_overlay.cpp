@@ -57,15 +57,15 @@ void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
     dimensions->position.y = 0.2f;
     for (uint32_t axis = 0; axis < 3; ++axis)
     {
-        dimensions->geometry.styles[axis + 1].colour = get_palette_color(palette_slot_gizmo_red + axis);
+        dimensions->geometry.styles[axis + 1].color = get_palette_color(palette_slot_gizmo_red + axis);
         rotation_keys[axis] = add_text({0.3f, 0.1f}, centre, ui_look::small(centre));
-        rotation_keys[axis]->look.colour = get_palette_color(palette_slot_gizmo_red + axis);
+        rotation_keys[axis]->look.color = get_palette_color(palette_slot_gizmo_red + axis);
     }
     placement_count = add_text({0.3f, ui_size::row}, centre, ui_look::plain(centre));
 
     node_anchor = &add<c_ui_element_composite_ext>(ui, {}, mm_vec2(), centre);
     node_tooltip = &node_anchor->add_child(
-        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_colour::dark, e_ui_side::above));
+        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_color::dark, e_ui_side::above));
     node_texts = &node_tooltip->set_content(ui, std::make_unique<c_ui_vehicle_editor_logic_tooltip_content>(0.5f));
 }
 

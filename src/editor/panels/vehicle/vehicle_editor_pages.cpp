@@ -24,7 +24,7 @@ constexpr struct
 {
     e_editor_page page;
     uint32_t title, message;
-    mm_color8 colour = ui_colour::error;
+    mm_color8 color = ui_color::error;
 } message_pages[] = {{upload_failed, text_upload_failed, 753},
                      {upload_update_failed, text_upload_failed, 755},
                      {load_error, text_loading_failed, 751},
@@ -32,16 +32,16 @@ constexpr struct
                      {microcontroller_too_large, text_update_failed, 758},
                      {no_microcontroller, text_update_failed, 759},
                      {microcontroller_refused, text_update_failed, 760},
-                     {missing_components, 711, 766, ui_colour::orange},
-                     {overlapping_components, 350, 767, ui_colour::orange},
+                     {missing_components, 711, 766, ui_color::orange},
+                     {overlapping_components, 350, 767, ui_color::orange},
                      {upload_needs_name, text_upload_failed, 761},
                      {upload_has_too_many_tags, text_upload_failed, 762},
                      {upload_is_too_small, text_upload_failed, 764},
                      {upload_needs_tag, text_upload_failed, 763},
                      {upload_has_bad_picture, text_upload_failed, 765},
-                     {upload_complete, 776, 777, affordable_colour},
-                     {upload_update_complete, 780, 781, affordable_colour},
-                     {export_complete, 784, 786, affordable_colour}};
+                     {upload_complete, 776, 777, affordable_color},
+                     {upload_update_complete, 780, 781, affordable_color},
+                     {export_complete, 784, 786, affordable_color}};
 } // namespace
 
 c_ui_screen_part& c_ui_vehicle_editor_pages::add_page(mm_ui_draw_context& ui, e_editor_page page, mm_vec2 page_size,
@@ -111,7 +111,7 @@ void c_ui_vehicle_editor_pages::init(mm_ui_draw_context& ui)
     {
         auto& button = add<c_ui_element_rectangle_button>(
             ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, 0u,
-            c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop}, false);
+            c_button_colors{ui_color::backdrop, ui_color::backdrop, ui_color::backdrop}, false);
         button.is_visible = button.is_navigable = false;
         return &button;
     };
@@ -206,9 +206,9 @@ void c_ui_vehicle_editor_pages::show_message(mm_ui_draw_context& ui, e_editor_pa
         message += take_list(editor.overlapping_components);
     else if (page == export_complete && !editor.message.empty())
         message = std::exchange(editor.message, "");
-    auto& dialog = found->colour == affordable_colour ? *info_dialog : *error_dialog;
-    dialog.set_title(ui, get_localized_text(found->title), found->colour);
-    dialog.set_message(ui, message, ui_colour::light);
+    auto& dialog = found->color == affordable_color ? *info_dialog : *error_dialog;
+    dialog.set_title(ui, get_localized_text(found->title), found->color);
+    dialog.set_message(ui, message, ui_color::light);
     dialog.set_open(true, false);
 }
 
@@ -238,7 +238,7 @@ void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
         constexpr uint32_t text_mass = 1362, text_cost = 1364, text_components = 1366;
         statistics_table->clear(ui);
         const auto add_row = [&](uint32_t text, const mm_string& value)
-        { statistics_table->add_entry(ui, get_localized_text(text), value, ui_colour::grey, ui_colour::light); };
+        { statistics_table->add_entry(ui, get_localized_text(text), value, ui_color::grey, ui_color::light); };
         const size_t count = editing::list_components(*editor.document.vehicle).size();
         add_row(text_mass, mm_string::from_float(editor.document.mass, "%.1f"));
         add_row(text_cost, "$" + std::to_string(editor.document.price));
@@ -263,8 +263,8 @@ void c_ui_vehicle_editor_pages::show_state(mm_ui_draw_context& ui)
         browser->is_visible = browser == &get_load_browser();
     if (editor.message_title.empty())
         return;
-    failure_dialog->set_title(ui, std::exchange(editor.message_title, ""), ui_colour::error);
-    failure_dialog->set_message(ui, std::exchange(editor.message, ""), ui_colour::light);
+    failure_dialog->set_title(ui, std::exchange(editor.message_title, ""), ui_color::error);
+    failure_dialog->set_message(ui, std::exchange(editor.message, ""), ui_color::light);
     failure_dialog->set_open(true, false);
     message_backdrop->is_visible = true;
 }

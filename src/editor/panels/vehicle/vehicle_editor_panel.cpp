@@ -49,7 +49,7 @@ c_ui_element_composite_ext& add_panel_background(mm_ui_draw_context& ui, c_ui_el
 {
     auto& background = parent.add<c_ui_element_rectangle_button>(
         ui, {}, parent.size, e_ui_anchor::top_left, 0u,
-        c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop}, true);
+        c_button_colors{ui_color::backdrop, ui_color::backdrop, ui_color::backdrop}, true);
     background.is_navigable = false;
     return background;
 }
@@ -74,7 +74,7 @@ c_ui_element_point_button& c_ui_vehicle_editor_panel::add_control(mm_ui_draw_con
     if (row.title)
         button.set_tooltip(ui, mm_string(row.title), point, side, ui_size::tooltip_text);
     else
-        button.add_tooltip(ui, ui_colour::dark, point, side)
+        button.add_tooltip(ui, ui_color::dark, point, side)
             .set_content(ui, std::make_unique<c_ui_vehicle_editor_basic_tool_tooltip>(
                                  tooltip_width, get_localized_text(row.text), get_localized_text(row.text + 1)));
     buttons.emplace(row.action, &button);
@@ -96,7 +96,7 @@ c_ui_element_composite_ext& c_ui_vehicle_editor_panel::add_popup(mm_ui_draw_cont
                                                                  mm_vec2 popup_size)
 {
     // Beside the column that holds its button.
-    const bool is_left = action == panel_action_paint_mode_popup || action == panel_action_colour_popup;
+    const bool is_left = action == panel_action_paint_mode_popup || action == panel_action_color_popup;
     const float x = edge + tool_size + group_gap;
     auto& popup = add<c_ui_element_composite_ext>(ui, {is_left ? x : -x, 0.05f}, popup_size,
                                                   is_left ? e_ui_anchor::left : e_ui_anchor::right);
@@ -160,7 +160,7 @@ void c_ui_vehicle_editor_panel::add_camera_popup(mm_ui_draw_context& ui)
 
 void c_ui_vehicle_editor_panel::add_paint_popups(mm_ui_draw_context& ui)
 {
-    constexpr control columns[] = {{panel_action_colour_popup, filled_sprite, 0, "Paint Color"},
+    constexpr control columns[] = {{panel_action_color_popup, filled_sprite, 0, "Paint Color"},
                                    {panel_action_paint_mode_popup, "paint_mode", 0, "Paint Mode"}};
     paint_column = &add_column(ui, columns);
 
@@ -181,32 +181,32 @@ void c_ui_vehicle_editor_panel::add_paint_popups(mm_ui_draw_context& ui)
         {180, 30, 25, 255},   {220, 120, 30, 255},  {235, 200, 50, 255}, {60, 130, 60, 255},
         {40, 90, 160, 255},   {30, 50, 90, 255},    {110, 70, 45, 255},  {200, 180, 150, 255},
         {120, 60, 130, 255},  {230, 130, 160, 255}, {80, 170, 180, 255}, {170, 190, 90, 255}};
-    auto& popup = add_popup(ui, panel_action_colour_popup, {0.7f, 0});
+    auto& popup = add_popup(ui, panel_action_color_popup, {0.7f, 0});
     popup.remove_child(ui, *popup.get_children()[0]); // The picker has a background.
-    picker = &popup.add_child(ui, std::make_unique<c_ui_color_picker>(mm_vec2(), panel_action_colour_popup));
-    for (const mm_color8 colour : palette)
-        picker->palette_boxes[2]->add_color(ui, colour);
+    picker = &popup.add_child(ui, std::make_unique<c_ui_color_picker>(mm_vec2(), panel_action_color_popup));
+    for (const mm_color8 color : palette)
+        picker->palette_boxes[2]->add_color(ui, color);
     picker->visible_sections = c_ui_color_picker::section_palette_3 | c_ui_color_picker::section_sliders;
     picker->layout_sections(ui);
-    picker->apply_button->click_action = panel_action_picker_colour;
+    picker->apply_button->click_action = panel_action_picker_color;
     popup.size.y = picker->background->size.y + custom_height;
 
     auto& custom = popup.add<c_ui_element_composite_ext>(ui, {0, 0}, {0.7f, custom_height}, e_ui_anchor::bottom);
     add_panel_background(ui, custom);
-    mm_ring_queue<mm_color8>& stored = editor.document.options.custom_colours;
+    mm_ring_queue<mm_color8>& stored = editor.document.options.custom_colors;
     while (stored.size() < custom_count)
-        stored.push_back(ui_colour::pure_white);
+        stored.push_back(ui_color::pure_white);
     for (uint32_t i = 0; i < custom_count; ++i)
     {
         auto& button =
             custom.add<c_ui_color_button>(ui, {0.02f + static_cast<float>(i % 8) * 0.065f, -0.04f}, {swatch, swatch},
-                                          e_ui_anchor::top_left, get_localized_text(1340), panel_action_custom_colour);
+                                          e_ui_anchor::top_left, get_localized_text(1340), panel_action_custom_color);
         button.set_color(stored[i]);
-        button.button->callback = [this, i](mm_ui_draw_context&) { clicked_custom_colour = i; };
-        buttons.emplace(panel_action_custom_colour, button.button);
-        custom_colours.push_back(&button);
+        button.button->callback = [this, i](mm_ui_draw_context&) { clicked_custom_color = i; };
+        buttons.emplace(panel_action_custom_color, button.button);
+        custom_colors.push_back(&button);
     }
-    add_control(ui, custom, {panel_action_edit_custom_colours, "save", 1340}, {-0.01f, -0.02f}, e_ui_anchor::top_right,
+    add_control(ui, custom, {panel_action_edit_custom_colors, "save", 1340}, {-0.01f, -0.02f}, e_ui_anchor::top_right,
                 e_ui_side::below);
 }
 
@@ -229,8 +229,8 @@ void c_ui_vehicle_editor_panel::add_logic_column(mm_ui_draw_context& ui)
         button.set_tooltip(ui, get_logic_node_type_name(type), e_ui_side::right);
         button.callback = [this, view_mask = view_mask](mm_ui_draw_context&) { editor.logic.view_mask ^= view_mask; };
         link_type_buttons.push_back({view_mask, type, &button});
-        button.background_colours = {get_logic_node_type_colour(type), ui_colour::blue, ui_colour::orange};
-        button.apply_colours(ui);
+        button.background_colors = {get_logic_node_type_color(type), ui_color::blue, ui_color::orange};
+        button.apply_colors(ui);
     }
 }
 
@@ -297,7 +297,7 @@ void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
 
     properties = &add<c_ui_properties_panel>(ui, {edge, -0.27f}, {0.85f, 1.35f}, e_ui_anchor::top_left);
     edit_microcontroller = &add<c_ui_label_button>(ui, {edge, -0.18f}, {0.85f, ui_size::row}, e_ui_anchor::top_left,
-                                                   get_localized_text(742), 98u, ui_colour::blue);
+                                                   get_localized_text(742), 98u, ui_color::blue);
 
     constexpr mm_vec2 chooser_size = {2.5f, 1.5f};
     chooser =
@@ -314,10 +314,10 @@ void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
 
 void c_ui_vehicle_editor_panel::mark(mm_ui_draw_context& ui, uint32_t action, bool is_on)
 {
-    const mm_color8 colour = is_on ? ui_colour::orange : ui_colour::blue;
+    const mm_color8 color = is_on ? ui_color::orange : ui_color::blue;
     for (auto [button, end] = buttons.equal_range(action); button != end; ++button)
-        if (std::exchange(button->second->background_colours[button_normal], colour) != colour)
-            button->second->apply_colours(ui);
+        if (std::exchange(button->second->background_colors[button_normal], color) != color)
+            button->second->apply_colors(ui);
 }
 
 void c_ui_vehicle_editor_panel::set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled)
@@ -336,10 +336,10 @@ void c_ui_vehicle_editor_panel::show_plane(mm_ui_draw_context& ui, uint32_t acti
 // Names the plane in the color of the axis that it is perpendicular to.
 void c_ui_vehicle_editor_panel::set_caption(mm_ui_draw_context& ui, uint32_t action, uint32_t mode)
 {
-    constexpr mm_color8 colours[] = {{130, 129, 127, 255}, {220, 75, 75, 255}, {33, 178, 33, 255}, {70, 140, 220, 255}};
+    constexpr mm_color8 colors[] = {{130, 129, 127, 255}, {220, 75, 75, 255}, {33, 178, 33, 255}, {70, 140, 220, 255}};
     c_ui_element_text& caption = *plane_captions.at(action);
     caption.set_text(ui, get_localized_text(text_plane_disabled + mode));
-    caption.set_colour(ui, colours[mode]);
+    caption.set_color(ui, colors[mode]);
 }
 
 void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)
@@ -355,15 +355,15 @@ void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)
     filled_grid_column->is_visible = tool == selection_grid && editor.grid.has_content;
     paint_column->is_visible = tool == place || tool == paint;
     if (!paint_column->is_visible)
-        popups[panel_action_colour_popup]->is_visible = false;
+        popups[panel_action_color_popup]->is_visible = false;
     if (tool != paint)
         popups[panel_action_paint_mode_popup]->is_visible = false;
     for (const auto& [view_mask, type, button] : link_type_buttons)
     {
         button->set_toggled(editor.logic.view_mask & view_mask);
-        const mm_color8 colour = get_logic_node_type_colour(type); // of the palette that the player has chosen
-        if (std::exchange(button->background_colours[button_normal], colour) != colour)
-            button->apply_colours(ui);
+        const mm_color8 color = get_logic_node_type_color(type); // of the palette that the player has chosen
+        if (std::exchange(button->background_colors[button_normal], color) != color)
+            button->apply_colors(ui);
     }
 
     const edit_history& history = editor.document.history;
@@ -384,15 +384,15 @@ void c_ui_vehicle_editor_panel::show_paint(mm_ui_draw_context& ui)
     if (mode < std::size(paint_mode_icons))
         buttons.find(panel_action_paint_mode_popup)->second->set_icon(ui, paint_mode_icons[mode]);
     // The sliders and the eyedropper both change the color.
-    if (popups[panel_action_colour_popup]->is_visible && picker->color != shown_colour)
-        editor.paint.colour = picker->color;
-    else if (editor.paint.colour != shown_colour)
-        picker->set_color(ui, editor.paint.colour, /*set_previous*/ true);
-    shown_colour = editor.paint.colour;
-    c_ui_element_point_button& button = *buttons.find(panel_action_colour_popup)->second;
-    if (std::exchange(button.icon_colours[button_normal], shown_colour) != shown_colour)
-        button.apply_colours(ui);
-    mark(ui, panel_action_edit_custom_colours, is_storing_custom_colour);
+    if (popups[panel_action_color_popup]->is_visible && picker->color != shown_color)
+        editor.paint.color = picker->color;
+    else if (editor.paint.color != shown_color)
+        picker->set_color(ui, editor.paint.color, /*set_previous*/ true);
+    shown_color = editor.paint.color;
+    c_ui_element_point_button& button = *buttons.find(panel_action_color_popup)->second;
+    if (std::exchange(button.icon_colors[button_normal], shown_color) != shown_color)
+        button.apply_colors(ui);
+    mark(ui, panel_action_edit_custom_colors, is_storing_custom_color);
 }
 
 void c_ui_vehicle_editor_panel::close_properties(mm_ui_draw_context& ui)
@@ -460,9 +460,9 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
     money->set_visible(ui, get_game_mode_settings().infinite_money ? 0 : 255);
     const int64_t money_left = editor.surroundings.money - editor.document.price;
     money->set_text(ui, "$" + std::to_string(money_left));
-    const mm_color8 text_colour = money_left >= 0 ? ui_colour::dark : ui_colour::light;
-    money->set_colours(money_left >= 0 ? affordable_colour : ui_colour::error, text_colour);
-    money->label->set_colour(ui, text_colour);
+    const mm_color8 text_color = money_left >= 0 ? ui_color::dark : ui_color::light;
+    money->set_colors(money_left >= 0 ? affordable_color : ui_color::error, text_color);
+    money->label->set_color(ui, text_color);
 
     const mm_string text = get_localized_text(1349) +
                            "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") + "\nCost: $" +
@@ -472,7 +472,7 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
     shown_spawn_text = text;
     buttons.find(id(e_editor_action::spawn_if_clear))
         ->second
-        ->add_tooltip(ui, ui_colour::dark, {tool_size / 2, edge + ui_size::row}, e_ui_side::above) // above the money
+        ->add_tooltip(ui, ui_color::dark, {tool_size / 2, edge + ui_size::row}, e_ui_side::above) // above the money
         .set_content(ui,
                      std::make_unique<c_ui_vehicle_editor_basic_tool_tooltip>(0.56f, get_localized_text(1348), text));
 }
@@ -514,22 +514,22 @@ bool c_ui_vehicle_editor_panel::handle_action(mm_ui_draw_context& ui, uint32_t a
     case panel_action_world_view:
         shows_world = !shows_world;
         return true;
-    case panel_action_picker_colour:
-        editor.paint.colour = picker->color;
+    case panel_action_picker_color:
+        editor.paint.color = picker->color;
         return true;
-    case panel_action_edit_custom_colours:
-        is_storing_custom_colour = !is_storing_custom_colour;
+    case panel_action_edit_custom_colors:
+        is_storing_custom_color = !is_storing_custom_color;
         return true;
-    case panel_action_custom_colour:
-        if (std::exchange(is_storing_custom_colour, false))
+    case panel_action_custom_color:
+        if (std::exchange(is_storing_custom_color, false))
         {
-            editor.document.options.custom_colours[clicked_custom_colour] = editor.paint.colour;
-            custom_colours[clicked_custom_colour]->set_color(editor.paint.colour);
+            editor.document.options.custom_colors[clicked_custom_color] = editor.paint.color;
+            custom_colors[clicked_custom_color]->set_color(editor.paint.color);
         }
         else
         {
-            editor.paint.colour = custom_colours[clicked_custom_colour]->get_color();
-            picker->set_color(ui, editor.paint.colour, /*set_previous*/ true);
+            editor.paint.color = custom_colors[clicked_custom_color]->get_color();
+            picker->set_color(ui, editor.paint.color, /*set_previous*/ true);
         }
         return true;
     case panel_action_toggle_inventory:

@@ -27,11 +27,11 @@ enum e_vehicle_panel_action : uint32_t
     panel_action_symmetry_popup = 37,
     panel_action_section_popup = 43,
     panel_action_paint_mode_popup = 49,
-    panel_action_colour_popup = 50,
+    panel_action_color_popup = 50,
     panel_action_world_view = 63,
-    panel_action_picker_colour = 68,
-    panel_action_custom_colour = 69,
-    panel_action_edit_custom_colours = 70,
+    panel_action_picker_color = 68,
+    panel_action_custom_color = 69,
+    panel_action_edit_custom_colors = 70,
     panel_action_camera_popup = 75,
     panel_action_toggle_inventory = 95,
     panel_action_toggle_inventory_and_place = 96
@@ -96,10 +96,10 @@ private:
                                *logic_column = nullptr, *empty_grid_column = nullptr, *filled_grid_column = nullptr,
                                *edit_microcontroller = nullptr;
     std::vector<link_type_button> link_type_buttons;
-    std::vector<c_ui_color_button*> custom_colours;
-    uint32_t clicked_custom_colour = 0;
-    bool is_storing_custom_colour = false;
-    mm_color8 shown_colour;
+    std::vector<c_ui_color_button*> custom_colors;
+    uint32_t clicked_custom_color = 0;
+    bool is_storing_custom_color = false;
+    mm_color8 shown_color;
     c_ui_element_text_icon* money = nullptr;
     mm_string shown_spawn_text;
 };

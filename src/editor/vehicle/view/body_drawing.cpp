@@ -144,9 +144,9 @@ void add_moving_part(const c_editor_frame& frame, const c_mesh_render_instance& 
         return;
     }
     c_draw_style style = {.light_factor = editor_light_factor,
-                          .color_1 = item.colours.a,
-                          .color_2 = item.colours.b,
-                          .color_3 = item.colours.c,
+                          .color_1 = item.colors.a,
+                          .color_2 = item.colors.b,
+                          .color_3 = item.colors.c,
                           .opacity = item.value,
                           .cull_front = item.cull_front};
     if (item.layer == mesh_material_glass)
@@ -205,9 +205,9 @@ void c_editor_frame::add_mesh(e_editor_mesh mesh, const mm_mat4d& transform, mm_
 c_mesh_render_list c_editor_frame::build_component(const c_editor_component& component, const mm_mat4d& transform) const
 {
     const c_vehicle_component_definition& definition = *component.definition;
-    const c_component_colours colours = {component.color_base, component.color_base_2, component.color_base_3};
+    const c_component_colors colors = {component.color_base, component.color_base_2, component.color_base_3};
     c_mesh_render_list pieces;
-    component.build_static_geometry(pieces, transform, /*use_outlined*/ false, colours);
+    component.build_static_geometry(pieces, transform, /*use_outlined*/ false, colors);
     const c_vehicle_component_definition* const child =
         definition.flags & component_flag_has_second_half
             ? editor.document.library.find_definition(definition.settings->child_name)
@@ -215,7 +215,7 @@ c_mesh_render_list c_editor_frame::build_component(const c_editor_component& com
     if (child)
         build_component_geometry(child->get_variant(definition.mirror_bits), pieces,
                                  transform * make_translation(editing::to_meters(definition.voxel_location_child)),
-                                 /*use_outlined*/ false, colours);
+                                 /*use_outlined*/ false, colors);
     return pieces;
 }
 
@@ -226,7 +226,7 @@ void add_vehicle_bodies(const c_editor_frame& frame)
         add_body(frame, *body, index++);
 }
 
-void add_highlight(const c_editor_frame& frame, const c_editor_component& component, const c_component_colours& colours,
+void add_highlight(const c_editor_frame& frame, const c_editor_component& component, const c_component_colors& colors,
                    bool keeps_look)
 {
     for (const c_mesh_render_instance& piece :
@@ -234,9 +234,9 @@ void add_highlight(const c_editor_frame& frame, const c_editor_component& compon
         if (piece.layer != mesh_material_glass)
             frame.set.add_mesh_instance(frame.get_range(piece), get_placement(piece),
                                         {.light_factor = editor_light_factor,
-                                         .color_1 = colours.a,
-                                         .color_2 = colours.b,
-                                         .color_3 = colours.c,
+                                         .color_1 = colors.a,
+                                         .color_2 = colors.b,
+                                         .color_3 = colors.c,
                                          .is_force_color = !keeps_look || piece.flag_1,
                                          .cull_front = piece.cull_front});
 }

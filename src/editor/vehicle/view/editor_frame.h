@@ -47,7 +47,7 @@ void add_dashed_box(const c_editor_frame& frame, const mm_mat4d& transform, cons
 void add_vehicle_bodies(const c_editor_frame& frame);
 void add_select_highlights(const c_editor_frame& frame);
 // Adds the opaque pieces of a component in one color. Those that refuse it keep their own if `keeps_look` is set.
-void add_highlight(const c_editor_frame& frame, const c_editor_component& component, const c_component_colours& colours,
+void add_highlight(const c_editor_frame& frame, const c_editor_component& component, const c_component_colors& colors,
                    bool keeps_look);
 
 // ---- Ghosts (ghost_drawing.cpp) ----

@@ -25,7 +25,7 @@ public:
         if (is_new)
             entry->second = frame.editor.placement.make_component({{}, &definition});
         if (is_new && entry->second)
-            entry->second->set_colour(frame.editor.paint.colour);
+            entry->second->set_color(frame.editor.paint.color);
         return entry->second.get();
     }
 
@@ -87,9 +87,9 @@ void add_ghost(const c_editor_frame& frame, const c_editor_component& part, cons
             continue;
         const c_draw_placement at = get_placement(piece);
         const c_draw_style style = {.light_factor = editor_light_factor,
-                                    .color_1 = piece.colours.a,
-                                    .color_2 = piece.colours.b,
-                                    .color_3 = piece.colours.c,
+                                    .color_1 = piece.colors.a,
+                                    .color_2 = piece.colors.b,
+                                    .color_3 = piece.colors.c,
                                     .opacity = piece.value,
                                     .is_force_color = !piece.mesh, // surfaces have no color of their own
                                     .cull_front = piece.cull_front};
@@ -105,7 +105,7 @@ void add_ghost(const c_editor_frame& frame, const c_editor_component& part, cons
 
 void add_mirrored_ghost(const c_editor_frame& frame, const c_editor_component& part, const mm_mat4d& transform)
 {
-    const mm_color8 paint = frame.editor.paint.colour;
+    const mm_color8 paint = frame.editor.paint.color;
     const auto darken = [](uint8_t channel) { return static_cast<uint8_t>(channel - channel * 0.9f); };
     const mm_color8 color = {darken(paint.r), darken(paint.g), darken(paint.b), 255};
     for (const c_mesh_render_instance& piece : frame.build_component(part, transform))

@@ -112,7 +112,7 @@ void draw_grid_overlay(const c_editor_frame& frame)
     const uint8_t alpha = get_grid_pulse(frame) >= 0 ? 100 : 32;
     const auto get_color = [](e_logic_node_type type, uint8_t opacity)
     {
-        const mm_color8 color = get_logic_node_type_colour(type);
+        const mm_color8 color = get_logic_node_type_color(type);
         return mm_color8{color.r, color.g, color.b, opacity};
     };
     frame.overlays.begin_layer();

@@ -151,7 +151,7 @@ void draw_logic_overlay(const c_editor_frame& frame)
         else
             draw_link_line(frame, find_end(link.voxel_pos_0, link.type), find_end(link.voxel_pos_1, link.type),
                            get_logic_link_width(link.type, false),
-                           works ? get_logic_node_type_colour(link.type) : idle_link_color, fade);
+                           works ? get_logic_node_type_color(link.type) : idle_link_color, fade);
     }
 
     struct lit_node
@@ -167,7 +167,7 @@ void draw_logic_overlay(const c_editor_frame& frame)
                   {
                       if (!logic.shows(node.type))
                           return;
-                      const mm_color8 color = get_logic_node_type_colour(node.type);
+                      const mm_color8 color = get_logic_node_type_color(node.type);
                       const mm_vec3d position = vehicle.transform * logic.get_marker_place(component, id.index);
                       const bool is_start = start && id == *logic.selected;
                       if (is_start)

@@ -45,16 +45,16 @@ c_vehicle_body_mesh_chunks build_plain_chunks(c_resource_manager_deferred& resou
 }
 
 void draw_thumbnail_piece(c_material_pass& pass, const c_draw_range& range, const mm_mat4d& transform, uint32_t layer,
-                          const c_component_colours& colours, bool replaces_colours, bool cull_front)
+                          const c_component_colors& colors, bool replaces_colors, bool cull_front)
 {
     mm_render_state::set_cull_face(cull_front ? e_face::front : e_face::back);
     mm_render_state::set_depth(true, layer == mesh_material_opaque);
     pass.set("mat_world", mat4_init_from_mat4d(transform));
-    pass.set("override_color_1", layer == mesh_material_glass ? glass_color : colours.a);
-    pass.set("override_color_2", colours.b);
-    pass.set("override_color_3", colours.c);
+    pass.set("override_color_1", layer == mesh_material_glass ? glass_color : colors.a);
+    pass.set("override_color_2", colors.b);
+    pass.set("override_color_3", colors.c);
     pass.set("is_force_color", layer == mesh_material_glass);
-    pass.set("is_disable_color_replace", !replaces_colours);
+    pass.set("is_disable_color_replace", !replaces_colors);
     pass.draw(range);
 }
 } // namespace
@@ -96,7 +96,7 @@ void c_vehicle_editor_view::save_thumbnail(c_scene_vehicle& vehicle, const mm_st
                         draw_thumbnail_piece(pass,
                                              {services.scene.component_resources->get_geometry(part), part.first_index,
                                               part.index_count},
-                                             part.world_transform, layer, part.colours, true, part.cull_front);
+                                             part.world_transform, layer, part.colors, true, part.cull_front);
             }
     }
     mm_render_state::set_depth(true, true);

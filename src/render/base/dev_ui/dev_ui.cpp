@@ -30,9 +30,9 @@ void mm_dev_ui_element::init_once()
     init_children();
 }
 
-void mm_dev_ui_element::draw_box(mm_vec2i origin, mm_color8 colour) const
+void mm_dev_ui_element::draw_box(mm_vec2i origin, mm_color8 color) const
 {
-    root->drawings.push_back({to_float_pixels(origin), to_float_pixels(size), colour});
+    root->drawings.push_back({to_float_pixels(origin), to_float_pixels(size), color});
 }
 
 // ---- Composites ----

@@ -77,7 +77,7 @@ public:
 protected:
     virtual void init() {}
     virtual void init_children() {}
-    void draw_box(mm_vec2i origin, mm_color8 colour) const;
+    void draw_box(mm_vec2i origin, mm_color8 color) const;
 
 private:
     bool is_initialised = false;

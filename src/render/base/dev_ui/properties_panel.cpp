@@ -313,9 +313,9 @@ public:
 
     void refresh() override
     {
-        mm_vec4 colour = get_colour();
+        mm_vec4 color = get_color();
         for (uint32_t i = 0; i < 4; ++i)
-            show_in_field(*fields[i], format_field(get_channel(colour, i)));
+            show_in_field(*fields[i], format_field(get_channel(color, i)));
     }
 
     void apply(const c_properties_context& context) override
@@ -324,15 +324,15 @@ public:
         {
             if (!fields[i]->has_focus())
                 continue;
-            mm_vec4 colour = get_colour();
-            get_channel(colour, i) = parse_field<float>(*fields[i]);
-            setter(context, colour);
+            mm_vec4 color = get_color();
+            get_channel(color, i) = parse_field<float>(*fields[i]);
+            setter(context, color);
         }
     }
 
 private:
-    mm_vec4 get_colour() const { return value ? *value : mm_vec4{{1, 1, 1}, 1}; }
-    static float& get_channel(mm_vec4& colour, uint32_t i) { return i < 3 ? colour.xyz[i] : colour.w; }
+    mm_vec4 get_color() const { return value ? *value : mm_vec4{{1, 1, 1}, 1}; }
+    static float& get_channel(mm_vec4& color, uint32_t i) { return i < 3 ? color.xyz[i] : color.w; }
 
     const mm_vec4* const value;
     const c_properties_setter<mm_vec4> setter;

@@ -128,12 +128,12 @@ void c_resource_manager_deferred::create_geometry(c_resource_handle<c_resource_o
     post_create(handle, [](mm_resource_manager& resources) { return resources.create_geometry(); });
 }
 
-void c_resource_manager_deferred::create_target(uint32_t width, uint32_t height, e_target_format colour_format,
+void c_resource_manager_deferred::create_target(uint32_t width, uint32_t height, e_target_format color_format,
                                                 e_target_format depth_format,
                                                 c_resource_handle<c_resource_object_target>& handle)
 {
     post_create(handle, [=](mm_resource_manager& resources)
-                { return resources.create_target(width, height, colour_format, depth_format, "mm_resource_target"); });
+                { return resources.create_target(width, height, color_format, depth_format, "mm_resource_target"); });
 }
 
 void c_resource_manager_deferred::post_vertices(const c_resource_handle<c_resource_object_geometry>& handle,

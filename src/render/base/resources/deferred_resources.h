@@ -101,7 +101,7 @@ public:
                       c_resource_handle<c_resource_object_atlas>& handle);
     void create_instance_buffer(uint32_t element_count, c_resource_handle<c_resource_object_instance_buffer>& handle);
     void create_geometry(c_resource_handle<c_resource_object_geometry>& handle);
-    void create_target(uint32_t width, uint32_t height, e_target_format colour_format, e_target_format depth_format,
+    void create_target(uint32_t width, uint32_t height, e_target_format color_format, e_target_format depth_format,
                        c_resource_handle<c_resource_object_target>& handle);
 
     // The geometry updates move the arrays out of `data`.

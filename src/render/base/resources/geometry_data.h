@@ -16,7 +16,7 @@ struct mm_vf_pos
 struct mm_vf_pos_clr
 {
     mm_vec3 position;
-    mm_color8 colour;
+    mm_color8 color;
 };
 
 struct mm_vf_pos_uv
@@ -28,14 +28,14 @@ struct mm_vf_pos_uv
 struct mm_vf_pos_uv_clr
 {
     mm_vec3 position;
-    mm_color8 colour;
+    mm_color8 color;
     mm_vec2 uv;
 };
 
 struct mm_vf_pos_clr_normal
 {
     mm_vec3 position;
-    mm_color8 colour = {255, 255, 255, 255};
+    mm_color8 color = {255, 255, 255, 255};
     mm_vec3 normal;
 };
 
@@ -57,10 +57,10 @@ inline uint16_t* write_quad_indices(uint16_t* next, uint32_t quad_count)
 // right.
 template <class holder> struct mm_vertex_operations
 {
-    void set_colour(mm_color8 colour)
+    void set_color(mm_color8 color)
     {
         for (auto& vertex : span())
-            vertex.colour = colour;
+            vertex.color = color;
     }
 
     void set_quad_positions(uint32_t quad, float x0, float x1, float y0, float y1)

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-static constexpr uint32_t position_colour_normal = 19; // the format of mm_vf_pos_clr_normal
+static constexpr uint32_t position_color_normal = 19; // the format of mm_vf_pos_clr_normal
 
 // Reads all elements, or none if the stream is too short.
 template <class element>
@@ -37,7 +37,7 @@ void mm_mesh_file::parse(mm_buffer& file, bool is_of_component)
         uint32_t format = 0;
         stream.serialize(vertex_count, format);
         std::vector<mm_vf_pos_clr_normal>& vertices = blocks.emplace_back();
-        if (!is_of_component || (i == 0 && format == position_colour_normal))
+        if (!is_of_component || (i == 0 && format == position_color_normal))
             read_elements(stream, vertices, vertex_count);
     }
     uint32_t index_count = 0;

@@ -22,10 +22,10 @@ mm_resource_texture* mm_resource_manager::create_texture(mm_file_root root, cons
     return textures.add(std::make_unique<mm_resource_texture>(root, path, modes));
 }
 
-mm_resource_target* mm_resource_manager::create_target(uint32_t width, uint32_t height, e_target_format colour_format,
+mm_resource_target* mm_resource_manager::create_target(uint32_t width, uint32_t height, e_target_format color_format,
                                                        e_target_format depth_format, const mm_string& name)
 {
-    return targets.add(std::make_unique<mm_resource_target>(width, height, colour_format, depth_format, name));
+    return targets.add(std::make_unique<mm_resource_target>(width, height, color_format, depth_format, name));
 }
 
 mm_resource_program* mm_resource_manager::create_program(mm_file_root root, const mm_string& path)

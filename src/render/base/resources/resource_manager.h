@@ -33,7 +33,7 @@ public:
 
     // Textures with the same path and modes are shared. An empty path always creates a new texture.
     mm_resource_texture* create_texture(mm_file_root root, const mm_string& path, const mm_texture_modes& modes);
-    mm_resource_target* create_target(uint32_t width, uint32_t height, e_target_format colour_format,
+    mm_resource_target* create_target(uint32_t width, uint32_t height, e_target_format color_format,
                                       e_target_format depth_format, const mm_string& name);
     // Add the program's defines, uniforms and attributes before the next pass.
     mm_resource_program* create_program(mm_file_root root, const mm_string& path);

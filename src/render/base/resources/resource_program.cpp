@@ -74,7 +74,7 @@ void mm_resource_program::create(mm_file_system& files)
                           attach_stage(files, ".glslv", GL_VERTEX_SHADER, vertex_defines) &&
                           attach_stage(files, ".glslf", GL_FRAGMENT_SHADER, fragment_defines);
     for (const output& named : outputs)
-        glBindFragDataLocation(gl_program, named.colour_number, named.name.c_str());
+        glBindFragDataLocation(gl_program, named.color_number, named.name.c_str());
     int32_t is_linked = 0;
     if (is_whole)
     {

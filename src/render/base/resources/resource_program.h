@@ -21,7 +21,7 @@ public:
 
     const int32_t& add_uniform(const char* name) { return uniforms.emplace_back(name).location; }
     const int32_t& add_attribute(const char* name) { return attributes.emplace_back(name).location; }
-    void add_fragment_output(uint32_t colour_number, const char* name) { outputs.push_back({colour_number, name}); }
+    void add_fragment_output(uint32_t color_number, const char* name) { outputs.push_back({color_number, name}); }
     void add_vertex_define(const mm_string& name, const mm_string& value) { add_define(vertex_defines, name, value); }
     void add_fragment_define(const mm_string& name, const mm_string& value)
     {
@@ -50,7 +50,7 @@ private:
     };
     struct output
     {
-        uint32_t colour_number;
+        uint32_t color_number;
         mm_string name;
     };
 

@@ -38,7 +38,7 @@ mm_resource_target_base::mm_resource_target_base(uint32_t width, uint32_t height
 {
 }
 
-void mm_resource_target_base::create_attachment(attachment& created, uint32_t colour_index) const
+void mm_resource_target_base::create_attachment(attachment& created, uint32_t color_index) const
 {
     if (created.format == e_target_format::none)
         return;
@@ -58,7 +58,7 @@ void mm_resource_target_base::create_attachment(attachment& created, uint32_t co
         set(GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
         set(GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
     }
-    glFramebufferTexture2D(GL_FRAMEBUFFER, format.attachment + colour_index, GL_TEXTURE_2D, created.gl_texture, 0);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, format.attachment + color_index, GL_TEXTURE_2D, created.gl_texture, 0);
 }
 
 void mm_resource_target_base::release_attachment(attachment& released)
@@ -71,7 +71,7 @@ void mm_resource_target_base::create(mm_file_system& files)
 {
     glGenFramebuffers(1, &gl_framebuffer);
     glBindFramebuffer(GL_FRAMEBUFFER, gl_framebuffer);
-    create_colour_attachments();
+    create_color_attachments();
     create_attachment(depth);
     glBindTexture(GL_TEXTURE_2D, 0);
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
@@ -90,15 +90,15 @@ void mm_resource_target_base::bind() const
     glViewport(0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height));
 }
 
-static uint32_t get_buffer_mask(bool colour, bool depth, bool stencil)
+static uint32_t get_buffer_mask(bool color, bool depth, bool stencil)
 {
-    return (colour ? GL_COLOR_BUFFER_BIT : 0) | (depth ? GL_DEPTH_BUFFER_BIT : 0) |
+    return (color ? GL_COLOR_BUFFER_BIT : 0) | (depth ? GL_DEPTH_BUFFER_BIT : 0) |
            (stencil ? GL_STENCIL_BUFFER_BIT : 0);
 }
 
-void mm_resource_target_base::clear(bool clear_colour, bool clear_depth, bool clear_stencil) const
+void mm_resource_target_base::clear(bool clear_color, bool clear_depth, bool clear_stencil) const
 {
-    if (clear_colour)
+    if (clear_color)
         glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     if (clear_depth)
         glDepthMask(GL_TRUE);
@@ -108,7 +108,7 @@ void mm_resource_target_base::clear(bool clear_colour, bool clear_depth, bool cl
         glClearStencil(0);
     }
     bind();
-    if (const uint32_t mask = get_buffer_mask(clear_colour, clear_depth, clear_stencil))
+    if (const uint32_t mask = get_buffer_mask(clear_color, clear_depth, clear_stencil))
         glClear(mask);
 }
 
@@ -120,12 +120,12 @@ static void blit_framebuffer(uint32_t source, uint32_t destination, const mm_res
     glBlitFramebuffer(0, 0, width, height, 0, 0, width, height, mask, GL_NEAREST);
 }
 
-void mm_resource_target_base::blit_to(const mm_resource_target_base* destination, bool copy_colour, bool copy_depth,
+void mm_resource_target_base::blit_to(const mm_resource_target_base* destination, bool copy_color, bool copy_depth,
                                       bool copy_stencil) const
 {
     copy_stencil |= copy_depth && depth.format == e_target_format::depth_stencil;
     blit_framebuffer(gl_framebuffer, destination ? destination->gl_framebuffer : 0, *this,
-                     get_buffer_mask(copy_colour, copy_depth, copy_stencil));
+                     get_buffer_mask(copy_color, copy_depth, copy_stencil));
 }
 
 void mm_resource_target_base::copy_stencil_from(const mm_resource_target_base& source) const
@@ -135,16 +135,16 @@ void mm_resource_target_base::copy_stencil_from(const mm_resource_target_base& s
 
 // ---- Single target ----
 
-mm_resource_target::mm_resource_target(uint32_t width, uint32_t height, e_target_format colour_format,
+mm_resource_target::mm_resource_target(uint32_t width, uint32_t height, e_target_format color_format,
                                        e_target_format depth_format, const mm_string& name)
-    : mm_resource_target_base(width, height, depth_format, name), colour{colour_format}
+    : mm_resource_target_base(width, height, depth_format, name), color{color_format}
 {
 }
 
-void mm_resource_target::create_colour_attachments()
+void mm_resource_target::create_color_attachments()
 {
-    create_attachment(colour);
-    if (colour.format != e_target_format::none)
+    create_attachment(color);
+    if (color.format != e_target_format::none)
         return;
     glDrawBuffer(GL_NONE);
     glReadBuffer(GL_NONE);
@@ -153,12 +153,12 @@ void mm_resource_target::create_colour_attachments()
 void mm_resource_target::release()
 {
     mm_resource_target_base::release();
-    release_attachment(colour);
+    release_attachment(color);
 }
 
-void mm_resource_target::bind_and_clear(mm_color8 clear_colour, bool clear_depth) const
+void mm_resource_target::bind_and_clear(mm_color8 clear_color, bool clear_depth) const
 {
-    set_clear_colour(clear_colour);
+    set_clear_color(clear_color);
     clear(true, clear_depth, false);
     glClearColor(0, 0, 0, 1);
 }
@@ -166,22 +166,22 @@ void mm_resource_target::bind_and_clear(mm_color8 clear_colour, bool clear_depth
 // ---- Multiple target ----
 
 mm_resource_target_multiple::mm_resource_target_multiple(uint32_t width, uint32_t height,
-                                                         const std::vector<e_target_format>& colour_formats,
+                                                         const std::vector<e_target_format>& color_formats,
                                                          e_target_format depth_format, const mm_string& name)
     : mm_resource_target_base(width, height, depth_format, name)
 {
-    mm_assert(colour_formats.size() <= max_colours);
-    for (const e_target_format format : colour_formats)
-        colours.push_back({format});
+    mm_assert(color_formats.size() <= max_colors);
+    for (const e_target_format format : color_formats)
+        colors.push_back({format});
 }
 
-void mm_resource_target_multiple::create_colour_attachments()
+void mm_resource_target_multiple::create_color_attachments()
 {
     std::vector<uint32_t> draw_buffers;
-    for (uint32_t i = 0; i < colours.size(); ++i)
+    for (uint32_t i = 0; i < colors.size(); ++i)
     {
-        create_attachment(colours[i], i);
-        draw_buffers.push_back(colours[i].gl_texture != 0 ? GL_COLOR_ATTACHMENT0 + i : GL_NONE);
+        create_attachment(colors[i], i);
+        draw_buffers.push_back(colors[i].gl_texture != 0 ? GL_COLOR_ATTACHMENT0 + i : GL_NONE);
     }
     glDrawBuffers(static_cast<int32_t>(draw_buffers.size()), draw_buffers.data());
 }
@@ -189,25 +189,25 @@ void mm_resource_target_multiple::create_colour_attachments()
 void mm_resource_target_multiple::release()
 {
     mm_resource_target_base::release();
-    for (attachment& colour : colours)
-        release_attachment(colour);
+    for (attachment& color : colors)
+        release_attachment(color);
 }
 
 // ---- Mipmapped target ----
 
 mm_resource_target_mipmapped::mm_resource_target_mipmapped(uint32_t width, uint32_t height,
-                                                           e_target_format colour_format, uint32_t mip_level_count,
+                                                           e_target_format color_format, uint32_t mip_level_count,
                                                            const mm_string& name)
     : mm_resource_target_base(width, height, e_target_format::none, name),
-      colour{colour_format},
+      color{color_format},
       mip_level_count(mip_level_count)
 {
-    mm_assert(colour_format >= e_target_format::rgba8);
+    mm_assert(color_format >= e_target_format::rgba8);
 }
 
-void mm_resource_target_mipmapped::create_colour_attachments()
+void mm_resource_target_mipmapped::create_color_attachments()
 {
-    create_attachment(colour);
+    create_attachment(color);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, static_cast<int32_t>(mip_level_count));
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_NEAREST);
     generate_mipmaps();
@@ -215,18 +215,18 @@ void mm_resource_target_mipmapped::create_colour_attachments()
 
 void mm_resource_target_mipmapped::generate_mipmaps() const
 {
-    bind_texture(0, colour.gl_texture);
+    bind_texture(0, color.gl_texture);
     glGenerateMipmap(GL_TEXTURE_2D);
 }
 
-void mm_resource_target_mipmapped::blit_to(const mm_resource_target_base* destination, bool copy_colour, bool,
+void mm_resource_target_mipmapped::blit_to(const mm_resource_target_base* destination, bool copy_color, bool,
                                            bool) const
 {
-    mm_resource_target_base::blit_to(destination, copy_colour, false, false);
+    mm_resource_target_base::blit_to(destination, copy_color, false, false);
 }
 
 void mm_resource_target_mipmapped::release()
 {
     mm_resource_target_base::release();
-    release_attachment(colour);
+    release_attachment(color);
 }

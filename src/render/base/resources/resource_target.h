@@ -33,10 +33,10 @@ public:
 
     void bind() const; // Also sets the viewport.
     // Binds the target and clears the chosen buffers, using the current clear color.
-    void clear(bool clear_colour, bool clear_depth, bool clear_stencil) const;
+    void clear(bool clear_color, bool clear_depth, bool clear_stencil) const;
     // Copies this target's rectangle; null is the default framebuffer. Copying a depth-stencil attachment's depth also
     // copies its stencil.
-    virtual void blit_to(const mm_resource_target_base* destination, bool copy_colour, bool copy_depth,
+    virtual void blit_to(const mm_resource_target_base* destination, bool copy_color, bool copy_depth,
                          bool copy_stencil) const;
     void copy_stencil_from(const mm_resource_target_base& source) const;
 
@@ -52,8 +52,8 @@ protected:
     // A size of 0 becomes 1.
     mm_resource_target_base(uint32_t width, uint32_t height, e_target_format depth_format, const mm_string& name);
 
-    virtual void create_colour_attachments() = 0;                                 // Called with the framebuffer bound.
-    void create_attachment(attachment& created, uint32_t colour_index = 0) const; // Leaves the texture bound.
+    virtual void create_color_attachments() = 0;                                 // Called with the framebuffer bound.
+    void create_attachment(attachment& created, uint32_t color_index = 0) const; // Leaves the texture bound.
     static void release_attachment(attachment& released);
 };
 
@@ -61,50 +61,50 @@ protected:
 class mm_resource_target final : public mm_resource_target_base
 {
 public:
-    mm_resource_target(uint32_t width, uint32_t height, e_target_format colour_format, e_target_format depth_format,
+    mm_resource_target(uint32_t width, uint32_t height, e_target_format color_format, e_target_format depth_format,
                        const mm_string& name);
 
-    void bind_and_clear(mm_color8 clear_colour, bool clear_depth) const; // Leaves the clear color opaque black.
+    void bind_and_clear(mm_color8 clear_color, bool clear_depth) const; // Leaves the clear color opaque black.
     void release() override;
 
-    attachment colour;
+    attachment color;
 
 private:
-    void create_colour_attachments() override;
+    void create_color_attachments() override;
 };
 
-// Up to five color attachments; colours[i] receives fragment output i.
+// Up to five color attachments; colors[i] receives fragment output i.
 class mm_resource_target_multiple final : public mm_resource_target_base
 {
 public:
-    static constexpr uint32_t max_colours = 5;
+    static constexpr uint32_t max_colors = 5;
 
-    mm_resource_target_multiple(uint32_t width, uint32_t height, const std::vector<e_target_format>& colour_formats,
+    mm_resource_target_multiple(uint32_t width, uint32_t height, const std::vector<e_target_format>& color_formats,
                                 e_target_format depth_format, const mm_string& name);
 
     void release() override;
 
-    std::vector<attachment> colours;
+    std::vector<attachment> colors;
 
 private:
-    void create_colour_attachments() override;
+    void create_color_attachments() override;
 };
 
 // One color attachment with a mip chain, and no depth.
 class mm_resource_target_mipmapped final : public mm_resource_target_base
 {
 public:
-    mm_resource_target_mipmapped(uint32_t width, uint32_t height, e_target_format colour_format,
+    mm_resource_target_mipmapped(uint32_t width, uint32_t height, e_target_format color_format,
                                  uint32_t mip_level_count, const mm_string& name);
 
     void generate_mipmaps() const; // Leaves the texture bound to unit 0.
-    void blit_to(const mm_resource_target_base* destination, bool copy_colour, bool copy_depth,
+    void blit_to(const mm_resource_target_base* destination, bool copy_color, bool copy_depth,
                  bool copy_stencil) const override; // Copies only color.
     void release() override;
 
-    attachment colour;
+    attachment color;
     const uint32_t mip_level_count; // Levels below the full-size one.
 
 private:
-    void create_colour_attachments() override;
+    void create_color_attachments() override;
 };

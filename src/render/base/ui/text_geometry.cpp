@@ -47,10 +47,10 @@ mm_geometry_data<mm_vf_pos_uv_clr> mm_text_geometry::build_vertices(const mm_str
             const float bottom = top - static_cast<float>(glyph.height) * scale;
             const float slant = look.is_italic ? italic_slant : 0;
             const float top_shift = slant * (top - line_top), bottom_shift = slant * (bottom - line_top);
-            *vertex++ = {{left + bottom_shift, bottom, 0}, look.colour, {glyph.u_left, glyph.v_bottom}};
-            *vertex++ = {{left + top_shift, top, 0}, look.colour, {glyph.u_left, glyph.v_top}};
-            *vertex++ = {{right + top_shift, top, 0}, look.colour, {glyph.u_right, glyph.v_top}};
-            *vertex++ = {{right + bottom_shift, bottom, 0}, look.colour, {glyph.u_right, glyph.v_bottom}};
+            *vertex++ = {{left + bottom_shift, bottom, 0}, look.color, {glyph.u_left, glyph.v_bottom}};
+            *vertex++ = {{left + top_shift, top, 0}, look.color, {glyph.u_left, glyph.v_top}};
+            *vertex++ = {{right + top_shift, top, 0}, look.color, {glyph.u_right, glyph.v_top}};
+            *vertex++ = {{right + bottom_shift, bottom, 0}, look.color, {glyph.u_right, glyph.v_bottom}};
             pen += static_cast<float>(glyph.x_advance) * scale;
         }
         line_top -= line_height * line_spacing;
@@ -69,13 +69,13 @@ void mm_text_geometry::set_text(mm_resource_manager& resources, const mm_string&
     send(resources, data);
 }
 
-void mm_text_geometry::recolour(mm_resource_manager& resources, const mm_string& text, mm_color8 colour)
+void mm_text_geometry::recolor(mm_resource_manager& resources, const mm_string& text, mm_color8 color)
 {
     if (!geometry)
         return;
     mm_geometry_data<mm_vf_pos_uv_clr> data = build_vertices(text);
     for (uint32_t i = 0; i < data.vertex_count; ++i)
-        data.get_vertices()[i].colour = colour;
+        data.get_vertices()[i].color = color;
     send(resources, data);
 }
 

@@ -18,12 +18,12 @@ public:
     mm_geometry_data<mm_vf_pos_uv_clr> build_vertices(const mm_string& text);
     void set_text(mm_resource_manager& resources, const mm_string& text);
     // Also overrides the colors of style tags.
-    void recolour(mm_resource_manager& resources, const mm_string& text, mm_color8 colour);
+    void recolor(mm_resource_manager& resources, const mm_string& text, mm_color8 color);
     void release(mm_resource_manager& resources);
 
     struct style
     {
-        mm_color8 colour = {255, 255, 255, 255};
+        mm_color8 color = {255, 255, 255, 255};
         bool is_italic = false;
     };
 

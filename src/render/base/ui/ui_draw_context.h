@@ -32,7 +32,7 @@ struct mm_ui_drawing
 {
     mm_vec2 position; // Bottom left corner, in interface units.
     mm_vec2 size;
-    mm_color8 colour;
+    mm_color8 color;
     const mm_resource_geometry* text = nullptr;
     mm_ui_picture picture = {};                 // For a text, the font's texture.
     const mm_resource_target* target = nullptr; // Its color attachment is used as the texture.
@@ -61,9 +61,9 @@ constexpr uint8_t combine_opacities(uint8_t a, uint8_t b)
     return static_cast<uint8_t>(a * b / 255);
 }
 
-constexpr mm_color8 with_opacity(mm_color8 colour, uint8_t opacity)
+constexpr mm_color8 with_opacity(mm_color8 color, uint8_t opacity)
 {
-    return {colour.r, colour.g, colour.b, combine_opacities(colour.a, opacity)};
+    return {color.r, color.g, color.b, combine_opacities(color.a, opacity)};
 }
 
 struct mm_ui_draw_context

@@ -61,22 +61,22 @@ bool mm_ui_drawer::draw_one(const mm_ui_drawing& drawing, const mm_mat4& view_pr
         const mm_vec2 centre = drawing.position + drawing.size * 0.5f;
         mm_mat4 world;
         world.columns[3].xyz = {centre.x, centre.y, 0};
-        material_basic_texture.draw_indexed(*drawing.text, *picture.texture, world, 1, drawing.colour);
+        material_basic_texture.draw_indexed(*drawing.text, *picture.texture, world, 1, drawing.color);
     }
     else if (drawing.target || picture.texture)
     {
         if (!use(material_ui_quad_texture, view_projection))
             return false;
         if (drawing.target)
-            material_ui_quad_texture.draw_target(get_quad_matrix(drawing), *drawing.target, uv, drawing.colour, 1);
+            material_ui_quad_texture.draw_target(get_quad_matrix(drawing), *drawing.target, uv, drawing.color, 1);
         else
-            material_ui_quad_texture.draw(get_quad_matrix(drawing), *picture.texture, uv, drawing.colour, 1);
+            material_ui_quad_texture.draw(get_quad_matrix(drawing), *picture.texture, uv, drawing.color, 1);
     }
     else
     {
         if (!use(material_ui_quad, view_projection))
             return false;
-        material_ui_quad.draw(1, get_quad_matrix(drawing), drawing.colour);
+        material_ui_quad.draw(1, get_quad_matrix(drawing), drawing.color);
     }
     return true;
 }
@@ -92,7 +92,7 @@ bool mm_ui_drawer::draw_batch(std::span<const mm_ui_drawing> sprites, const mm_m
         const mm_vec2 points[] = {sprite.position, sprite.position + sprite.size};
         const mm_vec2 uvs[] = {sprite.picture.uv_min, sprite.picture.uv_max};
         for (const auto& [x, y] : {std::pair(0, 1), {0, 0}, {1, 0}, {1, 0}, {1, 1}, {0, 1}})
-            *vertex++ = {{points[x].x, points[y].y, 0}, sprite.colour, {uvs[x].x, uvs[y].y}};
+            *vertex++ = {{points[x].x, points[y].y, 0}, sprite.color, {uvs[x].x, uvs[y].y}};
     }
     batch_buffer->upload();
     material_basic_texture.draw_arrays(*batch_buffer, *sprites[0].picture.texture, {}, 1, {255, 255, 255, 255});
@@ -102,10 +102,10 @@ bool mm_ui_drawer::draw_batch(std::span<const mm_ui_drawing> sprites, const mm_m
 // A texture without an image would sample as opaque black.
 static bool is_drawable(const mm_ui_drawing& drawing)
 {
-    if (drawing.colour.a == 0)
+    if (drawing.color.a == 0)
         return false;
     if (drawing.target)
-        return drawing.target->colour.gl_texture != 0;
+        return drawing.target->color.gl_texture != 0;
     return drawing.picture.texture ? drawing.picture.texture->gl_texture != 0 : !drawing.text;
 }
 

@@ -39,7 +39,7 @@ void mm_ui_element_button_push::render(mm_ui_draw_context& ui, mm_vec2 origin)
     if (pictures[state].texture)
         ui.draw({.position = origin + (size - sprite_sizes[state]) * 0.5f,
                  .size = sprite_sizes[state],
-                 .colour = state == normal ? normal_colour : hover_colour,
+                 .color = state == normal ? normal_color : hover_color,
                  .picture = pictures[state]});
     mm_ui_element_composite::render(ui, origin);
 }

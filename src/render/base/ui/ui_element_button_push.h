@@ -35,8 +35,8 @@ public:
     void on_press(mm_ui_draw_context& ui, mm_vec2 point) override;
     void on_release(mm_ui_draw_context& ui, mm_vec2 point) override;
 
-    mm_color8 normal_colour = {255, 255, 255, 255};
-    mm_color8 hover_colour = {255, 255, 255, 255}; // Also used while pressed.
+    mm_color8 normal_color = {255, 255, 255, 255};
+    mm_color8 hover_color = {255, 255, 255, 255}; // Also used while pressed.
     float hit_scale = 1;
     bool is_circular = false;
 

@@ -14,16 +14,16 @@ static constexpr float caret_width = 0.005f;
 static constexpr float band_bottom = 0.075f, band_height = 0.775f;
 static constexpr float usable_width = 0.95f; // Fraction of the box width.
 
-mm_ui_element_editbox::mm_ui_element_editbox(mm_vec2 size, const mm_string& text, const mm_ui_editbox_colours& colours,
+mm_ui_element_editbox::mm_ui_element_editbox(mm_vec2 size, const mm_string& text, const mm_ui_editbox_colors& colors,
                                              uint32_t enter_action)
-    : mm_ui_element({}, size, e_ui_anchor::centre), enter_action(enter_action), text(text), colours(colours)
+    : mm_ui_element({}, size, e_ui_anchor::centre), enter_action(enter_action), text(text), colors(colors)
 {
     geometry.scale = 0.0005f;
     geometry.line_spacing = 0.6f;
     geometry.alignment = e_ui_anchor::centre;
     geometry.box = {std::numeric_limits<float>::max(), size.y}; // lines don't wrap
     for (mm_text_geometry::style& style : geometry.styles)
-        style.colour = colours.text;
+        style.color = colors.text;
 }
 
 void mm_ui_element_editbox::init(mm_ui_draw_context& ui)
@@ -42,9 +42,9 @@ void mm_ui_element_editbox::set_text(mm_ui_draw_context& ui, const mm_string& ne
     show_text(ui);
 }
 
-void mm_ui_element_editbox::set_text_colour(mm_ui_draw_context& ui, mm_color8 colour)
+void mm_ui_element_editbox::set_text_color(mm_ui_draw_context& ui, mm_color8 color)
 {
-    geometry.styles[0].colour = colour;
+    geometry.styles[0].color = color;
     show_text(ui);
 }
 
@@ -105,20 +105,20 @@ void mm_ui_element_editbox::update(mm_ui_draw_context& ui)
 
 void mm_ui_element_editbox::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
-    const mm_color8 box = is_hovered && is_enabled ? colours.hover : is_editing ? colours.editing : colours.normal;
+    const mm_color8 box = is_hovered && is_enabled ? colors.hover : is_editing ? colors.editing : colors.normal;
     ui.draw({origin, size, with_opacity(box, opacity)});
 
-    const auto draw_band = [&](float x, float width, mm_color8 colour)
+    const auto draw_band = [&](float x, float width, mm_color8 color)
     {
         ui.draw({origin + mm_vec2{size.x / 2 + x, band_bottom * size.y},
                  {width, band_height * size.y},
-                 with_opacity(colour, opacity)});
+                 with_opacity(color, opacity)});
     };
     const float start = caret_x(cursor), end = caret_x(cursor + selection_length);
     if (selection_length != 0)
-        draw_band(start, end - start, colours.selection);
+        draw_band(start, end - start, colors.selection);
     if (is_editing && is_enabled && blink_counter < caret_blink_steps)
-        draw_band(is_selection_at_start ? start : end, caret_width, colours.caret);
+        draw_band(is_selection_at_start ? start : end, caret_width, colors.caret);
     ui.draw_text(origin, size, geometry.geometry, opacity);
 }
 

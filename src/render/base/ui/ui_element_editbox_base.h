@@ -5,7 +5,7 @@
 #include "render/base/ui/ui_draw_context.h"
 #include "render/base/ui/ui_element.h"
 
-struct mm_ui_editbox_colours
+struct mm_ui_editbox_colors
 {
     mm_color8 text;
     mm_color8 normal; // normal, hover and editing are background colors.
@@ -18,13 +18,13 @@ struct mm_ui_editbox_colours
 class mm_ui_element_editbox : public mm_ui_element
 {
 public:
-    mm_ui_element_editbox(mm_vec2 size, const mm_string& text, const mm_ui_editbox_colours& colours,
+    mm_ui_element_editbox(mm_vec2 size, const mm_string& text, const mm_ui_editbox_colors& colors,
                           uint32_t enter_action);
 
     const mm_string& get_text() const { return text; }
     // Truncates to max_length and moves the caret to the end.
     void set_text(mm_ui_draw_context& ui, const mm_string& new_text);
-    void set_text_colour(mm_ui_draw_context& ui, mm_color8 colour);
+    void set_text_color(mm_ui_draw_context& ui, mm_color8 color);
     mm_string get_selected_text() const { return text.substr(cursor, static_cast<int32_t>(selection_length)); }
 
     void init(mm_ui_draw_context& ui) override;
@@ -70,7 +70,7 @@ private:
     void move_right();
 
     mm_string text;
-    mm_ui_editbox_colours colours;
+    mm_ui_editbox_colors colors;
     uint32_t first_shown = 0; // A text that is too wide is scrolled to its end.
     uint32_t cursor = 0;      // Also the start of the selection.
     uint32_t selection_length = 0;

@@ -8,20 +8,20 @@
 class mm_ui_element_graphic final : public mm_ui_element
 {
 public:
-    mm_ui_element_graphic(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour)
-        : mm_ui_element(position, size, anchor), colour(colour)
+    mm_ui_element_graphic(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 color)
+        : mm_ui_element(position, size, anchor), color(color)
     {
     }
 
-    void render(mm_ui_draw_context& ui, mm_vec2 origin) override { ui.draw({origin, size, colour}); }
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override { ui.draw({origin, size, color}); }
 
-    mm_color8 colour;
+    mm_color8 color;
 };
 
 class mm_ui_element_text final : public mm_ui_element
 {
 public:
-    mm_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour, const mm_string& text,
+    mm_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 color, const mm_string& text,
                        e_ui_anchor alignment, float scale, float line_spacing);
 
     const mm_string& get_text() const { return text; }

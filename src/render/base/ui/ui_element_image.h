@@ -7,7 +7,7 @@
 class mm_ui_element_image final : public mm_ui_element
 {
 public:
-    mm_ui_element_image(mm_vec2 position, float width, e_ui_anchor anchor, mm_color8 colour,
+    mm_ui_element_image(mm_vec2 position, float width, e_ui_anchor anchor, mm_color8 color,
                         const mm_string& sprite_name);
 
     void set_sprite(mm_ui_draw_context& ui, const mm_string& name); // Keeps the current sprite if the name is unknown.
@@ -15,7 +15,7 @@ public:
     void init(mm_ui_draw_context& ui) override { set_sprite(ui, sprite_name); }
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
 
-    mm_color8 colour;
+    mm_color8 color;
 
 private:
     mm_string sprite_name;

@@ -263,14 +263,14 @@ void c_render_resource_set::create_geometry(c_resource_manager_deferred& resourc
     mm_geometry_data<mm_vf_pos_uv_clr> billboard(4, 6);
     billboard.set_quad_positions(0, -0.375f, 0.375f, 0, 2);
     billboard.set_quad_uv(0, 0.375f, 0.625f, 0, 1);
-    billboard.set_colour(white);
+    billboard.set_color(white);
     billboard.fill_quad_indices(1);
     upload_generated(resources, billboard_quad, billboard);
 
     mm_geometry_data<mm_vf_pos_clr_normal> quad(4, 6);
     quad.set_quad_positions(0, -1, 1, -1, 1);
     quad.set_quad_normal(0, {0, 0, -1});
-    quad.set_colour(white);
+    quad.set_color(white);
     quad.fill_quad_indices(1);
     upload_generated(resources, light_quad, quad);
 

@@ -85,7 +85,7 @@ void draw_moving_part(const c_world_build& build, const c_mesh_render_instance& 
                                 item.index_count};
     const c_draw_placement at = {item.world_transform, item.second_transform, item.bounds};
     if (item.has_motion_vectors)
-        set.add_vertex_animated_item(range, at, {.color_1 = item.colours.a, .cull_front = item.cull_front});
+        set.add_vertex_animated_item(range, at, {.color_1 = item.colors.a, .cull_front = item.cull_front});
     else if (item.layer == mesh_material_glass)
     {
         set.add_glass_item(build.camera, range, at, {.color_1 = glass_color, .cull_front = item.cull_front});
@@ -94,15 +94,15 @@ void draw_moving_part(const c_world_build& build, const c_mesh_render_instance& 
     else if (item.layer == mesh_material_additive)
         set.add_sorted_mesh_instance(
             build.camera, range, at,
-            {.color_1 = item.colours.a, .opacity = item.value, .is_force_color = true, .cull_front = item.cull_front});
+            {.color_1 = item.colors.a, .opacity = item.value, .is_force_color = true, .cull_front = item.cull_front});
     else
     {
         if (item.option)
             set.add_damaged_item(range, at, item.cull_front);
         set.add_late_opaque_item(range, at,
-                                 {.color_1 = item.colours.a,
-                                  .color_2 = item.colours.b,
-                                  .color_3 = item.colours.c,
+                                 {.color_1 = item.colors.a,
+                                  .color_2 = item.colors.b,
+                                  .color_3 = item.colors.c,
                                   .cull_front = item.cull_front});
         set.add_shadow_caster(range, at, item.cull_front);
         set.add_extra_shadow_caster(range, at, item.cull_front);

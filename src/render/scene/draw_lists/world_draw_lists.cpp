@@ -120,7 +120,7 @@ void copy_sky_settings(c_world_build& build)
     set.sky_color_horizon = sky.colors[1] * build.sky_gain;
     set.light_color = sky.colors[2] * build.sky_gain;
     set.light_intensity = build.sky_gain;
-    set.underwater_color = sky.view_colour * build.sky_gain;
+    set.underwater_color = sky.view_color * build.sky_gain;
     set.ambient_color_low =
         truncate_to_color((build.is_world_view ? set.sky_color_horizon : set.editor_sky_horizon) / 5);
     set.ambient_color_high =

@@ -68,7 +68,7 @@ void c_render_frame::draw_directional_light() const
                  mm_vec4{{cascades[0].far_distance, cascades[1].far_distance, cascades[2].far_distance},
                          cascades[3].far_distance});
         pass.set_texture("texture_shadow_main_light0", targets.shadow_atlas->depth.gl_texture);
-        pass.set_texture("texture_ssao", targets.ssao_target->colour.gl_texture);
+        pass.set_texture("texture_ssao", targets.ssao_target->color.gl_texture);
         pass.set("is_ssao_enabled", targets.ssao_enabled);
         pass.set("ambient_color_low", set.ambient_color_low);
         pass.set("ambient_color_high", set.ambient_color_high);
@@ -81,7 +81,7 @@ void c_render_frame::draw_directional_light() const
     c_material_pass pass = begin(e_material::light_heatmap_apply, screen);
     set_gbuffer(pass);
     pass.set("mat_world_to_heatmap", heat.view_projection);
-    pass.set_texture("texture_heatmap", targets.heat_target->colour.gl_texture);
+    pass.set_texture("texture_heatmap", targets.heat_target->color.gl_texture);
     pass.set("light_color", mm_vec3{20, 4, 0});
     pass.set("fog_density", 0.0005f);
     pass.draw(renderer.screen_quad);

@@ -13,7 +13,7 @@ static void bind_output(const mm_platform& platform, const mm_resource_target* t
 
 void copy_scene_depth(const mm_platform& platform, const c_render_target_set& targets, const mm_resource_target* target)
 {
-    targets.gbuffer->blit_to(target, /*copy_colour*/ false, /*copy_depth*/ true, /*copy_stencil*/ false);
+    targets.gbuffer->blit_to(target, /*copy_color*/ false, /*copy_depth*/ true, /*copy_stencil*/ false);
     bind_output(platform, target);
 }
 
@@ -44,7 +44,7 @@ void c_render_frame::draw_depth_pyramid(uint32_t depth_texture) const
 void c_render_frame::draw_filter(e_material id, const mm_resource_target& source) const
 {
     c_material_pass pass = begin(id, screen);
-    pass.set_texture("texture_diffuse", source.colour.gl_texture);
+    pass.set_texture("texture_diffuse", source.color.gl_texture);
     pass.draw(renderer.screen_quad);
 }
 
@@ -77,8 +77,8 @@ void c_render_frame::blur_target(const mm_resource_target& target, const mm_reso
     {
         destination.bind();
         c_material_pass pass = begin(id, screen);
-        pass.set_texture("texture_diffuse", source.colour.gl_texture);
-        pass.set_texture("depth_pyramid", targets.depth_pyramid->colour.gl_texture);
+        pass.set_texture("texture_diffuse", source.color.gl_texture);
+        pass.set_texture("depth_pyramid", targets.depth_pyramid->color.gl_texture);
         pass.set("blur_radius", radius);
         pass.set("blur_size", 1 / static_cast<float>(size));
         pass.draw(renderer.screen_quad);
@@ -99,8 +99,8 @@ void c_render_frame::draw_post_processing() const
         set_gbuffer(pass);
         const mm_resource_target* const history =
             std::exchange(targets.history_invalid, false) ? image : targets.history_target;
-        pass.set_texture("texture_diffuse", image->colour.gl_texture);
-        pass.set_texture("texture_color_last_frame", history->colour.gl_texture);
+        pass.set_texture("texture_diffuse", image->color.gl_texture);
+        pass.set_texture("texture_color_last_frame", history->color.gl_texture);
         pass.set_texture("texture_noise", renderer.blue_noise);
         pass.set("rand_offset", make_random_pair());
         pass.draw(renderer.screen_quad);
@@ -126,7 +126,7 @@ void c_render_frame::draw_post_processing() const
             spare->bind();
             c_material_pass pass = begin(e_material::motion_blur, screen);
             set_gbuffer(pass);
-            pass.set_texture("texture_diffuse", image->colour.gl_texture);
+            pass.set_texture("texture_diffuse", image->color.gl_texture);
             pass.set("rand_offset", mm_vec2{static_cast<float>(++renderer.motion_blur_counter / 2 % 2), random});
             pass.draw(renderer.screen_quad);
         }
@@ -152,9 +152,9 @@ void c_render_frame::draw_tonemap(const mm_resource_target& image) const
 
     const c_tonemap_settings& settings = set.tonemap;
     c_material_pass pass = begin(e_material::tonemap, screen);
-    pass.set_texture("texture_diffuse", image.colour.gl_texture);
+    pass.set_texture("texture_diffuse", image.color.gl_texture);
     for (uint32_t i = 0; i < std::size(bloom_samplers) && i < targets.bloom_levels.size(); ++i)
-        pass.set_texture(bloom_samplers[i], targets.bloom_levels[i]->colour.gl_texture);
+        pass.set_texture(bloom_samplers[i], targets.bloom_levels[i]->color.gl_texture);
     pass.set("is_bloom_enabled", !targets.bloom_levels.empty());
     pass.set("color_mode", settings.color_mode);
     pass.set("color_mode_factor", settings.color_mode_factor);
@@ -176,7 +176,7 @@ void c_render_frame::draw_gbuffer_view() const
     bind_output();
     c_material_pass pass = begin(e_material::debug, screen);
     set_gbuffer(pass);
-    pass.set_texture("texture_ssao", targets.ssao_target->colour.gl_texture);
+    pass.set_texture("texture_ssao", targets.ssao_target->color.gl_texture);
     pass.set("texture_index", renderer.debug_gbuffer_channel % 6);
     pass.draw(renderer.screen_quad);
 }

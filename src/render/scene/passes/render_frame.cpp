@@ -149,11 +149,11 @@ void c_render_frame::set_view(c_material_pass& pass) const
 void c_render_frame::set_gbuffer(c_material_pass& pass) const
 {
     set_view(pass);
-    pass.set_texture("gnormal", targets.gbuffer->colours[0].gl_texture);
-    pass.set_texture("gcolor", targets.gbuffer->colours[1].gl_texture);
-    pass.set_texture("texture_velocity", targets.gbuffer->colours[2].gl_texture);
+    pass.set_texture("gnormal", targets.gbuffer->colors[0].gl_texture);
+    pass.set_texture("gcolor", targets.gbuffer->colors[1].gl_texture);
+    pass.set_texture("texture_velocity", targets.gbuffer->colors[2].gl_texture);
     pass.set_texture("gdepth", targets.gbuffer->depth.gl_texture);
-    pass.set_texture("depth_pyramid", targets.depth_pyramid->colour.gl_texture);
+    pass.set_texture("depth_pyramid", targets.depth_pyramid->color.gl_texture);
     pass.set_texture("water_depth", targets.water_depth_target->depth.gl_texture);
 }
 

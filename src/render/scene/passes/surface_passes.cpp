@@ -353,10 +353,10 @@ void c_render_frame::draw_monitors_and_glass() const
         pass.set("mat_world", interpolate(monitor.previous_transform, monitor.transform) * monitor.screen_transform);
         pass.set("alpha_video", monitor.video_on ? 1.0f : 0.0f);
         pass.set("alpha", monitor.alpha);
-        pass.set_texture("texture_video", video->colour.gl_texture);
-        pass.set_texture("texture_overlay", overlay->colour.gl_texture);
+        pass.set_texture("texture_video", video->color.gl_texture);
+        pass.set_texture("texture_overlay", overlay->color.gl_texture);
         cull_front(monitor.cull_front);
-        pass.draw(renderer.screen_quad_coloured);
+        pass.draw(renderer.screen_quad_colored);
     }
     cull_front(false);
 

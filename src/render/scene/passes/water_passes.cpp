@@ -49,7 +49,7 @@ void c_render_frame::draw_foam() const
         c_material_pass pass = begin(e_material::ocean_foam, view);
         prepare(pass);
         set_waves(pass);
-        pass.set_texture("depth_pyramid", targets.depth_pyramid->colour.gl_texture);
+        pass.set_texture("depth_pyramid", targets.depth_pyramid->color.gl_texture);
         pass.set_texture("texture_oil_spill_a", get_handle_resource(set.oil_spill_texture_a));
         pass.set_texture("texture_oil_spill_b", get_handle_resource(set.oil_spill_texture_b));
         pass.set("oil_spill_blend", set.oil_spill_blend);
@@ -215,8 +215,8 @@ void c_render_frame::draw_ocean() const
         set_waves(pass);
         pass.set("is_underwater", set.undersurface);
         pass.set("rand_offset", make_random_pair());
-        pass.set_texture("texture_color", targets.post_target->colour.gl_texture);
-        pass.set_texture("depth_pyramid", targets.depth_pyramid->colour.gl_texture);
+        pass.set_texture("texture_color", targets.post_target->color.gl_texture);
+        pass.set_texture("depth_pyramid", targets.depth_pyramid->color.gl_texture);
         draw_ocean_patches(pass, /*only_visible*/ true);
         set_cull_enabled(true);
         set_stencil_enabled(false);

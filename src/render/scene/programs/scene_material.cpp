@@ -175,7 +175,7 @@ void c_material_pass::set(const char* name, const mm_vec4& value)
 void c_material_pass::set(const char* name, mm_color8 value)
 {
     if (is_bound)
-        set_colour_uniform(find(name).location, value);
+        set_color_uniform(find(name).location, value);
 }
 
 void c_material_pass::set(const char* name, const mm_plane& value)
@@ -224,7 +224,7 @@ void c_material_pass::bind_buffers(uint32_t vertex_buffer, uint32_t stride, uint
     {
         const int32_t* const location = material.attribute_locations[i + 1];
         if (location && optional_attributes[i].float_count == 0)
-            set_colour_attribute(*location, stride, material.layout->offsets[i]);
+            set_color_attribute(*location, stride, material.layout->offsets[i]);
         else if (location)
             set_float_attribute(*location, optional_attributes[i].float_count, stride, material.layout->offsets[i]);
     }

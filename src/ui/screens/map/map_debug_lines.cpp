@@ -9,7 +9,7 @@ static constexpr float debug_line_width = 0.5f;
 void add_path_graph_lines(const c_scene& scene, c_map_view_settings& view)
 {
     constexpr size_t max_lines = 20000; // Bounds a frame's work when the view shows the whole world.
-    constexpr mm_color8 sea_colour = {255, 0, 255, 64}, addon_colour = {128, 255, 0, 64};
+    constexpr mm_color8 sea_color = {255, 0, 255, 64}, addon_color = {128, 255, 0, 64};
     const std::vector<c_path_graph::path_node>& nodes = scene.tiles->path_graph->nodes;
     const auto get_position = [](const c_path_graph::path_node& node) {
         return mm_vec3d{node.position.x, 0, node.position.y};
@@ -33,7 +33,7 @@ void add_path_graph_lines(const c_scene& scene, c_map_view_settings& view)
             if (view.lines.size() >= max_lines)
                 return;
             view.lines.push_back({get_position(node), get_position(target),
-                                  node.is_from_addon || target.is_from_addon ? addon_colour : sea_colour,
+                                  node.is_from_addon || target.is_from_addon ? addon_color : sea_color,
                                   debug_line_width});
         }
     }
@@ -46,12 +46,12 @@ void add_route_lines(const c_scene& scene, const mm_vec3d& waypoint, c_map_view_
     };
     mm_ring_queue<mm_vec2> route;
     const bool is_found = scene.tiles->find_ocean_path(to_point(view.camera.centre), to_point(waypoint), route, {}, {});
-    const mm_color8 colour = is_found ? mm_color8{0, 255, 0, 255} : mm_color8{255, 0, 0, 255};
+    const mm_color8 color = is_found ? mm_color8{0, 255, 0, 255} : mm_color8{255, 0, 0, 255};
     mm_vec3d start = view.camera.centre;
     for (const mm_vec2& point : route)
     {
         const mm_vec3d end = {point.x, 0, point.y};
-        view.lines.push_back({start, end, colour, debug_line_width});
+        view.lines.push_back({start, end, color, debug_line_width});
         start = end;
     }
 }

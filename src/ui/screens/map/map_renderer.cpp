@@ -118,7 +118,7 @@ void c_map_renderer::build_label_meshes()
             mesh.alignment = e_ui_anchor::left;
             mesh.box = {label_box_width, marker_pixels};
             mesh.scale = 0.16f;
-            mesh.styles[0].colour = ui_colour::black;
+            mesh.styles[0].color = ui_color::black;
             mesh.set_text(root.context.resource_manager, label.text);
         }
     };
@@ -144,17 +144,17 @@ void c_map_renderer::set_overlay(const std::vector<mm_color8>& texels, const c_m
 
 // ---- Drawing records ----
 
-void c_map_renderer::add_bar(mm_vec2 centre, mm_vec2 size, float angle, mm_color8 colour)
+void c_map_renderer::add_bar(mm_vec2 centre, mm_vec2 size, float angle, mm_color8 color)
 {
-    drawings.push_back({.position = centre - size * 0.5f, .size = size, .colour = colour, .angle = angle});
+    drawings.push_back({.position = centre - size * 0.5f, .size = size, .color = color, .angle = angle});
 }
 
-void c_map_renderer::add_sprite(const char* name, mm_vec2 centre, float scale, mm_color8 colour, float angle)
+void c_map_renderer::add_sprite(const char* name, mm_vec2 centre, float scale, mm_color8 color, float angle)
 {
     const mm_ui_sprite* const sprite = name ? root.context.find_sprite(name) : nullptr;
     if (!sprite)
         return;
-    add_bar(centre, mm_vec2{marker_pixels, marker_pixels} * scale, angle, colour);
+    add_bar(centre, mm_vec2{marker_pixels, marker_pixels} * scale, angle, color);
     drawings.back().picture = sprite->picture;
 }
 
@@ -162,7 +162,7 @@ void c_map_renderer::add_texture(const c_map_view_settings& view, const mm_resou
                                  const c_map_camera& area)
 {
     const mm_vec2 low = to_map_pixels(view, area.to_world({-1, -1})), high = to_map_pixels(view, area.to_world({1, 1}));
-    drawings.push_back({.position = low, .size = high - low, .colour = ui_colour::pure_white, .picture = {texture}});
+    drawings.push_back({.position = low, .size = high - low, .color = ui_color::pure_white, .picture = {texture}});
 }
 
 void c_map_renderer::add_grid(const c_map_view_settings& view)
@@ -203,14 +203,14 @@ void c_map_renderer::add_label(const c_map_view_settings& view, const c_map_text
         return;
     if (const char* const icon = get_map_label_sprite(label.icon))
         add_sprite(icon, at, 0.5f,
-                   label.icon == hospital     ? ui_colour::pure_white
+                   label.icon == hospital     ? ui_color::pure_white
                    : label.icon == fuel_buyer ? mm_color8{60, 244, 130, 255}
-                                              : ui_colour::black);
+                                              : ui_color::black);
     const mm_text_geometry& mesh = label_meshes.at(label.text);
     if (view.camera.height < max_labelled_height && mesh.geometry)
         drawings.push_back({at + mm_vec2{marker_pixels, -marker_pixels} * 0.5f,
                             mesh.box,
-                            ui_colour::pure_white,
+                            ui_color::pure_white,
                             mesh.geometry,
                             {root.context.primary_font_texture}});
 }
@@ -229,14 +229,14 @@ void c_map_renderer::add_zone(const c_map_view_settings& view, const c_map_zone_
     for (float i = 0; i < count; ++i)
     {
         const float angle = 2 * pi * i / count + static_cast<float>(view.counter) / 500;
-        add_bar(centre + mm_vec2{std::cos(angle), std::sin(angle)} * radius, dash, angle, zone.colour);
+        add_bar(centre + mm_vec2{std::cos(angle), std::sin(angle)} * radius, dash, angle, zone.color);
     }
 }
 
 void c_map_renderer::add_marker(const c_map_view_settings& view, const c_map_marker& marker)
 {
     using enum c_map_marker::e_style;
-    constexpr mm_color8 disc_colour = {22, 21, 19, 255};
+    constexpr mm_color8 disc_color = {22, 21, 19, 255};
     mm_vec2 at = to_map_pixels(view, marker.position);
     const float scale =
         marker.scale * (marker.style == pulsing ? 1 + 0.05f * std::sin(static_cast<float>(view.counter) / 10) : 1);
@@ -248,20 +248,20 @@ void c_map_renderer::add_marker(const c_map_view_settings& view, const c_map_mar
         if (excess > 1)
         {
             at /= excess;
-            add_sprite("playercircle", at, scale * 1.3f, marker.style == pulsing ? marker.colour : disc_colour,
+            add_sprite("playercircle", at, scale * 1.3f, marker.style == pulsing ? marker.color : disc_color,
                        std::atan2(-at.x, at.y));
         }
     }
     if (!is_near_view(view, at, marker_pixels))
         return;
     if (marker.style == pulsing)
-        add_sprite("targetcircle", at, scale, marker.colour);
+        add_sprite("targetcircle", at, scale, marker.color);
     else if (marker.style != plain)
-        add_sprite("circle", at, scale, disc_colour);
+        add_sprite("circle", at, scale, disc_color);
     if (marker.style == heading)
-        add_sprite("playercircle", at, scale * 1.3f, marker.colour, -marker.heading);
+        add_sprite("playercircle", at, scale * 1.3f, marker.color, -marker.heading);
     const bool is_on_pointer = marker.style == heading;
-    add_sprite(marker.sprite, at, scale * (is_on_pointer ? 0.45f : 0.6f), is_on_pointer ? disc_colour : marker.colour);
+    add_sprite(marker.sprite, at, scale * (is_on_pointer ? 0.45f : 0.6f), is_on_pointer ? disc_color : marker.color);
 }
 
 const std::vector<mm_ui_drawing>& c_map_renderer::build_drawings(const c_map_view_settings& view)
@@ -278,7 +278,7 @@ const std::vector<mm_ui_drawing>& c_map_renderer::build_drawings(const c_map_vie
     for (const c_map_line_marker& line : view.lines)
     {
         const mm_vec2 start = to_map_pixels(view, line.start), way = to_map_pixels(view, line.end) - start;
-        add_bar(start + way * 0.5f, {std::hypot(way.x, way.y), 4 * line.width}, std::atan2(way.y, way.x), line.colour);
+        add_bar(start + way * 0.5f, {std::hypot(way.x, way.y), 4 * line.width}, std::atan2(way.y, way.x), line.color);
     }
     for (const c_map_zone_marker& zone : view.zones)
         add_zone(view, zone);
@@ -334,11 +334,11 @@ void c_map_renderer::draw_records(const c_map_view_settings& view)
     root.drawer->draw(drawings, projection);
 }
 
-void c_map_renderer::render(const c_map_view_settings& view, mm_color8 sea_colour)
+void c_map_renderer::render(const c_map_view_settings& view, mm_color8 sea_color)
 {
     if (solid_line->gl_texture == 0) // The resource manager hasn't run with an OpenGL context yet.
         return;
-    glClearColor(sea_colour.r / 255.0f, sea_colour.g / 255.0f, sea_colour.b / 255.0f, sea_colour.a / 255.0f);
+    glClearColor(sea_color.r / 255.0f, sea_color.g / 255.0f, sea_color.b / 255.0f, sea_color.a / 255.0f);
     glClear(GL_COLOR_BUFFER_BIT);
     mm_render_state::clear_depth();
     if (!std::isfinite(view.camera.height) || view.camera.height <= 0)

@@ -36,7 +36,7 @@ public:
 
     // Returns the records that go above the terrain.
     const std::vector<mm_ui_drawing>& build_drawings(const c_map_view_settings& view);
-    void render(const c_map_view_settings& view, mm_color8 sea_colour);
+    void render(const c_map_view_settings& view, mm_color8 sea_color);
 
 private:
     void build_label_meshes();
@@ -47,8 +47,8 @@ private:
     // Records are in pixels from the view's center.
     void add_grid(const c_map_view_settings& view);
     void add_texture(const c_map_view_settings& view, const mm_resource_texture* texture, const c_map_camera& area);
-    void add_sprite(const char* name, mm_vec2 centre, float scale, mm_color8 colour, float angle = 0);
-    void add_bar(mm_vec2 centre, mm_vec2 size, float angle, mm_color8 colour);
+    void add_sprite(const char* name, mm_vec2 centre, float scale, mm_color8 color, float angle = 0);
+    void add_bar(mm_vec2 centre, mm_vec2 size, float angle, mm_color8 color);
     void add_label(const c_map_view_settings& view, const c_map_text_label& label);
     void add_zone(const c_map_view_settings& view, const c_map_zone_marker& zone);
     void add_marker(const c_map_view_settings& view, const c_map_marker& marker);

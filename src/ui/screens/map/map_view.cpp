@@ -52,13 +52,13 @@ void collect_map_markers(const c_scene& scene, c_map_view_settings& view)
         const bool is_mission_vehicle = vehicle.map_kind == 2;
         if (rules.map_show_vehicles)
             view.markers.push_back({mat4d_get_translation(vehicle.transform), "vehicle",
-                                    is_mission_vehicle ? ui_colour::error : ui_colour::light, heading, 0.8f,
+                                    is_mission_vehicle ? ui_color::error : ui_color::light, heading, 0.8f,
                                     get_map_heading(vehicle.transform)});
     }
     for (const auto& object : scene.dynamics->objects)
     {
         if (rules.map_show_players && object.get() != scene.local_player && is_player_on_map(*object))
-            view.markers.push_back({object->get_position(), "network", ui_colour::light, heading, 0.7f,
+            view.markers.push_back({object->get_position(), "network", ui_color::light, heading, 0.7f,
                                     get_map_heading(object->transform)});
     }
     for (const c_map_object& object : map.map_objects)
@@ -68,15 +68,14 @@ void collect_map_markers(const c_scene& scene, c_map_view_settings& view)
         view.markers.push_back({position, get_map_object_sprite(object.marker_type), object.color, pulsing, 0.9f});
     }
     for (const c_map_addon_zone& zone : map.map_addon_zones)
-        view.markers.push_back(
-            {zone.position, zone.map_type == 0 ? "cargo_dropoff" : "cargo_pickup", ui_colour::black});
+        view.markers.push_back({zone.position, zone.map_type == 0 ? "cargo_dropoff" : "cargo_pickup", ui_color::black});
     for (uint32_t i = 0; i < scene.env_data->oil_deposits.size(); ++i)
     {
         const c_scene_oil_deposit& deposit = scene.env_data->oil_deposits[i];
         if (deposit.oil <= 0 || !scene.tiles->revealed_tiles.contains(world_to_tile_index(deposit.pos)))
             continue;
-        view.zones.push_back({deposit.pos, ui_colour::black, deposit.radius});
-        view.markers.push_back({deposit.pos, "iconrig", ui_colour::black, plain, 0.8f});
+        view.zones.push_back({deposit.pos, ui_color::black, deposit.radius});
+        view.markers.push_back({deposit.pos, "iconrig", ui_color::black, plain, 0.8f});
     }
     for (const c_map_data::map_tile& tile : map.map_tiles)
     {
@@ -85,9 +84,9 @@ void collect_map_markers(const c_scene& scene, c_map_view_settings& view)
             continue;
         for (const c_map_fuel_station& station : island.fuel_stations)
             view.markers.push_back(
-                {station.position, "iconfuel", station.is_sell ? affordable_colour : ui_colour::black, plain, 0.8f});
+                {station.position, "iconfuel", station.is_sell ? affordable_color : ui_color::black, plain, 0.8f});
         for (const mm_vec3d& point : island.is_purchased ? island.fast_travel_points : island.purchase_points)
-            view.markers.push_back(island.is_purchased ? c_map_marker{point, "home", ui_colour::light, disc}
-                                                       : c_map_marker{point, "home_purchase", ui_colour::dark});
+            view.markers.push_back(island.is_purchased ? c_map_marker{point, "home", ui_color::light, disc}
+                                                       : c_map_marker{point, "home_purchase", ui_color::dark});
     }
 }

@@ -40,7 +40,7 @@ struct c_map_marker
 
     mm_vec3d position;
     const char* sprite = nullptr; // In the map's icon atlas; null for none.
-    mm_color8 colour;
+    mm_color8 color;
     e_style style = e_style::plain;
     float scale = 1;
     float heading = 0; // Radians, clockwise from north.
@@ -49,14 +49,14 @@ struct c_map_marker
 struct c_map_zone_marker
 {
     mm_vec3d position;
-    mm_color8 colour;
+    mm_color8 color;
     float radius = 0; // meters
 };
 
 struct c_map_line_marker
 {
     mm_vec3d start, end;
-    mm_color8 colour;
+    mm_color8 color;
     float width = 1; // In units of 4 pixels.
 };
 

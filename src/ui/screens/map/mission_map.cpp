@@ -47,7 +47,7 @@ c_mission_map::c_mission_map(mm_platform& platform, mm_resource_manager& resourc
     mission_marker = &root.add_child(ui, std::make_unique<c_ui_element_hud_marker>(0, ""));
     screen = &root.add_child(ui, std::make_unique<c_ui_element_map_interface>());
     reticle =
-        &screen->add<c_ui_element_circle>(ui, {}, 0.03f, e_ui_anchor::centre, with_opacity(ui_colour::pure_white, 128));
+        &screen->add<c_ui_element_circle>(ui, {}, 0.03f, e_ui_anchor::centre, with_opacity(ui_color::pure_white, 128));
     screen->is_visible = waypoint_marker->is_visible = mission_marker->is_visible = false;
     view.show_detail_layers = view.show_line_pieces = view.show_fog = true;
 }
@@ -98,7 +98,7 @@ void c_mission_map::show_vehicle_popup(bool is_workbench_occupied)
         return;
     screen->workbench_dialog->set_message(root.context,
                                           get_localized_text(is_workbench_occupied ? text_occupied : text_question),
-                                          is_workbench_occupied ? mm_color8{255, 55, 0, 255} : ui_colour::light);
+                                          is_workbench_occupied ? mm_color8{255, 55, 0, 255} : ui_color::light);
     show(e_map_view::workbench);
     screen->context_menu->close();
 }
@@ -172,9 +172,9 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
         collect_map_markers(scene, view);
         if (get_difficulty_settings().map_show_players)
             view.markers.push_back(
-                {player_position, nullptr, ui_colour::light, c_map_marker::e_style::heading, 0.8f, player_heading});
+                {player_position, nullptr, ui_color::light, c_map_marker::e_style::heading, 0.8f, player_heading});
         if (waypoint)
-            view.markers.push_back({*waypoint, "waypoint", ui_colour::light, c_map_marker::e_style::clamped});
+            view.markers.push_back({*waypoint, "waypoint", ui_color::light, c_map_marker::e_style::clamped});
         if (debug_flags & debug_flag_path_nodes)
             add_path_graph_lines(scene, view);
         if (debug_flags & debug_flag_path_finding && waypoint)
@@ -317,7 +317,7 @@ void c_mission_map::follow_active_mission(const c_scene& scene)
 void c_mission_map::render()
 {
     if (!minimised)
-        renderer.render(view, sea_colour);
+        renderer.render(view, sea_color);
     root.render();
 }
 
@@ -380,7 +380,7 @@ void c_mission_map::handle_action(uint32_t action)
         if (!research)
             return;
         screen->begin_research_dialog->set_message(
-            root.context, get_localized_text_arg(text_begin_question, research->name), ui_colour::light);
+            root.context, get_localized_text_arg(text_begin_question, research->name), ui_color::light);
         return show(e_map_view::begin_research);
     case map_action_confirm_research:
         if (research)

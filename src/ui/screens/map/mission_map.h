@@ -16,7 +16,7 @@ class c_mission_map
 {
 public:
     static constexpr float min_view_height = 100, max_view_height = 100000; // meters
-    static constexpr mm_color8 sea_colour = {40, 100, 110, 255};
+    static constexpr mm_color8 sea_color = {40, 100, 110, 255};
 
     c_mission_map(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
                   c_game_to_logic_queue& game_to_logic);
@@ -33,9 +33,9 @@ public:
     void place_hud_markers(const mm_camera& world_camera); // Call each frame while the world is shown.
     void render();                                         // The map if it is open, then the interface.
     // Clears the bound target to the color and draws the islands, as a vehicle's monitor shows them.
-    void draw_map_to_video_surface(const c_map_view_settings& surface, mm_color8 colour)
+    void draw_map_to_video_surface(const c_map_view_settings& surface, mm_color8 color)
     {
-        renderer.render(surface, colour);
+        renderer.render(surface, color);
     }
 
     // These return true if the map consumed the event. Pointers and sticks have y downwards.

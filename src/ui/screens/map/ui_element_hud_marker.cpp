@@ -12,9 +12,9 @@ constexpr float marker_width = 0.0375f;
 struct c_marker_look
 {
     const char* disc = "circle";
-    mm_color8 disc_colour = ui_colour::error; // Also the arrow's.
+    mm_color8 disc_color = ui_color::error; // Also the arrow's.
     const char* icon = "waypoint";
-    mm_color8 icon_colour = ui_colour::light;
+    mm_color8 icon_color = ui_color::light;
     float icon_scale = 1;
     // The marker is hidden up to the first distance and fades in up to the second, in meters.
     float near_distance = 0, far_distance = 10;
@@ -28,15 +28,15 @@ c_marker_look get_marker_look(int32_t kind)
         return {.disc = "dashedcircle", .icon = "mission"};
     case 1:
     case 6:
-        return {"circle", ui_colour::none, "survivor", ui_colour::error, 2};
+        return {"circle", ui_color::none, "survivor", ui_color::error, 2};
     case 2:
-        return {"circle", ui_colour::none, "delivery_object", ui_colour::error, 2};
+        return {"circle", ui_color::none, "delivery_object", ui_color::error, 2};
     case c_ui_element_hud_marker::waypoint_kind:
-        return {.disc_colour = {22, 21, 19, 255}};
+        return {.disc_color = {22, 21, 19, 255}};
     case 5:
-        return {"circle", ui_colour::none, "firemarker", {252, 176, 45, 255}, 2, 200, 250};
+        return {"circle", ui_color::none, "firemarker", {252, 176, 45, 255}, 2, 200, 250};
     case 7:
-        return {"circle", ui_colour::none, "icemarker", {60, 244, 244, 255}, 2};
+        return {"circle", ui_color::none, "icemarker", {60, 244, 244, 255}, 2};
     case 8:
         return {.disc = "dashedcircle", .icon = "questionmark"};
     default:
@@ -48,9 +48,9 @@ c_marker_look get_marker_look(int32_t kind)
 void c_ui_element_hud_marker::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor centre = e_ui_anchor::centre;
-    arrow = &add<c_ui_element_rotation_image>(ui, {}, marker_width * 2.5f, centre, "playercircle", ui_colour::none);
-    background = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width * 2, centre, "circle", ui_colour::none);
-    icon = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width, centre, "waypoint", ui_colour::light);
+    arrow = &add<c_ui_element_rotation_image>(ui, {}, marker_width * 2.5f, centre, "playercircle", ui_color::none);
+    background = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width * 2, centre, "circle", ui_color::none);
+    icon = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width, centre, "waypoint", ui_color::light);
     label_text =
         &add<c_ui_element_text>(ui, {0, marker_width + 0.05f}, {0.8f, 0}, centre, label, ui_look::plain(centre));
     configure(ui, kind, label);
@@ -61,10 +61,10 @@ void c_ui_element_hud_marker::configure(mm_ui_draw_context& ui, int32_t new_kind
     kind = new_kind;
     label = new_label;
     const c_marker_look look = get_marker_look(kind);
-    arrow->colour = background->colour = look.disc_colour;
+    arrow->color = background->color = look.disc_color;
     background->set_icon(ui, look.disc);
     icon->set_icon(ui, look.icon);
-    icon->colour = look.icon_colour;
+    icon->color = look.icon_color;
     icon->size = mm_vec2{marker_width, marker_width} * look.icon_scale;
 }
 
@@ -96,7 +96,7 @@ void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& targ
     icon_alpha += (std::max(distance_alpha, centre_alpha) - icon_alpha) * 0.1f;
     label_alpha += (centre_alpha - label_alpha) * 0.1f;
     const auto opacity = static_cast<uint8_t>(icon_alpha * 255);
-    set_all_visible(ui, look.disc_colour.a == 0 ? uint8_t{0} : opacity, {arrow, background});
+    set_all_visible(ui, look.disc_color.a == 0 ? uint8_t{0} : opacity, {arrow, background});
     icon->set_visible(ui, opacity);
     label_text->set_visible(ui, static_cast<uint8_t>(label_alpha * 255));
 }

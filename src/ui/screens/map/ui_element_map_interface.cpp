@@ -20,7 +20,7 @@ void c_ui_map_purchase_view::init(mm_ui_draw_context& ui)
     {
         value = &page->add<c_ui_element_text_icon>(ui, {size.x / 3, y}, {size.x * 2 / 3, ui_size::row}, corner, "money",
                                                    " ", e_circle_style::none, look);
-        value->set_colours(ui_colour::dark, ui_colour::light);
+        value->set_colors(ui_color::dark, ui_color::light);
         return &page->add<c_ui_element_text>(ui, {0, y}, {size.x / 3, ui_size::row}, corner,
                                              get_localized_text(text_id), look);
     };
@@ -28,7 +28,7 @@ void c_ui_map_purchase_view::init(mm_ui_draw_context& ui)
     add_row(-0.315f, text_cost, cost_value);
     total_label = add_row(-0.44f, text_total, total_value);
     for (const float y : {-0.29f, -0.415f})
-        page->add<c_ui_element_rectangle>(ui, {0.14f, y}, {size.x - 0.28f, ui_size::line}, corner, ui_colour::dark);
+        page->add<c_ui_element_rectangle>(ui, {0.14f, y}, {size.x - 0.28f, ui_size::line}, corner, ui_color::dark);
     prompt = &page->add<c_ui_element_text>(ui, {0, -0.565f}, {size.x, size.y - 0.755f}, corner, "", look);
     add_line(*page, ui, ui_size::below_title - size.y);
     cancel_button =
@@ -46,9 +46,9 @@ void c_ui_map_purchase_view::set_values(mm_ui_draw_context& ui, int32_t cost, in
     cost_value->set_text(ui, mm_string::from_int(cost, "%d"));
     bank_value->set_text(ui, format(money));
     total_value->set_text(ui, format(money - cost));
-    const mm_color8 colour = can_confirm ? affordable_colour : ui_colour::error;
-    total_label->set_colour(ui, colour);
-    total_value->set_colours(ui_colour::dark, colour);
+    const mm_color8 color = can_confirm ? affordable_color : ui_color::error;
+    total_label->set_color(ui, color);
+    total_value->set_colors(ui_color::dark, color);
     prompt->set_text(ui, get_localized_text(can_confirm ? text_question : text_cannot_afford));
     cancel_button->position.x = can_confirm ? -ui_size::button : 0;
     confirm_button->set_enabled(ui, can_confirm);
@@ -67,7 +67,7 @@ void c_ui_element_map_context_menu::init(mm_ui_draw_context& ui)
 {
     c_ui_screen_view::init(ui);
     closed_offset = {0.01f, -0.01f};
-    background = &page->add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_colour::backdrop);
+    background = &page->add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_color::backdrop);
 }
 
 void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, const targets& available, mm_vec2 pointer)
@@ -81,7 +81,7 @@ void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, const targets& 
         if (!is_offered)
             return;
         entries.push_back(&page->add<c_ui_label_button>(ui, {0, -size.y}, {size.x, row_height}, e_ui_anchor::top_left,
-                                                        text, action, ui_colour::none));
+                                                        text, action, ui_color::none));
         size.y += row_height;
     };
     constexpr uint32_t text_set = 1506, text_remove = 1507, text_centre = 1508, text_centre_mission = 1509,
@@ -110,8 +110,8 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     const auto add_counter = [&](const char* icon, e_ui_anchor from, mm_vec2 at, float width, mm_color8 tint)
     {
         auto& counter = add_child(ui, create_text_icon(icon, "", e_circle_style::none, from, at, width));
-        counter.set_colours(ui_colour::dark, tint);
-        counter.label->set_colour(ui, ui_colour::light);
+        counter.set_colors(ui_color::dark, tint);
+        counter.label->set_color(ui, ui_color::light);
         return &counter;
     };
     const auto add_dialog = [&](uint32_t title_id, uint32_t confirm, uint32_t cancel)
@@ -123,13 +123,13 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     constexpr uint32_t text_fast_travel = 431, text_workbench = 435, text_begin = 441;
 
     constexpr float edge = 0.05f; // The interface is as wide as a 4:3 screen.
-    coordinates = add_counter("map", bottom_right, {-edge, edge}, 0.56f, ui_colour::light);
-    tooltip = &add<c_ui_element_rounded_rectangle>(ui, {}, {0.7f, 0.085f}, centre, ui_colour::dark);
+    coordinates = add_counter("map", bottom_right, {-edge, edge}, 0.56f, ui_color::light);
+    tooltip = &add<c_ui_element_rounded_rectangle>(ui, {}, {0.7f, 0.085f}, centre, ui_color::dark);
     tooltip_text = &add<c_ui_element_text>(ui, {}, {0.615f, 0.085f}, centre, "", ui_look::wrapped(centre));
-    tooltip_text->geometry.styles[1].colour = ui_colour::orange;
+    tooltip_text->geometry.styles[1].color = ui_color::orange;
     tooltip->is_visible = false;
     mission_tooltip = &add_child(ui, std::make_unique<c_ui_element_mission_tooltip>());
-    background = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, centre, ui_colour::backdrop, false);
+    background = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, centre, ui_color::backdrop, false);
     research_view =
         &add<c_ui_map_research_view>(ui, {0, -0.4f}, {size.x, size.y - 0.8f}, top_left, map_action_begin_research);
     fast_travel_view = add_dialog(text_fast_travel, map_action_fast_travel, map_action_back);
@@ -144,16 +144,16 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     for (size_t i = 0; i < buttons.size(); ++i)
     {
         const float x = edge + 0.19f * static_cast<float>(i);
-        bars[i] = &add<c_ui_element_capsule>(ui, {x, -0.19f}, {ui_size::button, 0.02f}, top_left, ui_colour::orange);
+        bars[i] = &add<c_ui_element_capsule>(ui, {x, -0.19f}, {ui_size::button, 0.02f}, top_left, ui_color::orange);
         bars[i]->set_visible(ui, 0);
         buttons[i] = &add_icon_button(*this, ui, looks[i].first, looks[i].second, button_actions[i], top_left,
                                       {x, -0.05f}, e_ui_side::below);
     }
     begin_research_dialog = add_dialog(text_begin, map_action_confirm_research, map_action_cancel_research);
-    begin_research_dialog->set_title(ui, get_localized_text(text_begin), affordable_colour);
-    date_display = add_counter("calendar", top_right, {-edge, -edge}, 0.47f, ui_colour::light);
+    begin_research_dialog->set_title(ui, get_localized_text(text_begin), affordable_color);
+    date_display = add_counter("calendar", top_right, {-edge, -edge}, 0.47f, ui_color::light);
     date_display->set_text(ui, "01/01/2032"); // The first day of every new world.
-    money_counter = add_counter("money", top_right, {-edge - 0.51f, -edge}, 0.47f, affordable_colour);
+    money_counter = add_counter("money", top_right, {-edge - 0.51f, -edge}, 0.47f, affordable_color);
     research_counter = add_counter("research", top_right, {-edge - 1.02f, -edge}, 0.33f, {244, 60, 160, 255});
     context_menu = &add<c_ui_element_map_context_menu>(ui, {}, {0.45f, 0.5f}, centre);
     set_view_mode(ui, e_map_view::none, true);

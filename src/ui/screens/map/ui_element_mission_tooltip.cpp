@@ -8,22 +8,22 @@ void c_ui_element_mission_tooltip::init(mm_ui_draw_context& ui)
 {
     constexpr uint32_t text_mission = 1504;
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-    constexpr c_ui_text_look title = {ui_colour::light, 0.0006f, 0.9f, e_ui_anchor::bottom_left};
+    constexpr c_ui_text_look title = {ui_color::light, 0.0006f, 0.9f, e_ui_anchor::bottom_left};
     const float width = size.x - 2 * mission_text_margin;
     c_ui_text_look small = ui_look::small(corner);
     small.fits_height = true;
-    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, corner, ui_colour::dark);
+    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, corner, ui_color::dark);
     add<c_ui_element_text>(ui, {mission_text_margin, -ui_size::gap}, {width, ui_size::row}, corner,
                            get_localized_text(text_mission), title);
     add<c_ui_element_rectangle>(ui, {mission_text_margin, -ui_size::gap * 1.5f - ui_size::row}, {width, ui_size::line},
-                                corner, ui_colour::grey);
+                                corner, ui_color::grey);
     name_text = &add<c_ui_element_text>(ui, {mission_text_margin, 0}, {width, 0}, corner, "",
-                                        ui_look::wrapped(corner, ui_colour::orange));
+                                        ui_look::wrapped(corner, ui_color::orange));
     description_text = &add<c_ui_element_text>(ui, {mission_text_margin, 0}, {width, 0}, corner, "", small);
     distance_label =
         &add<c_ui_element_text_icon>(ui, {mission_text_margin, 0}, {width / 2, ui_size::row}, corner, "distance", "",
                                      e_circle_style::none, ui_look::small(e_ui_anchor::right));
-    distance_label->set_colours(ui_colour::grey, ui_colour::light);
+    distance_label->set_colors(ui_color::grey, ui_color::light);
     is_visible = false;
 }
 

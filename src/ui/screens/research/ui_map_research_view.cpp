@@ -34,10 +34,10 @@ public:
     {
         constexpr e_ui_anchor centre = e_ui_anchor::centre;
         button = &add<c_ui_element_rectangle_button>(
-            ui, {}, size, centre, 0u, c_button_colours{ui_colour::dark, ui_colour::blue, ui_colour::orange}, false);
-        picture = &add<c_ui_element_image>(ui, {}, size, centre, ui_colour::none);
-        icon = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.6f, centre, "research", ui_colour::none);
-        padlock = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.9f, centre, "padlock", ui_colour::none);
+            ui, {}, size, centre, 0u, c_button_colors{ui_color::dark, ui_color::blue, ui_color::orange}, false);
+        picture = &add<c_ui_element_image>(ui, {}, size, centre, ui_color::none);
+        icon = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.6f, centre, "research", ui_color::none);
+        padlock = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.9f, centre, "padlock", ui_color::none);
     }
 
     void update(mm_ui_draw_context& ui) override
@@ -66,13 +66,13 @@ public:
     {
         using enum e_research_node_state;
         const e_research_node_state state = !node || looks_available ? available : node->state;
-        button->colours[button_normal] = state == researched ? with_opacity(affordable_colour, 64) : ui_colour::dark;
-        button->apply_colours(ui);
-        padlock->colour = with_opacity(ui_colour::pure_white, state == locked ? 100 : 0);
-        icon->colour = !node             ? ui_colour::none
-                       : state == locked ? with_opacity(ui_colour::pure_white, 64)
-                                         : ui_colour::light;
-        picture->colour = with_opacity(ui_colour::pure_white, state == locked ? 64 : 255);
+        button->colors[button_normal] = state == researched ? with_opacity(affordable_color, 64) : ui_color::dark;
+        button->apply_colors(ui);
+        padlock->color = with_opacity(ui_color::pure_white, state == locked ? 100 : 0);
+        icon->color = !node             ? ui_color::none
+                      : state == locked ? with_opacity(ui_color::pure_white, 64)
+                                        : ui_color::light;
+        picture->color = with_opacity(ui_color::pure_white, state == locked ? 64 : 255);
     }
 
     void show_picture(const c_ui_map_research_view& view)
@@ -128,11 +128,11 @@ void c_ui_map_research_view::init(mm_ui_draw_context& ui)
     constexpr float list_top = 0.19f;
     const float width = size.x - information_x;
     c_ui_text_look title = ui_look::title;
-    title.colour = ui_colour::light;
+    title.color = ui_color::light;
     const auto add_column = [&](float x, float column_width, const mm_string& text)
     {
         page->add<c_ui_element_rectangle>(ui, {x, -ui_size::below_title}, {column_width, ui_size::line}, corner,
-                                          ui_colour::dark);
+                                          ui_color::dark);
         return &page->add<c_ui_element_text>(ui, {x, 0}, {column_width, research_cell}, corner, text, title);
     };
     add_column(0, tree_width, get_localized_text(text_research));
@@ -147,9 +147,9 @@ void c_ui_map_research_view::init(mm_ui_draw_context& ui)
     auto& panel = page->add<c_ui_screen_part>(ui, {information_x, 0.11625f}, {width, research_cell}, corner);
     active_button = &add_button(ui, panel, nullptr);
     progress_bar = &panel.add<c_ui_element_percent_bar>(ui, {}, {width - 2 * research_cell, ui_size::row}, centre,
-                                                        ui_colour::grey, ui_colour::orange);
+                                                        ui_color::grey, ui_color::orange);
     timer_text = &panel.add<c_ui_element_text>(ui, {}, {0.56f, ui_size::row}, centre, "",
-                                               ui_look::plain(centre, ui_colour::backdrop));
+                                               ui_look::plain(centre, ui_color::backdrop));
     begin_button = &add_icon_button(panel, ui, "research", text_begin_research, begin_action, e_ui_anchor::right, {});
 }
 
@@ -235,7 +235,7 @@ void c_ui_map_research_view::rebuild_information(mm_ui_draw_context& ui)
         constexpr float picture_size = 0.28f;
         description_picture = &information->add_content(
             ui, std::make_unique<c_ui_element_image>(mm_vec2{}, mm_vec2{picture_size, picture_size}, e_ui_anchor::top,
-                                                     ui_colour::pure_white));
+                                                     ui_color::pure_white));
         information->add_content(ui, std::make_unique<c_ui_element_text>(mm_vec2{}, mm_vec2{width, research_cell},
                                                                          e_ui_anchor::top_left,
                                                                          selected->definition->get_description(),
@@ -302,7 +302,7 @@ void c_ui_map_research_view::add_path(mm_ui_draw_context& ui, float width)
             const bool is_done = node->state == e_research_node_state::researched;
             row->add_item(ui, std::make_unique<c_ui_element_icon_rectangle>(
                                   mm_vec2{}, research_cell, e_ui_anchor::top_left, "arrow_right",
-                                  is_done ? affordable_colour : ui_colour::grey));
+                                  is_done ? affordable_color : ui_color::grey));
         }
         add_to_row(ui, *row, *node, /*looks_available*/ false);
     }
@@ -343,9 +343,9 @@ void c_ui_map_research_view::update(mm_ui_draw_context& ui)
     progress_bar->fraction = total == 0 ? 0 : static_cast<float>(done) / static_cast<float>(total);
     if (cost)
     {
-        const mm_color8 colour = is_affordable ? affordable_colour : ui_colour::error;
-        cost->set_colours(ui_colour::dark, colour);
-        cost->label->set_colour(ui, colour);
+        const mm_color8 color = is_affordable ? affordable_color : ui_color::error;
+        cost->set_colors(ui_color::dark, color);
+        cost->label->set_color(ui, color);
     }
     c_ui_screen_view::update(ui);
 }

@@ -27,9 +27,9 @@ void c_ui_key_target::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor centre = e_ui_anchor::centre;
     constexpr mm_vec2 line = {2, ui_size::row};
-    add<c_ui_element_rectangle>(ui, {}, size, centre, ui_colour::backdrop);
+    add<c_ui_element_rectangle>(ui, {}, size, centre, ui_color::backdrop);
     status_text = &add<c_ui_element_text>(ui, {0, 0.1f}, line, centre, "", ui_look::plain(centre));
-    prompt_text = &add<c_ui_element_text>(ui, {}, line, centre, "", ui_look::plain(centre, ui_colour::orange));
+    prompt_text = &add<c_ui_element_text>(ui, {}, line, centre, "", ui_look::plain(centre, ui_color::orange));
     add<c_ui_element_text>(ui, {0, -0.125f}, line, centre, get_localized_text(text_escape_cancels),
                            ui_look::plain(centre));
     set_visible(ui, 0);
@@ -55,7 +55,7 @@ void c_ui_key_target::begin_capture(mm_ui_draw_context& ui, mm_input_action& act
     pending_key = no_key;
     pending_mouse_button = no_mouse_button;
     pending_pad_button = no_pad_button;
-    status_text->set_colour(ui, ui_colour::light);
+    status_text->set_color(ui, ui_color::light);
     status_text->set_text(
         ui, get_localized_text_args(text_is_bound, action.display_text.to_upper(),
                                     is_pad ? action.get_pad_binding_text() : action.get_key_or_mouse_binding_text()));
@@ -67,7 +67,7 @@ bool c_ui_key_target::confirm(mm_ui_draw_context& ui, const mm_input_action* hol
     if (!holder || holder == captured || std::exchange(pending, input) == input)
         return true;
     const mm_string binding = is_pad ? holder->get_pad_binding_text() : holder->get_key_or_mouse_binding_text();
-    status_text->set_colour(ui, ui_colour::error);
+    status_text->set_color(ui, ui_color::error);
     status_text->set_text(ui, get_localized_text_args(text_is_already_bound, holder->display_text.to_upper(), binding));
     prompt_text->set_text(ui, get_localized_text_arg(text_press_again, binding));
     return false;
@@ -93,7 +93,7 @@ bool c_ui_key_target::handle_key(mm_ui_draw_context& ui, int32_t key, int32_t ac
         return true;
     if (key == profiler_key)
     {
-        status_text->set_colour(ui, ui_colour::error);
+        status_text->set_color(ui, ui_color::error);
         status_text->set_text(ui, get_localized_text_arg(text_is_reserved, get_key_name(key)));
         prompt_text->set_text(ui, get_localized_text(text_choose_another_key));
     }
@@ -146,7 +146,7 @@ void c_ui_key_row::init(mm_ui_draw_context& ui)
     constexpr e_ui_anchor left = e_ui_anchor::left;
     constexpr float cell = 0.42f, name_width = 0.6f, pad_x = name_width + cell + 0.1f;
     const auto add_cell = [&](float x) {
-        return &add<c_ui_label_button>(ui, {x, 0}, {cell, size.y}, left, "", 0u, ui_colour::dark);
+        return &add<c_ui_label_button>(ui, {x, 0}, {cell, size.y}, left, "", 0u, ui_color::dark);
     };
     const auto add_clear = [&](float x) {
         return &add<c_ui_element_point_button>(ui, {x + cell + 0.005f, 0}, size.y, left, 0u, "action_cross");

@@ -152,7 +152,7 @@ void c_ui_main_menu_settings_view::init(mm_ui_draw_context& ui)
 
     page->add<c_ui_element_text>(ui, {}, {size.x, ui_size::button}, e_ui_anchor::bottom,
                                  get_localized_text(text_save_note),
-                                 ui_look::plain(e_ui_anchor::centre, ui_colour::orange));
+                                 ui_look::plain(e_ui_anchor::centre, ui_color::orange));
     add_icon_button(*page, ui, "arrow_left", text_settings_back, back_action, e_ui_anchor::bottom_left, {})
         .is_navigable = false;
     apply_button =
@@ -291,7 +291,7 @@ void c_ui_main_menu_settings_view::build_general_tab(mm_ui_draw_context& ui)
     hud.selector(526, user.tooltip_detail, {{0, 529}, {1, text_normal}, {2, 531}});
 
     column accessibility(*this, ui, general_tab, 1, 519);
-    accessibility.selector(2153, edited.graphics.colour_palette,
+    accessibility.selector(2153, edited.graphics.color_palette,
                            {{0, 2155}, {1, 2156}, {2, 2157}, {3, 2158}, {4, 2159}});
     accessibility.selector(2154, edited.graphics.blood_effect_level,
                            {{0, text_normal}, {1, text_reduced}, {2, text_disabled}});
@@ -317,7 +317,7 @@ void c_ui_main_menu_settings_view::build_language_tab(mm_ui_draw_context& ui)
     {
         language_notice =
             &tab.add<c_ui_element_text>(ui, {0, columns_top}, line, top_left, get_localized_text(text_notice),
-                                        ui_look::plain(e_ui_anchor::left, ui_colour::error));
+                                        ui_look::plain(e_ui_anchor::left, ui_color::error));
         return;
     }
     tab.add<c_ui_element_heading>(ui, {0, columns_top}, tab.size.x - 0.28f, top_left,
@@ -352,7 +352,7 @@ void c_ui_main_menu_settings_view::list_languages(mm_ui_draw_context& ui)
     {
         auto& entry = language_list->add_content(
             ui, std::make_unique<c_ui_label_button>(mm_vec2{}, mm_vec2{language_list->size.x - 0.04f, 0.1f}, top_left,
-                                                    translation.name, 0, ui_colour::dark));
+                                                    translation.name, 0, ui_color::dark));
         language_buttons.push_back(&entry);
         entry.button->callback = [this, &translation](mm_ui_draw_context& context)
         {
@@ -374,7 +374,7 @@ void c_ui_main_menu_settings_view::list_languages(mm_ui_draw_context& ui)
 void c_ui_main_menu_settings_view::build_dialog(mm_ui_draw_context& ui)
 {
     background =
-        &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_colour::backdrop, false);
+        &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_color::backdrop, false);
     dialog = &add<panel>(ui, {}, {0.9f, 0.7f}, e_ui_anchor::centre);
     c_ui_screen_part& content = *dialog->page;
     dialog_title = &add_title(content, ui, 0, "");

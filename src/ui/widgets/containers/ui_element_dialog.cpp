@@ -20,7 +20,7 @@ c_ui_element_text& add_title(c_ui_element_composite_ext& page, mm_ui_draw_contex
 c_ui_element_rectangle& add_line(c_ui_element_composite_ext& page, mm_ui_draw_context& ui, float y)
 {
     return page.add<c_ui_element_rectangle>(ui, {0, y}, {page.size.x, ui_size::line}, e_ui_anchor::top_left,
-                                            ui_colour::dark);
+                                            ui_color::dark);
 }
 
 static c_ui_element_point_button& add_answer(c_ui_element_composite_ext& page, mm_ui_draw_context& ui, mm_vec2 position,
@@ -88,18 +88,17 @@ void c_ui_element_confirm_cancel_dialog_basic::fit_to_message()
     size.y = -y + (cancel_button || confirm_button ? ui_size::button : 0);
 }
 
-void c_ui_element_confirm_cancel_dialog_basic::set_title(mm_ui_draw_context& ui, const mm_string& text,
-                                                         mm_color8 colour)
+void c_ui_element_confirm_cancel_dialog_basic::set_title(mm_ui_draw_context& ui, const mm_string& text, mm_color8 color)
 {
     title_text->set_text(ui, text);
-    title_text->set_colour(ui, colour);
+    title_text->set_color(ui, color);
 }
 
 void c_ui_element_confirm_cancel_dialog_basic::set_message(mm_ui_draw_context& ui, const mm_string& text,
-                                                           mm_color8 colour)
+                                                           mm_color8 color)
 {
     message_text->set_text(ui, text);
-    message_text->set_colour(ui, colour);
+    message_text->set_color(ui, color);
     fit_to_message();
 }
 

@@ -21,8 +21,8 @@ public:
     c_ui_element_confirm_cancel_dialog_basic(const mm_string& title, const mm_string& message, uint32_t confirm_action,
                                              uint32_t cancel_action);
 
-    void set_title(mm_ui_draw_context& ui, const mm_string& text, mm_color8 colour);
-    void set_message(mm_ui_draw_context& ui, const mm_string& text, mm_color8 colour);
+    void set_title(mm_ui_draw_context& ui, const mm_string& text, mm_color8 color);
+    void set_message(mm_ui_draw_context& ui, const mm_string& text, mm_color8 color);
     void set_confirm_tooltip(mm_ui_draw_context& ui, const mm_string& text, const mm_string& icon_name);
     void set_cancel_tooltip(mm_ui_draw_context& ui, const mm_string& text, const mm_string& icon_name);
 

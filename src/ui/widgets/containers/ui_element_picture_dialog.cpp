@@ -37,7 +37,7 @@ void c_ui_element_confirm_cancel_dialog::set_picture(mm_ui_draw_context& ui, con
 {
     if (picture)
         remove_child(ui, *picture);
-    picture = &add<c_ui_element_image>(ui, {}, {0.4f, 0.4f}, e_ui_anchor::top, ui_colour::pure_white, file);
+    picture = &add<c_ui_element_image>(ui, {}, {0.4f, 0.4f}, e_ui_anchor::top, ui_color::pure_white, file);
     stack_parts();
 }
 

@@ -16,9 +16,9 @@ public:
 
     void init(mm_ui_draw_context& ui) override
     {
-        capsule = &add<c_ui_element_capsule_vertical>(ui, {}, size, e_ui_anchor::top_left, ui_colour::blue);
+        capsule = &add<c_ui_element_capsule_vertical>(ui, {}, size, e_ui_anchor::top_left, ui_color::blue);
     }
-    void update(mm_ui_draw_context& ui) override { capsule->colour = is_pressed ? ui_colour::orange : ui_colour::blue; }
+    void update(mm_ui_draw_context& ui) override { capsule->color = is_pressed ? ui_color::orange : ui_color::blue; }
     mm_ui_element* find_element_at(mm_vec2 point) override { return contains(point) ? this : nullptr; }
     void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override
     {
@@ -61,7 +61,7 @@ void c_ui_element_scroll_container::init(mm_ui_draw_context& ui)
 {
     receiver = &add<c_ui_element_empty_scroll_receiver>(ui, {}, size, e_ui_anchor::top_left);
     track = &add<c_ui_element_capsule_vertical>(ui, {(ui_size::track - thumb_width) / 2, 0}, {ui_size::track, size.y},
-                                                e_ui_anchor::top_right, ui_colour::dark);
+                                                e_ui_anchor::top_right, ui_color::dark);
     thumb = &add<c_ui_element_scrollbar>(ui, {}, {thumb_width, size.y}, e_ui_anchor::top_right);
     layout_children(ui);
 }

@@ -8,7 +8,7 @@
 
 static constexpr float tab_width = 0.35f;
 static constexpr float unselected_tab_shrink = 0.02f;
-static constexpr mm_color8 tab_colour = {38, 96, 122, 255}; // dark enough for the small label
+static constexpr mm_color8 tab_color = {38, 96, 122, 255}; // dark enough for the small label
 
 c_ui_element_tab_button_group::button::button(float height, const mm_string& label, uint32_t action_id)
     : c_ui_element_clip_container({}, {tab_width, height}, e_ui_anchor::top_left), label(label), action_id(action_id)
@@ -19,15 +19,15 @@ c_ui_element_tab_button_group::button::button(float height, const mm_string& lab
 void c_ui_element_tab_button_group::button::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-    const c_button_colours colours = {tab_colour, tab_colour, ui_colour::orange};
+    const c_button_colors colors = {tab_color, tab_color, ui_color::orange};
     hit_button = &add<c_ui_element_rectangle_button>(ui, {}, {size.x, size.y + ui_size::button}, corner, action_id,
-                                                     colours, true);
+                                                     colors, true);
     label_text = &add<c_ui_element_text>(ui, {}, size, corner, label, ui_look::plain(e_ui_anchor::centre));
     outline =
-        &add<c_ui_element_rounded_rectangle>(ui, {}, {size.x, 2 * size.y}, corner, ui_colour::orange, outline_sprite);
+        &add<c_ui_element_rounded_rectangle>(ui, {}, {size.x, 2 * size.y}, corner, ui_color::orange, outline_sprite);
     outline->set_visible(ui, 0);
     add<c_ui_element_capsule>(ui, {0, ui_size::track / 2 - size.y}, {0.95f * size.x, ui_size::track}, e_ui_anchor::top,
-                              ui_colour::orange);
+                              ui_color::orange);
 }
 
 void c_ui_element_tab_button_group::button::update(mm_ui_draw_context& ui)
@@ -46,7 +46,7 @@ void c_ui_element_tab_button_group::button::set_visible(mm_ui_draw_context& ui, 
 void c_ui_element_tab_button_group::init(mm_ui_draw_context& ui)
 {
     underline =
-        &add<c_ui_element_rectangle>(ui, {}, {size.x, ui_size::line}, e_ui_anchor::bottom_left, ui_colour::faint);
+        &add<c_ui_element_rectangle>(ui, {}, {size.x, ui_size::line}, e_ui_anchor::bottom_left, ui_color::faint);
     tab_shelf = &add<c_ui_element_tool_shelf>(ui, {}, size.y, e_ui_anchor::top_left);
 }
 

@@ -13,7 +13,7 @@ void c_ui_element_tool_shelf::add_separator(mm_ui_draw_context& ui, float gap)
 {
     constexpr float height_part = 0.7f;
     separators.push_back(&add<c_ui_element_rectangle>(ui, {size.x + gap / 2, 0}, {ui_size::line, height_part * size.y},
-                                                      e_ui_anchor::left, ui_colour::dark));
+                                                      e_ui_anchor::left, ui_color::dark));
     size.x += gap;
 }
 

@@ -15,7 +15,7 @@ void c_ui_element_view_container::set_open(bool open, bool immediate)
 
 void c_ui_element_view_container::init(mm_ui_draw_context& ui)
 {
-    backdrop = &add<c_ui_element_rectangle>(ui, {}, backdrop_size, e_ui_anchor::centre, ui_colour::backdrop);
+    backdrop = &add<c_ui_element_rectangle>(ui, {}, backdrop_size, e_ui_anchor::centre, ui_color::backdrop);
 }
 
 void c_ui_element_view_container::apply_opacity(mm_ui_draw_context& ui)

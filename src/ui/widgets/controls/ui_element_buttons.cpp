@@ -8,7 +8,7 @@
 void c_ui_element_button::set_state(mm_ui_draw_context& ui, e_button_state new_state)
 {
     state = new_state;
-    apply_colours(ui);
+    apply_colors(ui);
 }
 
 void c_ui_element_button::set_enabled(mm_ui_draw_context& ui, bool is_now_enabled)
@@ -22,7 +22,7 @@ void c_ui_element_button::set_visible(mm_ui_draw_context& ui, uint8_t new_opacit
     opacity = new_opacity;
     is_visible = opacity != 0;
     is_hovered &= is_visible;
-    apply_colours(ui);
+    apply_colors(ui);
     if (tooltip)
         tooltip->set_visible(ui, opacity);
 }
@@ -30,16 +30,16 @@ void c_ui_element_button::set_visible(mm_ui_draw_context& ui, uint8_t new_opacit
 c_ui_element_text& c_ui_element_button::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point,
                                                     e_ui_side side, float text_width)
 {
-    return add_tooltip(ui, ui_colour::orange, point, side)
+    return add_tooltip(ui, ui_color::orange, point, side)
         .set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0}, e_ui_anchor::top_left,
                                                              text, ui_look::wrapped(e_ui_anchor::centre)));
 }
 
-c_ui_element_capsule_tooltip& c_ui_element_button::add_tooltip(mm_ui_draw_context& ui, mm_color8 colour, mm_vec2 point,
+c_ui_element_capsule_tooltip& c_ui_element_button::add_tooltip(mm_ui_draw_context& ui, mm_color8 color, mm_vec2 point,
                                                                e_ui_side side)
 {
     remove_tooltip(ui);
-    return *(tooltip = &add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), colour, side)));
+    return *(tooltip = &add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), color, side)));
 }
 
 void c_ui_element_button::remove_tooltip(mm_ui_draw_context& ui)
@@ -137,9 +137,9 @@ void c_ui_element_button::hide_highlight()
 c_ui_element_point_button::c_ui_element_point_button(mm_vec2 position, float size, e_ui_anchor anchor,
                                                      uint32_t click_action, const mm_string& icon_name)
     : c_ui_element_button(position, {size, size}, anchor, click_action),
-      icon_colours{ui_colour::light, ui_colour::orange, ui_colour::blue},
-      background_colours{ui_colour::blue, ui_colour::blue, ui_colour::orange},
-      outline_colours{ui_colour::none, ui_colour::orange, ui_colour::none},
+      icon_colors{ui_color::light, ui_color::orange, ui_color::blue},
+      background_colors{ui_color::blue, ui_color::blue, ui_color::orange},
+      outline_colors{ui_color::none, ui_color::orange, ui_color::none},
       first_icon_name(icon_name)
 {
 }
@@ -147,11 +147,11 @@ c_ui_element_point_button::c_ui_element_point_button(mm_vec2 position, float siz
 void c_ui_element_point_button::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-    background = &add<c_ui_element_circle>(ui, {}, size.x, corner, ui_colour::none);
-    icon = &add<c_ui_element_icon>(ui, {}, size.x, corner, first_icon_name, ui_colour::none, ui_colour::none,
+    background = &add<c_ui_element_circle>(ui, {}, size.x, corner, ui_color::none);
+    icon = &add<c_ui_element_icon>(ui, {}, size.x, corner, first_icon_name, ui_color::none, ui_color::none,
                                    e_circle_style::none);
-    outline = &add<c_ui_element_circle>(ui, {}, size.x, corner, ui_colour::none, e_circle_style::outline);
-    apply_colours(ui);
+    outline = &add<c_ui_element_circle>(ui, {}, size.x, corner, ui_color::none, e_circle_style::outline);
+    apply_colors(ui);
 }
 
 void c_ui_element_point_button::set_icon(mm_ui_draw_context& ui, const mm_string& icon_name)
@@ -165,11 +165,11 @@ void c_ui_element_point_button::set_tooltip(mm_ui_draw_context& ui, const mm_str
     set_tooltip(ui, text, get_edge_point(side), side, text_width);
 }
 
-void c_ui_element_point_button::apply_colours(mm_ui_draw_context& ui)
+void c_ui_element_point_button::apply_colors(mm_ui_draw_context& ui)
 {
-    background->colour = background_colours[state];
-    icon->colour = icon_colours[state];
-    outline->colour = outline_colours[state];
+    background->color = background_colors[state];
+    icon->color = icon_colors[state];
+    outline->color = outline_colors[state];
     set_all_visible(ui, combine_opacities(is_enabled() ? 255 : disabled_opacity, opacity), {background, icon, outline});
 }
 
@@ -198,18 +198,18 @@ void c_ui_element_drag_button::on_pointer_move(mm_ui_draw_context& ui, mm_vec2 p
 // ---- Rectangle buttons ----
 
 c_ui_element_rectangle_button::c_ui_element_rectangle_button(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor,
-                                                             uint32_t click_action, const c_button_colours& colours,
+                                                             uint32_t click_action, const c_button_colors& colors,
                                                              bool is_rounded)
-    : c_ui_element_button(position, size, anchor, click_action), colours(colours), is_rounded(is_rounded)
+    : c_ui_element_button(position, size, anchor, click_action), colors(colors), is_rounded(is_rounded)
 {
 }
 
 void c_ui_element_rectangle_button::init(mm_ui_draw_context& ui)
 {
     if (is_rounded)
-        background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, colours[state]);
+        background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, colors[state]);
     else
-        background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, colours[state]);
+        background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, colors[state]);
 }
 
 void c_ui_element_rectangle_button::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)
@@ -218,7 +218,7 @@ void c_ui_element_rectangle_button::set_size(mm_ui_draw_context& ui, mm_vec2 new
     background->set_size(ui, size);
 }
 
-void c_ui_element_rectangle_button::apply_colours(mm_ui_draw_context& ui)
+void c_ui_element_rectangle_button::apply_colors(mm_ui_draw_context& ui)
 {
-    background->colour = with_opacity(colours[state], opacity);
+    background->color = with_opacity(colors[state], opacity);
 }

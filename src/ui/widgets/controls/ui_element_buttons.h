@@ -23,7 +23,7 @@ enum e_button_state : uint32_t
     button_state_count
 };
 
-using c_button_colours = std::array<mm_color8, button_state_count>;
+using c_button_colors = std::array<mm_color8, button_state_count>;
 
 // The behavior shared by all buttons.
 class c_ui_element_button : public c_ui_element_composite_ext
@@ -39,13 +39,13 @@ public:
     bool is_enabled() const { return enabled; }
     void set_enabled(mm_ui_draw_context& ui, bool is_now_enabled);
     // Applies the current state's colors; call after changing them.
-    virtual void apply_colours(mm_ui_draw_context& ui) = 0;
+    virtual void apply_colors(mm_ui_draw_context& ui) = 0;
 
     // Sets or replaces the tooltip shown on hover. Returns its text element.
     c_ui_element_text& set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point, e_ui_side side,
                                    float text_width);
     // Replaces the tooltip by an empty one, for any content.
-    c_ui_element_capsule_tooltip& add_tooltip(mm_ui_draw_context& ui, mm_color8 colour, mm_vec2 point, e_ui_side side);
+    c_ui_element_capsule_tooltip& add_tooltip(mm_ui_draw_context& ui, mm_color8 color, mm_vec2 point, e_ui_side side);
     void remove_tooltip(mm_ui_draw_context& ui);
     c_ui_element_capsule_tooltip* get_tooltip() const { return tooltip; }
 
@@ -99,9 +99,9 @@ public:
 
     void init(mm_ui_draw_context& ui) override;
     mm_ui_element* find_element_at(mm_vec2 point) override;
-    void apply_colours(mm_ui_draw_context& ui) override;
+    void apply_colors(mm_ui_draw_context& ui) override;
 
-    c_button_colours icon_colours, background_colours, outline_colours;
+    c_button_colors icon_colors, background_colors, outline_colors;
     float hit_radius_factor = 1;
     c_ui_element_icon* icon = nullptr;
 
@@ -130,14 +130,14 @@ class c_ui_element_rectangle_button final : public c_ui_element_button
 {
 public:
     c_ui_element_rectangle_button(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, uint32_t click_action,
-                                  const c_button_colours& colours, bool is_rounded);
+                                  const c_button_colors& colors, bool is_rounded);
 
     void init(mm_ui_draw_context& ui) override;
     mm_ui_element* find_element_at(mm_vec2 point) override { return contains(point) ? this : nullptr; }
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
-    void apply_colours(mm_ui_draw_context& ui) override;
+    void apply_colors(mm_ui_draw_context& ui) override;
 
-    c_button_colours colours;
+    c_button_colors colors;
 
 private:
     const bool is_rounded;

@@ -6,12 +6,12 @@
 #include "render/base/ui/bitmap_font.h"
 #include "ui/widgets/ui_style.h"
 
-static constexpr mm_ui_editbox_colours editbox_colours = {.text = ui_colour::light,
-                                                          .normal = ui_colour::grey,
-                                                          .hover = ui_colour::orange,
-                                                          .editing = ui_colour::grey,
-                                                          .selection = ui_colour::blue,
-                                                          .caret = ui_colour::light};
+static constexpr mm_ui_editbox_colors editbox_colors = {.text = ui_color::light,
+                                                        .normal = ui_color::grey,
+                                                        .hover = ui_color::orange,
+                                                        .editing = ui_color::grey,
+                                                        .selection = ui_color::blue,
+                                                        .caret = ui_color::light};
 
 c_ui_element_editbox::c_ui_element_editbox(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text,
                                            uint32_t action_id)
@@ -47,7 +47,7 @@ void c_ui_element_editbox::unfocus(mm_ui_draw_context& ui)
 
 c_ui_element_editbox::editbox_content::editbox_content(c_ui_element_editbox& owner, const mm_string& text,
                                                        uint32_t action_id)
-    : mm_ui_element_editbox(owner.size, text, editbox_colours, action_id), owner(owner)
+    : mm_ui_element_editbox(owner.size, text, editbox_colors, action_id), owner(owner)
 {
 }
 
@@ -146,9 +146,9 @@ void c_ui_element_editbox::editbox_content::layout_text(mm_ui_draw_context& ui, 
             marked += get_style_mark(token.kind) + escape_style_tags(token.text);
         geometry.set_text(ui.resource_manager, marked);
     };
-    if (numeric_expression_colouring)
+    if (numeric_expression_coloring)
         lay_out_marked(c_expression(), tokenise_expression);
-    else if (logic_expression_colouring)
+    else if (logic_expression_coloring)
         lay_out_marked(c_expression_bool(), tokenise_expression_bool);
     else
         mm_ui_element_editbox::layout_text(ui, shown);

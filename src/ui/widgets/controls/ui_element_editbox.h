@@ -20,8 +20,8 @@ public:
         mm_string accepted_characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 _";
 
         // Formula coloring uses style 0 for values, 1 for functions, 2 for brackets and the rest, and 3 for operators.
-        bool numeric_expression_colouring = false;
-        bool logic_expression_colouring = false;
+        bool numeric_expression_coloring = false;
+        bool logic_expression_coloring = false;
 
     private:
         void layout_text(mm_ui_draw_context& ui, const mm_string& shown) override;
@@ -37,7 +37,7 @@ public:
 
     const mm_string& get_text() const { return content->get_text(); }
     void set_text(mm_ui_draw_context& ui, const mm_string& text) { content->set_text(ui, text); }
-    void set_text_colour(mm_ui_draw_context& ui, mm_color8 colour) { content->set_text_colour(ui, colour); }
+    void set_text_color(mm_ui_draw_context& ui, mm_color8 color) { content->set_text_color(ui, color); }
     void unfocus(mm_ui_draw_context& ui); // Posts no action.
 
     void init(mm_ui_draw_context& ui) override;

@@ -65,7 +65,7 @@ c_ui_element_slider::c_ui_element_slider(mm_vec2 position, mm_vec2 size, e_ui_an
 void c_ui_element_slider::init(mm_ui_draw_context& ui)
 {
     track =
-        &add<c_ui_element_capsule>(ui, {}, {size.x - size.y / 2, ui_size::track}, e_ui_anchor::centre, ui_colour::grey);
+        &add<c_ui_element_capsule>(ui, {}, {size.x - size.y / 2, ui_size::track}, e_ui_anchor::centre, ui_color::grey);
     handle.create(ui, *this, 0);
 }
 
@@ -98,16 +98,16 @@ c_ui_element_slider_min_max::c_ui_element_slider_min_max(mm_vec2 position, mm_ve
 void c_ui_element_slider_min_max::init(mm_ui_draw_context& ui)
 {
     const mm_vec2 bar = {size.x - size.y, ui_size::track};
-    track = &add<c_ui_element_capsule>(ui, {}, bar, e_ui_anchor::centre, ui_colour::grey);
-    range_bar = &add<c_ui_element_capsule>(ui, {size.y / 2, 0}, bar, e_ui_anchor::left, ui_colour::blue);
+    track = &add<c_ui_element_capsule>(ui, {}, bar, e_ui_anchor::centre, ui_color::grey);
+    range_bar = &add<c_ui_element_capsule>(ui, {size.y / 2, 0}, bar, e_ui_anchor::left, ui_color::blue);
     lower.create(ui, *this, 0);
     upper.create(ui, *this, 1);
     for (c_ui_element_drag_button* const ring : {lower.button, upper.button})
     {
-        ring->icon_colours = {ui_colour::none, ui_colour::none, ui_colour::orange};
-        ring->background_colours = {};
-        ring->outline_colours = {ui_colour::blue, ui_colour::orange, ui_colour::orange};
-        ring->apply_colours(ui);
+        ring->icon_colors = {ui_color::none, ui_color::none, ui_color::orange};
+        ring->background_colors = {};
+        ring->outline_colors = {ui_color::blue, ui_color::orange, ui_color::orange};
+        ring->apply_colors(ui);
     }
 }
 
@@ -127,9 +127,9 @@ void c_ui_element_slider_min_max::update(mm_ui_draw_context& ui)
     constexpr mm_color8 resting = {255, 255, 255, 100};
     c_ui_element_composite_ext::update(ui);
     if (lower.button->is_pressed || upper.button->is_pressed)
-        range_bar->colour = ui_colour::orange;
+        range_bar->color = ui_color::orange;
     else
-        range_bar->colour = lower.button->is_hovered || upper.button->is_hovered ? ui_colour::blue : resting;
+        range_bar->color = lower.button->is_hovered || upper.button->is_hovered ? ui_color::blue : resting;
 }
 
 void c_ui_element_slider_min_max::set_visible(mm_ui_draw_context& ui, uint8_t opacity)

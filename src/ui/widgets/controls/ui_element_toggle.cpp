@@ -44,10 +44,10 @@ void c_ui_element_point_button_toggle::init(mm_ui_draw_context& ui)
     const e_ui_anchor edge = edges[static_cast<uint32_t>(indicator_side)];
     const mm_vec2 place = get_indicator_target();
     if (indicator_side == e_ui_side::above || indicator_side == e_ui_side::below)
-        indicator = &add<c_ui_element_capsule>(ui, place, {size.x, indicator_thickness}, edge, ui_colour::orange);
+        indicator = &add<c_ui_element_capsule>(ui, place, {size.x, indicator_thickness}, edge, ui_color::orange);
     else
         indicator =
-            &add<c_ui_element_capsule_vertical>(ui, place, {indicator_thickness, size.y}, edge, ui_colour::orange);
+            &add<c_ui_element_capsule_vertical>(ui, place, {indicator_thickness, size.y}, edge, ui_color::orange);
     if (group)
         group->members.push_back(this);
 }

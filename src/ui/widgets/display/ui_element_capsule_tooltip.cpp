@@ -20,14 +20,13 @@ static constexpr struct
                      {"main_ui_tooltip_right", e_ui_anchor::right},
                      {"main_ui_tooltip_left", e_ui_anchor::left}};
 
-c_ui_element_capsule_tooltip::c_ui_element_capsule_tooltip(mm_vec2 point, mm_vec2 size, mm_color8 colour,
-                                                           e_ui_side side)
+c_ui_element_capsule_tooltip::c_ui_element_capsule_tooltip(mm_vec2 point, mm_vec2 size, mm_color8 color, e_ui_side side)
     : c_ui_element_composite_ext(point, size, e_ui_anchor::top_left),
       point(point),
-      colour(colour),
+      color(color),
       side(side),
       shown_side(side),
-      shown_opacity(colour.a)
+      shown_opacity(color.a)
 {
 }
 
@@ -35,7 +34,7 @@ void c_ui_element_capsule_tooltip::init(mm_ui_draw_context& ui)
 {
     if (background)
         return;
-    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, colour);
+    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, color);
     add_arrow(ui);
     apply_opacities(ui);
 }
@@ -43,7 +42,7 @@ void c_ui_element_capsule_tooltip::init(mm_ui_draw_context& ui)
 void c_ui_element_capsule_tooltip::add_arrow(mm_ui_draw_context& ui)
 {
     const auto& [sprite, from] = bubble_arrows[static_cast<uint32_t>(shown_side)];
-    arrow = &add<mm_ui_element_image>(ui, {}, bubble_arrow_size, from, colour, sprite);
+    arrow = &add<mm_ui_element_image>(ui, {}, bubble_arrow_size, from, color, sprite);
 }
 
 void c_ui_element_capsule_tooltip::set_side(mm_ui_draw_context& ui, e_ui_side new_side)
@@ -52,9 +51,9 @@ void c_ui_element_capsule_tooltip::set_side(mm_ui_draw_context& ui, e_ui_side ne
         update_layout(ui);
 }
 
-void c_ui_element_capsule_tooltip::set_colour(mm_ui_draw_context& ui, mm_color8 new_colour)
+void c_ui_element_capsule_tooltip::set_color(mm_ui_draw_context& ui, mm_color8 new_color)
 {
-    colour = background->colour = new_colour;
+    color = background->color = new_color;
     apply_opacities(ui);
 }
 
@@ -136,7 +135,7 @@ void c_ui_element_capsule_tooltip::apply_opacities(mm_ui_draw_context& ui)
 {
     const uint8_t combined = combine_opacities(current_opacity, opacity);
     set_all_visible(ui, combined, {background, content});
-    arrow->colour = with_opacity(colour, combined);
+    arrow->color = with_opacity(color, combined);
     is_visible = opacity != 0 && (is_shown || current_opacity != 0);
 }
 

@@ -14,7 +14,7 @@ public:
     static constexpr uint32_t fade_steps = 15;
 
     // `point` is relative to the parent's top left corner. The color's alpha is the opacity when fully shown.
-    c_ui_element_capsule_tooltip(mm_vec2 point, mm_vec2 size, mm_color8 colour, e_ui_side side);
+    c_ui_element_capsule_tooltip(mm_vec2 point, mm_vec2 size, mm_color8 color, e_ui_side side);
 
     template <class widget> widget& set_content(mm_ui_draw_context& ui, std::unique_ptr<widget> new_content)
     {
@@ -25,7 +25,7 @@ public:
     }
     void update_layout(mm_ui_draw_context& ui); // Call after the content's size changes.
     void set_side(mm_ui_draw_context& ui, e_ui_side new_side);
-    virtual void set_colour(mm_ui_draw_context& ui, mm_color8 new_colour);
+    virtual void set_color(mm_ui_draw_context& ui, mm_color8 new_color);
 
     void show();
     void hide(bool immediately);
@@ -55,7 +55,7 @@ private:
     float get_distant_slide() const;
 
     const mm_vec2 point;
-    mm_color8 colour;
+    mm_color8 color;
     e_ui_side side; // Where it is shown if there is room.
     e_ui_side shown_side;
     const uint8_t shown_opacity;

@@ -16,7 +16,7 @@ void c_ui_element_highlight_arrow::init(mm_ui_draw_context& ui)
 {
     for (c_ui_element_rotation_image*& arrow : arrows)
         arrow = &add<c_ui_element_rotation_image>(ui, {}, size.x, e_ui_anchor::top_left, "highlight_arrow",
-                                                  ui_colour::orange);
+                                                  ui_color::orange);
     is_visible = false;
 }
 

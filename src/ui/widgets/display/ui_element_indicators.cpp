@@ -3,15 +3,15 @@
 #include "ui/widgets/ui_style.h"
 
 c_ui_element_percent_bar::c_ui_element_percent_bar(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor,
-                                                   mm_color8 background_colour, mm_color8 fill_colour)
-    : c_ui_element_composite_ext(position, size, anchor), background_colour(background_colour), fill_colour(fill_colour)
+                                                   mm_color8 background_color, mm_color8 fill_color)
+    : c_ui_element_composite_ext(position, size, anchor), background_color(background_color), fill_color(fill_color)
 {
 }
 
 void c_ui_element_percent_bar::init(mm_ui_draw_context& ui)
 {
-    background = &add<c_ui_element_capsule>(ui, {}, size, e_ui_anchor::top_left, background_colour);
-    fill_capsule = &add<c_ui_element_capsule>(ui, {}, size, e_ui_anchor::top_left, fill_colour);
+    background = &add<c_ui_element_capsule>(ui, {}, size, e_ui_anchor::top_left, background_color);
+    fill_capsule = &add<c_ui_element_capsule>(ui, {}, size, e_ui_anchor::top_left, fill_color);
 }
 
 void c_ui_element_percent_bar::render(mm_ui_draw_context& ui, mm_vec2 origin)
@@ -45,7 +45,7 @@ void c_ui_element_percent_bar::set_size(mm_ui_draw_context& ui, mm_vec2 new_size
 
 void c_ui_element_notification_icon::init(mm_ui_draw_context& ui)
 {
-    disc = &add<c_ui_element_circle>(ui, {}, size.x, e_ui_anchor::top_left, ui_colour::error);
+    disc = &add<c_ui_element_circle>(ui, {}, size.x, e_ui_anchor::top_left, ui_color::error);
     text = &add<c_ui_element_text>(ui, {}, size, e_ui_anchor::top_left, " ", ui_look::small(e_ui_anchor::centre));
 }
 
@@ -66,10 +66,10 @@ c_ui_element_heading::c_ui_element_heading(mm_vec2 position, float width, e_ui_a
 
 void c_ui_element_heading::init(mm_ui_draw_context& ui)
 {
-    c_ui_text_look look = ui_look::wrapped(e_ui_anchor::left, ui_colour::orange);
+    c_ui_text_look look = ui_look::wrapped(e_ui_anchor::left, ui_color::orange);
     look.scale = text_scale;
     text = &add<c_ui_element_text>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::top_left, label.to_upper(), look);
     const float line_y = text->size.y + ui_size::gap;
-    add<c_ui_element_rectangle>(ui, {0, -line_y}, {size.x, ui_size::line}, e_ui_anchor::top_left, ui_colour::faint);
+    add<c_ui_element_rectangle>(ui, {0, -line_y}, {size.x, ui_size::line}, e_ui_anchor::top_left, ui_color::faint);
     size.y = line_y + bottom_margin / 2;
 }

@@ -8,8 +8,8 @@
 class c_ui_element_percent_bar final : public c_ui_element_composite_ext
 {
 public:
-    c_ui_element_percent_bar(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 background_colour,
-                             mm_color8 fill_colour);
+    c_ui_element_percent_bar(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 background_color,
+                             mm_color8 fill_color);
 
     void init(mm_ui_draw_context& ui) override;
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
@@ -23,7 +23,7 @@ public:
     c_ui_element_composite_ext* overlay = nullptr; // An optional child, drawn over the bar at the bar's origin.
 
 private:
-    const mm_color8 background_colour, fill_colour;
+    const mm_color8 background_color, fill_color;
 };
 
 // A red disc with a count. The owner sets the text.

@@ -9,24 +9,24 @@
 // ---- Icons ----
 
 c_ui_element_icon::c_ui_element_icon(mm_vec2 position, float size, e_ui_anchor anchor, const mm_string& icon_name,
-                                     mm_color8 icon_colour, mm_color8 disc_colour, e_circle_style disc_style)
-    : c_ui_element_shape(position, {size, size}, anchor, icon_colour),
+                                     mm_color8 icon_color, mm_color8 disc_color, e_circle_style disc_style)
+    : c_ui_element_shape(position, {size, size}, anchor, icon_color),
       first_icon_name(icon_name),
-      first_disc_colour(disc_colour),
+      first_disc_color(disc_color),
       disc_style(disc_style)
 {
 }
 
 void c_ui_element_icon::init(mm_ui_draw_context& ui)
 {
-    disc = &add<c_ui_element_circle>(ui, {}, size.x, e_ui_anchor::top_left, first_disc_colour, disc_style);
+    disc = &add<c_ui_element_circle>(ui, {}, size.x, e_ui_anchor::top_left, first_disc_color, disc_style);
     set_icon(ui, first_icon_name);
 }
 
-void c_ui_element_icon::set_colours(mm_color8 icon_colour, mm_color8 disc_colour)
+void c_ui_element_icon::set_colors(mm_color8 icon_color, mm_color8 disc_color)
 {
-    colour = icon_colour;
-    disc->colour = disc_colour;
+    color = icon_color;
+    disc->color = disc_color;
 }
 
 void c_ui_element_icon::render(mm_ui_draw_context& ui, mm_vec2 origin)
@@ -49,8 +49,8 @@ void c_ui_element_icon::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)
 }
 
 c_ui_element_icon_rectangle::c_ui_element_icon_rectangle(mm_vec2 position, float size, e_ui_anchor anchor,
-                                                         const mm_string& icon_name, mm_color8 colour)
-    : c_ui_element_shape(position, {size, size}, anchor, colour), first_icon_name(icon_name)
+                                                         const mm_string& icon_name, mm_color8 color)
+    : c_ui_element_shape(position, {size, size}, anchor, color), first_icon_name(icon_name)
 {
 }
 
@@ -69,7 +69,7 @@ void c_ui_element_icon_rectangle::render(mm_ui_draw_context& ui, mm_vec2 origin)
 }
 
 c_ui_element_loading_icon::c_ui_element_loading_icon(mm_vec2 position, float size, e_ui_anchor anchor)
-    : c_ui_element_rotation_image(position, size, anchor, "loading", ui_colour::orange)
+    : c_ui_element_rotation_image(position, size, anchor, "loading", ui_color::orange)
 {
 }
 
@@ -82,9 +82,9 @@ void c_ui_element_loading_icon::update(mm_ui_draw_context& ui)
 
 // ---- Images ----
 
-c_ui_element_image::c_ui_element_image(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour,
+c_ui_element_image::c_ui_element_image(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 color,
                                        const c_ui_image_file& file)
-    : c_ui_element_shape(position, size, anchor, colour), file(file)
+    : c_ui_element_shape(position, size, anchor, color), file(file)
 {
 }
 
@@ -123,7 +123,7 @@ void c_ui_element_image::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
     const mm_resource_target* const held = target_holder && !external_texture ? *target_holder : nullptr;
     if (const mm_resource_target* const shown = target ? target : held)
-        ui.draw({.position = origin, .size = size, .colour = with_opacity(colour, opacity), .target = shown});
+        ui.draw({.position = origin, .size = size, .color = with_opacity(color, opacity), .target = shown});
     else
         draw_picture(ui, origin, size, {external_texture ? external_texture : own_texture});
 }

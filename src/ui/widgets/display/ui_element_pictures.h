@@ -4,14 +4,14 @@
 #include "foundation/io/file_system.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 
-// A small sprite on a disc; `colour` tints the sprite.
+// A small sprite on a disc; `color` tints the sprite.
 class c_ui_element_icon final : public c_ui_element_shape
 {
 public:
     c_ui_element_icon(mm_vec2 position, float size, e_ui_anchor anchor, const mm_string& icon_name,
-                      mm_color8 icon_colour, mm_color8 disc_colour, e_circle_style disc_style);
+                      mm_color8 icon_color, mm_color8 disc_color, e_circle_style disc_style);
 
-    void set_colours(mm_color8 icon_colour, mm_color8 disc_colour);
+    void set_colors(mm_color8 icon_color, mm_color8 disc_color);
     void set_icon(mm_ui_draw_context& ui, const mm_string& name) { ui.look_up_picture(name, picture); }
 
     void init(mm_ui_draw_context& ui) override;
@@ -22,7 +22,7 @@ public:
 
 private:
     const mm_string first_icon_name;
-    const mm_color8 first_disc_colour;
+    const mm_color8 first_disc_color;
     const e_circle_style disc_style;
     mm_ui_picture picture;
     c_ui_element_circle* disc = nullptr;
@@ -33,7 +33,7 @@ class c_ui_element_icon_rectangle : public c_ui_element_shape
 {
 public:
     c_ui_element_icon_rectangle(mm_vec2 position, float size, e_ui_anchor anchor, const mm_string& icon_name,
-                                mm_color8 colour);
+                                mm_color8 color);
 
     void set_icon(mm_ui_draw_context& ui, const mm_string& name); // an empty name shows nothing
 
@@ -82,7 +82,7 @@ class c_ui_element_image final : public c_ui_element_shape
 public:
     static constexpr uint32_t thumbnail_size = 512; // Pixels; files of other sizes show the placeholder.
 
-    c_ui_element_image(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour,
+    c_ui_element_image(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 color,
                        const c_ui_image_file& file = {});
 
     void init(mm_ui_draw_context& ui) override;

@@ -12,22 +12,22 @@ void c_ui_element_shape::draw_picture(mm_ui_draw_context& ui, mm_vec2 corner, mm
     if (picture.texture)
         ui.draw({.position = corner,
                  .size = extent,
-                 .colour = with_opacity(colour, opacity),
+                 .color = with_opacity(color, opacity),
                  .picture = picture,
                  .angle = angle});
 }
 
 void c_ui_element_rectangle::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
-    ui.draw({origin, size, with_opacity(colour, opacity)});
+    ui.draw({origin, size, with_opacity(color, opacity)});
     c_ui_element_shape::render(ui, origin);
 }
 
 // ---- Discs ----
 
-c_ui_element_circle::c_ui_element_circle(mm_vec2 position, float size, e_ui_anchor anchor, mm_color8 colour,
+c_ui_element_circle::c_ui_element_circle(mm_vec2 position, float size, e_ui_anchor anchor, mm_color8 color,
                                          e_circle_style style, e_circle_half half)
-    : c_ui_element_shape(position, {size, size}, anchor, colour), style(style), half(half)
+    : c_ui_element_shape(position, {size, size}, anchor, color), style(style), half(half)
 {
 }
 
@@ -51,8 +51,8 @@ void c_ui_element_circle::render(mm_ui_draw_context& ui, mm_vec2 origin)
 // ---- Capsules and rounded rectangles ----
 
 c_ui_element_stretched_sprite::c_ui_element_stretched_sprite(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor,
-                                                             mm_color8 colour, const mm_string& sprite_name)
-    : c_ui_element_shape(position, size, anchor, colour), sprite_name(sprite_name)
+                                                             mm_color8 color, const mm_string& sprite_name)
+    : c_ui_element_shape(position, size, anchor, color), sprite_name(sprite_name)
 {
 }
 
@@ -99,9 +99,9 @@ void c_ui_element_rounded_rectangle::set_size(mm_ui_draw_context& ui, mm_vec2 ne
 
 // ---- The fading panel ----
 
-c_ui_element_background::c_ui_element_background(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour,
+c_ui_element_background::c_ui_element_background(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 color,
                                                  bool is_shown)
-    : c_ui_element_composite_ext(position, size, anchor), colour(colour), is_shown(is_shown)
+    : c_ui_element_composite_ext(position, size, anchor), color(color), is_shown(is_shown)
 {
 }
 
@@ -113,7 +113,7 @@ void c_ui_element_background::set_shown(bool shown)
 
 void c_ui_element_background::init(mm_ui_draw_context& ui)
 {
-    rectangle = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, colour);
+    rectangle = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, color);
     set_visible(ui, is_shown ? 255 : 0);
 }
 

@@ -11,8 +11,8 @@ inline constexpr const char* outline_sprite = "main_ui_circle_outline";
 class c_ui_element_shape : public c_ui_element_composite_ext
 {
 public:
-    c_ui_element_shape(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour)
-        : c_ui_element_composite_ext(position, size, anchor), colour(colour)
+    c_ui_element_shape(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 color)
+        : c_ui_element_composite_ext(position, size, anchor), color(color)
     {
     }
 
@@ -20,7 +20,7 @@ public:
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override { size = new_size; }
 
-    mm_color8 colour;
+    mm_color8 color;
 
 protected:
     // Draws nothing if the sprite is missing.
@@ -55,7 +55,7 @@ enum class e_circle_half : uint32_t
 class c_ui_element_circle final : public c_ui_element_shape
 {
 public:
-    c_ui_element_circle(mm_vec2 position, float size, e_ui_anchor anchor, mm_color8 colour,
+    c_ui_element_circle(mm_vec2 position, float size, e_ui_anchor anchor, mm_color8 color,
                         e_circle_style style = e_circle_style::filled, e_circle_half half = e_circle_half::whole);
 
     void init(mm_ui_draw_context& ui) override;
@@ -71,7 +71,7 @@ private:
 class c_ui_element_stretched_sprite : public c_ui_element_shape
 {
 public:
-    c_ui_element_stretched_sprite(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour,
+    c_ui_element_stretched_sprite(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 color,
                                   const mm_string& sprite_name = filled_sprite);
 
     void init(mm_ui_draw_context& ui) override;
@@ -131,7 +131,7 @@ class c_ui_element_background final : public c_ui_element_composite_ext
 public:
     static constexpr uint32_t fade_steps = 15;
 
-    c_ui_element_background(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour, bool is_shown);
+    c_ui_element_background(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 color, bool is_shown);
 
     void set_shown(bool shown); // Starts fading in or out.
 
@@ -142,7 +142,7 @@ public:
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
 
 private:
-    const mm_color8 colour;
+    const mm_color8 color;
     bool is_shown;
     uint32_t fade_step = 0;
     c_ui_element_rectangle* rectangle = nullptr;

@@ -17,7 +17,7 @@ void c_ui_element_text::init(mm_ui_draw_context& ui)
 
 void c_ui_element_text::update_layout(mm_ui_draw_context& ui)
 {
-    geometry.styles[0] = {look.colour};
+    geometry.styles[0] = {look.color};
     geometry.alignment = look.alignment;
     geometry.scale = look.scale;
     geometry.line_spacing = look.line_spacing;
@@ -29,9 +29,9 @@ void c_ui_element_text::update_layout(mm_ui_draw_context& ui)
     geometry.set_text(ui.resource_manager, text);
 }
 
-void c_ui_element_text::update_vertex_colours(mm_ui_draw_context& ui)
+void c_ui_element_text::update_vertex_colors(mm_ui_draw_context& ui)
 {
-    geometry.recolour(ui.resource_manager, text, look.colour);
+    geometry.recolor(ui.resource_manager, text, look.color);
 }
 
 void c_ui_element_text::set_text(mm_ui_draw_context& ui, const mm_string& new_text)
@@ -42,10 +42,10 @@ void c_ui_element_text::set_text(mm_ui_draw_context& ui, const mm_string& new_te
     update_layout(ui);
 }
 
-void c_ui_element_text::set_colour(mm_ui_draw_context& ui, mm_color8 colour)
+void c_ui_element_text::set_color(mm_ui_draw_context& ui, mm_color8 color)
 {
-    if (std::exchange(look.colour, colour) != colour)
-        update_vertex_colours(ui);
+    if (std::exchange(look.color, color) != color)
+        update_vertex_colors(ui);
 }
 
 void c_ui_element_text::release(mm_ui_draw_context& ui)

@@ -6,7 +6,7 @@
 
 struct c_ui_text_look
 {
-    mm_color8 colour = {255, 255, 255, 255};
+    mm_color8 color = {255, 255, 255, 255};
     float scale = 1; // Interface units per font pixel.
     float line_spacing = 1;
     e_ui_anchor alignment = e_ui_anchor::left;
@@ -21,12 +21,12 @@ public:
 
     // The setters do nothing if the value is unchanged.
     void set_text(mm_ui_draw_context& ui, const mm_string& new_text);
-    void set_colour(mm_ui_draw_context& ui, mm_color8 colour);
+    void set_color(mm_ui_draw_context& ui, mm_color8 color);
 
     float get_text_width() const { return geometry.widest_line; }
 
-    void update_layout(mm_ui_draw_context& ui);         // Call after changing `text` or `look`.
-    void update_vertex_colours(mm_ui_draw_context& ui); // Call after changing only the color; overrides style tags.
+    void update_layout(mm_ui_draw_context& ui);        // Call after changing `text` or `look`.
+    void update_vertex_colors(mm_ui_draw_context& ui); // Call after changing only the color; overrides style tags.
 
     void init(mm_ui_draw_context& ui) override;
     void release(mm_ui_draw_context& ui) override;

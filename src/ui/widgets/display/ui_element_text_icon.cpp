@@ -16,18 +16,17 @@ c_ui_element_text_icon::c_ui_element_text_icon(mm_vec2 position, mm_vec2 size, e
 
 void c_ui_element_text_icon::init(mm_ui_draw_context& ui)
 {
-    capsule = &add<c_ui_element_capsule>(ui, {}, size, e_ui_anchor::top_left, ui_colour::none);
-    icon =
-        &add<c_ui_element_icon>(ui, {}, size.y, e_ui_anchor::left, icon_name, ui_colour::none, ui_colour::none, style);
+    capsule = &add<c_ui_element_capsule>(ui, {}, size, e_ui_anchor::top_left, ui_color::none);
+    icon = &add<c_ui_element_icon>(ui, {}, size.y, e_ui_anchor::left, icon_name, ui_color::none, ui_color::none, style);
     label = &add<c_ui_element_text>(ui, {}, get_label_size(), e_ui_anchor::top_left, first_text, look);
-    set_colours(ui_colour::dark, ui_colour::light);
+    set_colors(ui_color::dark, ui_color::light);
     set_size(ui, size);
 }
 
-void c_ui_element_text_icon::set_colours(mm_color8 background, mm_color8 foreground)
+void c_ui_element_text_icon::set_colors(mm_color8 background, mm_color8 foreground)
 {
-    capsule->colour = background;
-    icon->set_colours(style == e_circle_style::filled ? background : foreground, foreground);
+    capsule->color = background;
+    icon->set_colors(style == e_circle_style::filled ? background : foreground, foreground);
 }
 
 void c_ui_element_text_icon::set_icon_scale(mm_ui_draw_context& ui, float scale)
@@ -70,8 +69,8 @@ void c_ui_element_text_icon_button::init(mm_ui_draw_context& ui)
     text_icon = &add<c_ui_element_text_icon>(ui, {}, size, corner, icon_name, text, e_circle_style::none,
                                              ui_look::plain(e_ui_anchor::left));
     text_icon->set_icon_scale(ui, icon_scale);
-    outline = &add<c_ui_element_capsule>(ui, {}, size, corner, ui_colour::none, outline_sprite);
-    hit_button = &add<c_ui_element_rectangle_button>(ui, {}, size, corner, action_id, c_button_colours(), false);
+    outline = &add<c_ui_element_capsule>(ui, {}, size, corner, ui_color::none, outline_sprite);
+    hit_button = &add<c_ui_element_rectangle_button>(ui, {}, size, corner, action_id, c_button_colors(), false);
     show_state(ui);
 }
 
@@ -79,11 +78,11 @@ void c_ui_element_text_icon_button::show_state(mm_ui_draw_context& ui)
 {
     const auto show = [&](mm_color8 background, mm_color8 foreground, mm_color8 frame)
     {
-        text_icon->set_colours(background, foreground);
-        text_icon->label->set_colour(ui, foreground);
-        outline->colour = frame;
+        text_icon->set_colors(background, foreground);
+        text_icon->label->set_color(ui, foreground);
+        outline->color = frame;
     };
-    using namespace ui_colour;
+    using namespace ui_color;
     if (!hit_button->is_enabled())
         show(with_opacity(blue, disabled_opacity), with_opacity(light, disabled_opacity), none);
     else if (hit_button->is_pressed)

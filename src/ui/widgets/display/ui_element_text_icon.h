@@ -13,7 +13,7 @@ public:
                            const mm_string& text, e_circle_style style, const c_ui_text_look& look);
 
     // With a filled disc, the icon is drawn in the background color.
-    void set_colours(mm_color8 background, mm_color8 foreground);
+    void set_colors(mm_color8 background, mm_color8 foreground);
     void set_icon_scale(mm_ui_draw_context& ui, float scale);
     void set_text(mm_ui_draw_context& ui, const mm_string& text) { label->set_text(ui, text); }
 

@@ -5,17 +5,17 @@
 static constexpr float table_row_height = 0.05625f, table_spacing = 0.0125f;
 
 void c_ui_vehicle_component_data_table::add_entry(mm_ui_draw_context& ui, const mm_string& badge,
-                                                  const mm_string& value, mm_color8 badge_colour,
-                                                  mm_color8 badge_text_colour)
+                                                  const mm_string& value, mm_color8 badge_color,
+                                                  mm_color8 badge_text_color)
 {
     using enum e_ui_anchor;
     const auto count = static_cast<float>(columns);
     const mm_vec2 place = {size.x / count * static_cast<float>(column), -cursor},
                   badge_size = {badge_width, table_row_height};
     const float value_width = (size.x - (count - 1) * table_spacing) / count - badge_width - ui_size::gap;
-    add<c_ui_element_capsule>(ui, place, badge_size, top_left, badge_colour);
+    add<c_ui_element_capsule>(ui, place, badge_size, top_left, badge_color);
     add<c_ui_element_text>(ui, place, badge_size, top_left, badge,
-                           c_ui_text_look{badge_text_colour, value_look.scale, value_look.line_spacing, centre});
+                           c_ui_text_look{badge_text_color, value_look.scale, value_look.line_spacing, centre});
     c_ui_text_look look = value_look;
     look.fits_height = true;
     const auto& text = add<c_ui_element_text>(ui, {place.x + badge_width + ui_size::gap, place.y},
@@ -40,9 +40,9 @@ void c_ui_vehicle_component_data_table::add_heading(mm_ui_draw_context& ui, cons
     look.fits_height = true;
     auto& heading =
         add<c_ui_element_text>(ui, {0, -cursor}, {size.x, table_row_height}, e_ui_anchor::top_left, text, look);
-    heading.geometry.styles[1].colour = {0, 0, 0, 160};
-    heading.geometry.styles[2].colour = {60, 244, 130, 255};
-    heading.geometry.styles[3].colour = ui_colour::error;
+    heading.geometry.styles[1].color = {0, 0, 0, 160};
+    heading.geometry.styles[2].color = {60, 244, 130, 255};
+    heading.geometry.styles[3].color = ui_color::error;
     heading.update_layout(ui);
     cursor += heading.size.y;
     size.y = std::max(size.y, cursor);

@@ -11,8 +11,8 @@ public:
     {
     }
 
-    void add_entry(mm_ui_draw_context& ui, const mm_string& badge, const mm_string& value, mm_color8 badge_colour,
-                   mm_color8 badge_text_colour);
+    void add_entry(mm_ui_draw_context& ui, const mm_string& badge, const mm_string& value, mm_color8 badge_color,
+                   mm_color8 badge_text_color);
     void add_heading(mm_ui_draw_context& ui, const mm_string& text);
     void clear(mm_ui_draw_context& ui);
 
@@ -23,7 +23,7 @@ public:
     uint32_t columns = 2;
     float badge_width = ui_size::button;
     bool has_heading_gap = true;
-    c_ui_text_look heading_look = ui_look::small(e_ui_anchor::left, ui_colour::orange);
+    c_ui_text_look heading_look = ui_look::small(e_ui_anchor::left, ui_color::orange);
     c_ui_text_look value_look = ui_look::small(e_ui_anchor::left);
 
 private:

@@ -109,12 +109,12 @@ void c_ui_character_creator::init(mm_ui_draw_context& ui)
     add_options(ui);
     show_selected_category();
 
-    const c_character_colour_palettes& palettes = get_character_colour_palettes();
-    const mm_ring_queue<mm_color8>* const box_colours[] = {&palettes.skin, &palettes.hair, &palettes.clothing};
+    const c_character_color_palettes& palettes = get_character_color_palettes();
+    const mm_ring_queue<mm_color8>* const box_colors[] = {&palettes.skin, &palettes.hair, &palettes.clothing};
     for (uint32_t i = 0; i < 3; ++i)
     {
-        for (const mm_color8 colour : *box_colours[i])
-            color_picker->palette_boxes[i]->add_color(ui, colour);
+        for (const mm_color8 color : *box_colors[i])
+            color_picker->palette_boxes[i]->add_color(ui, color);
     }
 }
 
@@ -132,14 +132,14 @@ void c_ui_character_creator::add_frame(mm_ui_draw_context& ui)
             ui, create_point_button_with_tooltip({icon, get_localized_text(text_id), e_ui_side::above, action}, ui, top,
                                                  {x, -0.35f}));
     };
-    panel.add<c_ui_element_rounded_rectangle>(ui, {middle, 0.8f}, {0.9f, 1.35f}, top, ui_colour::backdrop);
+    panel.add<c_ui_element_rounded_rectangle>(ui, {middle, 0.8f}, {0.9f, 1.35f}, top, ui_color::backdrop);
     exit_button = add_button(-1.44f, "action_cross", 1032, actions.exit);
     reset_button = add_button(-1.28f, "undo", 557, actions.reset);
     randomise_button = add_button(-1.12f, "orbit", 1033, actions.randomise);
     complete_button = add_button(-0.96f, "action_tick", 1034, actions.complete);
     category_selector =
         &panel.add<c_ui_element_selector<uint32_t>>(ui, {middle, 0.75f}, {0.6f, 0.15f}, top, actions.category);
-    panel.add<c_ui_element_rectangle>(ui, {middle, 0.53f}, {0.8f, ui_size::line}, top, ui_colour::grey);
+    panel.add<c_ui_element_rectangle>(ui, {middle, 0.53f}, {0.8f, ui_size::line}, top, ui_color::grey);
     for (c_ui_element_composite_ext*& page : category_panels)
         page = &panel.add<c_ui_element_composite_ext>(ui, {}, mm_vec2(), e_ui_anchor::centre);
 }
@@ -161,7 +161,7 @@ void c_ui_character_creator::add_controls(mm_ui_draw_context& ui)
         const mm_string label = get_localized_text(text_id++);
         ((variants = &page->add<control>(ui, {-1.25f, y}, {0.5f, 0.15f}, e_ui_anchor::top, label, action)), ...);
     };
-    const auto add_colour = [&](uint32_t action)
+    const auto add_color = [&](uint32_t action)
     {
         return &page->add<c_ui_color_button>(ui, {-0.9f, y - 0.045f}, {ui_size::button, ui_size::button},
                                              e_ui_anchor::top, get_localized_text(text_id++), action);
@@ -169,32 +169,32 @@ void c_ui_character_creator::add_controls(mm_ui_draw_context& ui)
 
     begin_page(0);
     add_row(actions.gender, gender_selector);
-    skin_color_button = add_colour(actions.skin_colour);
+    skin_color_button = add_color(actions.skin_color);
 
     begin_page(1);
     add_row(actions.hair_style, hair_male, hair_female);
-    hair_color_button = add_colour(actions.hair_colour);
+    hair_color_button = add_color(actions.hair_color);
     add_row(actions.eyebrows, eyebrows);
     add_row(actions.moustache, moustache);
     add_row(actions.beard, beard);
 
     begin_page(2);
     add_row(actions.shirt, shirt_male, shirt_female);
-    shirt_color_button = add_colour(actions.shirt_colour);
+    shirt_color_button = add_color(actions.shirt_color);
     add_row(actions.trousers, trousers);
-    trouser_color_button = add_colour(actions.trouser_colour);
+    trouser_color_button = add_color(actions.trouser_color);
     add_row(actions.shoes, shoes);
-    shoe_color_button = add_colour(actions.shoe_colour);
+    shoe_color_button = add_color(actions.shoe_color);
 
     begin_page(3);
     add_row(actions.hat, hat_male, hat_female);
-    hat_color_button = add_colour(actions.hat_colour);
+    hat_color_button = add_color(actions.hat_color);
     add_row(actions.glasses, glasses_male, glasses_female);
-    glasses_color_button = add_colour(actions.glasses_colour);
+    glasses_color_button = add_color(actions.glasses_color);
     add_row(actions.mask, mask_male, mask_female);
-    mask_color_button = add_colour(actions.mask_colour);
+    mask_color_button = add_color(actions.mask_color);
     add_row(actions.clothes, clothes_male, clothes_female);
-    clothing_color_button = add_colour(actions.clothing_colour);
+    clothing_color_button = add_color(actions.clothing_color);
 }
 
 void c_ui_character_creator::add_options(mm_ui_draw_context& ui)
@@ -258,9 +258,9 @@ void c_ui_character_creator::set_visual_data(mm_ui_draw_context& ui, const c_cha
 
     skin_color_button->set_color(visual_data.color_skin);
     hair_color_button->set_color(visual_data.color_mesh_hair);
-    shirt_color_button->set_color(visual_data.shirt_colour);
-    trouser_color_button->set_color(visual_data.trousers_colour);
-    shoe_color_button->set_color(visual_data.shoes_colour);
+    shirt_color_button->set_color(visual_data.shirt_color);
+    trouser_color_button->set_color(visual_data.trousers_color);
+    shoe_color_button->set_color(visual_data.shoes_color);
     hat_color_button->set_color(visual_data.color_mesh_hat);
     glasses_color_button->set_color(visual_data.color_glasses);
     mask_color_button->set_color(visual_data.color_mesh_mask);

@@ -14,8 +14,8 @@ struct c_character_creator_actions
     uint32_t gender = 8, hair_style = 9, eyebrows = 10, moustache = 11, beard = 12, shirt = 13, trousers = 14,
              shoes = 15;
     uint32_t hat = 16, glasses = 18, mask = 19, clothes = 17;
-    uint32_t skin_colour = 29, hair_colour = 30, shirt_colour = 31, trouser_colour = 32, shoe_colour = 33;
-    uint32_t hat_colour = 35, glasses_colour = 36, mask_colour = 37, clothing_colour = 34;
+    uint32_t skin_color = 29, hair_color = 30, shirt_color = 31, trouser_color = 32, shoe_color = 33;
+    uint32_t hat_color = 35, glasses_color = 36, mask_color = 37, clothing_color = 34;
     uint32_t picker_cancel = 5, exit = 1, complete = 2, reset = 3, randomise = 4, category = 6;
 };
 

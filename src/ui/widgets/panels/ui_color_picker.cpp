@@ -11,9 +11,9 @@ static constexpr float preview_ring_size = 0.3f, preview_ring_width = 0.015f;
 // Reduces a point button to its outline, so that the disc below it shows.
 static void show_only_outline(mm_ui_draw_context& ui, c_ui_element_point_button& button, mm_color8 normal_outline)
 {
-    button.icon_colours = button.background_colours = {ui_colour::none, ui_colour::none, ui_colour::none};
-    button.outline_colours = {normal_outline, ui_colour::blue, ui_colour::orange};
-    button.apply_colours(ui);
+    button.icon_colors = button.background_colors = {ui_color::none, ui_color::none, ui_color::none};
+    button.outline_colors = {normal_outline, ui_color::blue, ui_color::orange};
+    button.apply_colors(ui);
 }
 
 // ---- Swatches ----
@@ -28,7 +28,7 @@ void c_ui_color_picker::paint_button::init(mm_ui_draw_context& ui)
     add<c_ui_element_circle>(ui, {}, swatch_disc_scale * size.x, e_ui_anchor::centre, color);
     toggle = &add<c_ui_element_point_button_toggle>(ui, {}, size.x, e_ui_anchor::top_left, swatch_action, filled_sprite,
                                                     e_ui_side::below, &group);
-    show_only_outline(ui, *toggle, ui_colour::pure_white);
+    show_only_outline(ui, *toggle, ui_color::pure_white);
 }
 
 c_ui_color_picker::paint_box::paint_box(mm_vec2 position, float swatch_size, float spacing, float width)
@@ -100,13 +100,13 @@ void c_ui_color_picker::init(mm_ui_draw_context& ui)
     constexpr uint32_t text_red = 1028, text_apply = 1031; // Green and blue follow red.
     constexpr float preview_size = preview_ring_size - 2 * preview_ring_width;
     constexpr e_ui_anchor top = e_ui_anchor::top;
-    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_colour::backdrop);
+    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_color::backdrop);
     for (paint_box** const box : {&palette_boxes[0], &palette_boxes[1], &palette_boxes[2], &recent_box})
         *box = &add_child(ui, std::make_unique<paint_box>(mm_vec2{(size.x - 0.6f) / 2, 0}, ui_size::row, 0.0f, 0.5f));
     for (uint32_t i = 0; i < 3; ++i)
         sliders[i] = &add<c_ui_element_named_slider>(ui, {}, {0.5f, 0.12f}, top, get_localized_text(text_red + i),
                                                      c_slider_range{0, 255, 1, "%1.0f"});
-    preview_ring = &add<c_ui_element_circle>(ui, {}, preview_ring_size, top, ui_colour::pure_white);
+    preview_ring = &add<c_ui_element_circle>(ui, {}, preview_ring_size, top, ui_color::pure_white);
     preview_new =
         &add<c_ui_element_circle>(ui, {}, preview_size, top, color, e_circle_style::filled, e_circle_half::left);
     preview_previous = &add<c_ui_element_circle>(ui, {}, preview_size, top, previous_color, e_circle_style::filled,
@@ -144,7 +144,7 @@ void c_ui_color_picker::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
     const auto read = [this](uint32_t i) { return static_cast<uint8_t>(std::lround(sliders[i]->slider->get_value())); };
-    preview_new->colour = color = {read(0), read(1), read(2), 255};
+    preview_new->color = color = {read(0), read(1), read(2), 255};
     for (paint_box* const box : {palette_boxes[0], palette_boxes[1], palette_boxes[2], recent_box})
         box->select_color(color);
 }
@@ -152,8 +152,8 @@ void c_ui_color_picker::update(mm_ui_draw_context& ui)
 void c_ui_color_picker::set_color(mm_ui_draw_context& ui, mm_color8 new_color, bool set_previous)
 {
     if (set_previous)
-        preview_previous->colour = previous_color = new_color;
-    preview_new->colour = color = new_color;
+        preview_previous->color = previous_color = new_color;
+    preview_new->color = color = new_color;
     const uint8_t channels[] = {color.r, color.g, color.b};
     for (uint32_t i = 0; i < 3; ++i)
         sliders[i]->slider->set_value(ui, channels[i], true);
@@ -187,7 +187,7 @@ c_ui_color_button::c_ui_color_button(mm_vec2 position, mm_vec2 size, e_ui_anchor
 
 void c_ui_color_button::init(mm_ui_draw_context& ui)
 {
-    disc = &add<c_ui_element_circle>(ui, {}, swatch_disc_scale * size.x, e_ui_anchor::centre, ui_colour::pure_white);
+    disc = &add<c_ui_element_circle>(ui, {}, swatch_disc_scale * size.x, e_ui_anchor::centre, ui_color::pure_white);
     button =
         &add_child(ui, create_point_button_with_tooltip(
                            {.icon_name = filled_sprite, .tooltip_text = label, .action_id = action, .size = size.x}, ui,
@@ -197,15 +197,15 @@ void c_ui_color_button::init(mm_ui_draw_context& ui)
 
 mm_color8 c_ui_color_button::get_color() const
 {
-    return disc->colour;
+    return disc->color;
 }
 
 void c_ui_color_button::set_color(mm_color8 color)
 {
-    disc->colour = color;
+    disc->color = color;
 }
 
 void c_ui_color_button::set_selected(mm_ui_draw_context& ui, bool selected)
 {
-    show_only_outline(ui, *button, selected ? ui_colour::orange : ui_colour::pure_white);
+    show_only_outline(ui, *button, selected ? ui_color::orange : ui_color::pure_white);
 }

@@ -37,20 +37,20 @@ mm_string c_ui_driving_controls::get_hint() const
 void c_ui_driving_controls::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor corner = e_ui_anchor::bottom_left;
-    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, corner, ui_colour::backdrop);
+    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, corner, ui_color::backdrop);
     clip_container = &add<c_ui_element_clip_container>(ui, {seat_panel_margin, 0.05f}, size, corner);
     const auto add_text =
-        [&](float y, float width, const mm_string& text, mm_color8 colour, float scale, float line_spacing)
+        [&](float y, float width, const mm_string& text, mm_color8 color, float scale, float line_spacing)
     {
         return &clip_container->add<c_ui_element_text>(ui, {seat_panel_margin, y}, {width, 0}, corner, text,
-                                                       c_ui_text_look{colour, scale, line_spacing, corner, true});
+                                                       c_ui_text_look{color, scale, line_spacing, corner, true});
     };
     const float text_width = size.x - 3 * seat_panel_margin; // Up to the clip container's right edge.
-    title_text = add_text(0, text_width, "", ui_colour::orange, 0.0005f, 0.8f);
-    body_text = add_text(0.1f, text_width, "", ui_colour::light, 0.00042f, 0.88f);
+    title_text = add_text(0, text_width, "", ui_color::orange, 0.0005f, 0.8f);
+    body_text = add_text(0.1f, text_width, "", ui_color::light, 0.00042f, 0.88f);
     hint_text = add_text(0, 1, get_hint(), {93, 86, 80, 255}, 0.00042f, 0.8f);
     separator = &clip_container->add<c_ui_element_rectangle>(ui, {seat_panel_margin, 0}, {size.x - 0.1f, ui_size::line},
-                                                             corner, ui_colour::grey);
+                                                             corner, ui_color::grey);
 }
 
 void c_ui_driving_controls::set_content(mm_ui_draw_context& ui, const mm_string& title, const mm_string& body)

@@ -9,7 +9,7 @@
 #include "ui/widgets/ui_helpers.h"
 
 static constexpr float file_cell_margin = 0.05f;
-static constexpr c_button_colours file_cell_colours = {ui_colour::none, ui_colour::blue, ui_colour::orange};
+static constexpr c_button_colors file_cell_colors = {ui_color::none, ui_color::blue, ui_color::orange};
 
 c_ui_element_file_thumbnail::c_ui_element_file_thumbnail(mm_vec2 size, const mm_string& name, int64_t time,
                                                          const mm_string& path, const c_ui_image_file& picture_file,
@@ -34,11 +34,11 @@ void c_ui_element_file_thumbnail::init(mm_ui_draw_context& ui)
                                             e_circle_style::none, ui_look::small(e_ui_anchor::right));
     };
     open_button = &add<c_ui_element_rectangle_button>(ui, {}, size, e_ui_anchor::top_left, open_action_id,
-                                                      file_cell_colours, false);
+                                                      file_cell_colors, false);
     picture_frame = &add<c_ui_element_composite_ext>(ui, {0, -ui_size::gap}, {side, side}, e_ui_anchor::top);
     loading_icon = &add<c_ui_element_loading_icon>(ui, {0, (ui_size::button - side) / 2 - ui_size::gap},
                                                    ui_size::button, e_ui_anchor::top);
-    loading_icon->colour = with_opacity(ui_colour::orange, 64);
+    loading_icon->color = with_opacity(ui_color::orange, 64);
     loading_icon->is_visible = false;
     name_row = add_row(ui_size::row, "messages", escape_style_tags(name));
     date_row = add_row(0, "calendar", format_date_time(time));
@@ -85,7 +85,7 @@ void c_ui_element_file_thumbnail::set_picture_shown(mm_ui_draw_context& ui, bool
     if (!show)
         return picture_frame->remove_child(ui, *std::exchange(picture, nullptr));
     picture =
-        &picture_frame->add<c_ui_element_image>(ui, {}, picture_frame->size, e_ui_anchor::top, ui_colour::pure_white,
+        &picture_frame->add<c_ui_element_image>(ui, {}, picture_frame->size, e_ui_anchor::top, ui_color::pure_white,
                                                 picture_file.path.empty() ? c_ui_image_file() : picture_file);
     picture->set_visible(ui, opacity);
 }
@@ -160,10 +160,10 @@ void c_ui_element_file_grid::init(mm_ui_draw_context& ui)
     const mm_vec2 cell = settings.cell_size - mm_vec2{file_cell_margin, file_cell_margin} * 2;
     new_button = &add<c_ui_element_rectangle_button>(
         ui, {file_cell_margin, -file_cell_margin}, cell, e_ui_anchor::top_left, settings.new_action_id,
-        c_button_colours{ui_colour::dark, ui_colour::blue, ui_colour::orange}, false);
-    new_icon = &add<c_ui_element_icon>(ui, new_button->position - mm_vec2{0, (cell.y - cell.x) / 2}, cell.x,
-                                       e_ui_anchor::top_left, "new", ui_colour::light, ui_colour::none,
-                                       e_circle_style::outline);
+        c_button_colors{ui_color::dark, ui_color::blue, ui_color::orange}, false);
+    new_icon =
+        &add<c_ui_element_icon>(ui, new_button->position - mm_vec2{0, (cell.y - cell.x) / 2}, cell.x,
+                                e_ui_anchor::top_left, "new", ui_color::light, ui_color::none, e_circle_style::outline);
 }
 
 void c_ui_element_file_grid::place(c_ui_element_file_thumbnail& thumbnail, size_t index)

@@ -10,7 +10,7 @@ static constexpr float emote_sector_angle = 2 * pi / c_ui_emote_wheel::sector_co
 
 c_ui_emote_wheel::c_ui_emote_wheel()
     : c_ui_element_composite_ext({}, {4, 2}, e_ui_anchor::centre),
-      backdrop_colour(emote_fade_updates, {0, 0, 0, 0}),
+      backdrop_color(emote_fade_updates, {0, 0, 0, 0}),
       label_fade(emote_fade_updates)
 {
 }
@@ -20,8 +20,7 @@ void c_ui_emote_wheel::init(mm_ui_draw_context& ui)
     constexpr uint32_t first_emote_text = 1167;
     c_ui_text_look look = ui_look::title;
     look.alignment = e_ui_anchor::centre;
-    backdrop =
-        &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_colour::none, true);
+    backdrop = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_color::none, true);
     for (uint32_t i = 0; i < sector_count; ++i)
     {
         const float angle = (static_cast<float>(i) + 0.5f) * emote_sector_angle;
@@ -35,7 +34,7 @@ void c_ui_emote_wheel::open(mm_color8 backdrop_target)
 {
     const uint8_t channels[] = {backdrop_target.r, backdrop_target.g, backdrop_target.b, backdrop_target.a};
     for (uint32_t i = 0; i < 4; ++i)
-        backdrop_colour.channels[i].set_target(channels[i]);
+        backdrop_color.channels[i].set_target(channels[i]);
     label_fade.set_target(1);
     pointer_travel = 0;
     armed = false;
@@ -44,7 +43,7 @@ void c_ui_emote_wheel::open(mm_color8 backdrop_target)
 
 void c_ui_emote_wheel::close()
 {
-    backdrop_colour.channels[3].set_target(0);
+    backdrop_color.channels[3].set_target(0);
     label_fade.set_target(0);
 }
 
@@ -70,7 +69,7 @@ void c_ui_emote_wheel::place_labels(mm_ui_draw_context& ui)
     for (uint32_t i = 0; i < sector_count; ++i)
     {
         const uint8_t level = i == selected_sector ? 255 : 200;
-        labels[i]->set_colour(ui, {level, level, level, static_cast<uint8_t>(level * label_fade.current)});
+        labels[i]->set_color(ui, {level, level, level, static_cast<uint8_t>(level * label_fade.current)});
     }
 }
 
@@ -80,11 +79,11 @@ void c_ui_emote_wheel::update(mm_ui_draw_context& ui)
     label_fade.update();
     const auto advance = [this](uint32_t channel)
     {
-        backdrop_colour.channels[channel].update();
-        return static_cast<uint8_t>(backdrop_colour.channels[channel].current);
+        backdrop_color.channels[channel].update();
+        return static_cast<uint8_t>(backdrop_color.channels[channel].current);
     };
     backdrop->fill = {advance(0), advance(1), advance(2), advance(3)};
-    if (backdrop->fill.a == 0 && backdrop_colour.channels[3].target == 0)
+    if (backdrop->fill.a == 0 && backdrop_color.channels[3].target == 0)
         is_visible = false;
     place_labels(ui);
 }

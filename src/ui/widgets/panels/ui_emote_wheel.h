@@ -28,7 +28,7 @@ private:
 
     c_ui_element_text* labels[sector_count] = {};
     c_ui_element_composite_ext* backdrop = nullptr;
-    blend_color8 backdrop_colour;
+    blend_color8 backdrop_color;
     c_math_blend_value<float> label_fade;
     float pointer_travel = 0;
     bool armed = false; // The pointer has moved far enough to select.

@@ -25,10 +25,10 @@ c_ui_photo_mode::c_ui_photo_mode(const c_photo_mode_actions& actions)
 {
 }
 
-c_ui_photo_mode::frame_bars c_ui_photo_mode::add_bars(mm_ui_draw_context& ui, mm_color8 colour)
+c_ui_photo_mode::frame_bars c_ui_photo_mode::add_bars(mm_ui_draw_context& ui, mm_color8 color)
 {
     const auto add_bar = [&](e_ui_anchor edge)
-    { return add_to_photo_screen<mm_ui_element_graphic>(*border_frame, ui, {}, {}, edge, colour); };
+    { return add_to_photo_screen<mm_ui_element_graphic>(*border_frame, ui, {}, {}, edge, color); };
     return {add_bar(e_ui_anchor::top), add_bar(e_ui_anchor::left), add_bar(e_ui_anchor::right),
             add_bar(e_ui_anchor::bottom)};
 }
@@ -36,10 +36,10 @@ c_ui_photo_mode::frame_bars c_ui_photo_mode::add_bars(mm_ui_draw_context& ui, mm
 void c_ui_photo_mode::init(mm_ui_draw_context& ui)
 {
     border_frame = add_to_photo_screen<mm_ui_element_composite>(*this, ui, {}, {}, e_ui_anchor::centre);
-    white_bars = add_bars(ui, ui_colour::pure_white);
-    black_bars = add_bars(ui, ui_colour::black);
+    white_bars = add_bars(ui, ui_color::pure_white);
+    black_bars = add_bars(ui, ui_color::black);
     logo_image = &add_child(
-        ui, std::make_unique<mm_ui_element_image>(mm_vec2(), 0.3f, e_ui_anchor::centre, ui_colour::pure_white, "logo"));
+        ui, std::make_unique<mm_ui_element_image>(mm_vec2(), 0.3f, e_ui_anchor::centre, ui_color::pure_white, "logo"));
     border_frame->is_visible = logo_image->is_visible = false;
     add_panel(ui);
     add_controls(ui);
@@ -47,9 +47,9 @@ void c_ui_photo_mode::init(mm_ui_draw_context& ui)
 
     auto* const hint_bar = add_to_photo_screen<mm_ui_element_composite>(*panel, ui, {}, {2, 2}, e_ui_anchor::centre);
     hint_background = add_to_photo_screen<c_ui_element_rounded_rectangle>(*hint_bar, ui, {}, {}, e_ui_anchor::bottom,
-                                                                          ui_colour::backdrop);
+                                                                          ui_color::backdrop);
     hint_text = add_to_photo_screen<mm_ui_element_text>(*hint_bar, ui, {0, 0.02f}, {3, 1}, e_ui_anchor::bottom,
-                                                        ui_colour::light, "", e_ui_anchor::bottom, 0.0005f, 1.0f);
+                                                        ui_color::light, "", e_ui_anchor::bottom, 0.0005f, 1.0f);
     rebuild_hint(ui);
 }
 
@@ -62,11 +62,11 @@ void c_ui_photo_mode::add_panel(mm_ui_draw_context& ui)
                                                                           e_ui_side::below, actions.exit},
                                                                          ui, top, {1.08f, 0.95f}));
     add_to_photo_screen<c_ui_element_rounded_rectangle>(*panel, ui, {photo_panel_x, 0.4f}, {0.7f, 1.1f}, top,
-                                                        ui_colour::backdrop);
+                                                        ui_color::backdrop);
     tab_selector = add_to_photo_screen<c_ui_element_selector<uint32_t>>(*panel, ui, {photo_panel_x, 0.35f},
                                                                         {0.6f, 0.15f}, top, actions.tab);
     add_to_photo_screen<c_ui_element_rectangle>(*panel, ui, {photo_panel_x, 0.17f}, {0.6f, ui_size::line}, top,
-                                                ui_colour::grey);
+                                                ui_color::grey);
     for (uint32_t i = 0; i < page_count; ++i)
     {
         pages[i] = add_to_photo_screen<mm_ui_element_composite>(*panel, ui, {}, {}, e_ui_anchor::centre);
@@ -78,10 +78,10 @@ void c_ui_photo_mode::add_controls(mm_ui_draw_context& ui)
 {
     using options = std::vector<std::pair<uint32_t, uint32_t>>; // Value and text id.
     const options off_on = {{0, 1156}, {1, 1157}};
-    const options colour_modes = {{0, 491},  {1, 1245}, {2, 1246}, {4, 1247}, {5, 1028},
-                                  {6, 1248}, {7, 1249}, {8, 1250}, {3, 1251}};
+    const options color_modes = {{0, 491},  {1, 1245}, {2, 1246}, {4, 1247}, {5, 1028},
+                                 {6, 1248}, {7, 1249}, {8, 1250}, {3, 1251}};
     options vignettes = {{0, 1156}, {1, 1240}, {2, 1238}, {3, 1252}};
-    for (const auto& [mode, text_id] : std::span(colour_modes).subspan(1))
+    for (const auto& [mode, text_id] : std::span(color_modes).subspan(1))
         vignettes.emplace_back(mode + 3, text_id);
 
     const auto get_next_position = [&](uint32_t page) {
@@ -107,7 +107,7 @@ void c_ui_photo_mode::add_controls(mm_ui_draw_context& ui)
     add_selector(hide_player_selector, 0, 1219, actions.hide_player, off_on);
 
     contrast_slider = add_slider(1, 1220, {0.5f, 1.5f, 0.1f, "%1.1f"});
-    add_selector(colour_mode_selector, 1, 1221, actions.colour_mode, colour_modes);
+    add_selector(color_mode_selector, 1, 1221, actions.color_mode, color_modes);
 
     add_selector(override_time_selector, 2, 1135, 0, off_on);
     time_of_day_slider = add_slider(2, 1222, {0, 1, 1.0f / photo_minutes_per_day, "%.2f"});
@@ -116,7 +116,7 @@ void c_ui_photo_mode::add_controls(mm_ui_draw_context& ui)
                  {{0, 491}, {1, 1242}, {2, 1243}, {3, 1244}, {4, 1238}, {5, 1240}});
     add_selector(logo_selector, 3, 1224, actions.logo,
                  {{0, 491}, {1, 1232}, {2, 1233}, {3, 1234}, {4, 1235}, {5, 1236}, {6, 1237}});
-    add_selector(logo_colour_selector, 3, 1225, actions.logo_colour,
+    add_selector(logo_color_selector, 3, 1225, actions.logo_color,
                  {{0, 1238}, {1, 1239}, {2, 1240}, {3, 1241}, {4, 1030}});
 
     add_selector(vignette_selector, 4, 1226, actions.vignette, vignettes);
@@ -139,8 +139,8 @@ void c_ui_photo_mode::set_active(bool is_now_active, bool is_panel_hidden)
 
 void c_ui_photo_mode::show_dependent_parts()
 {
-    constexpr mm_color8 logo_colours[] = {
-        ui_colour::pure_white, {180, 180, 180, 255}, ui_colour::black, ui_colour::orange, ui_colour::blue};
+    constexpr mm_color8 logo_colors[] = {
+        ui_color::pure_white, {180, 180, 180, 255}, ui_color::black, ui_color::orange, ui_color::blue};
     constexpr float logo_margin = 0.05f;
     for (uint32_t i = 0; i < page_count; ++i)
         pages[i]->is_visible = tab_selector->get_value() == i;
@@ -149,8 +149,8 @@ void c_ui_photo_mode::show_dependent_parts()
     film_grain_strength_slider->is_visible = film_grain_selector->selector->get_value() == 1;
 
     const uint32_t logo = logo_selector->selector->get_value(); // 1 to 3 along the top, 4 to 6 along the bottom.
-    logo_colour_selector->is_visible = logo != 0;
-    logo_image->colour = logo_colours[logo_colour_selector->selector->get_value()];
+    logo_color_selector->is_visible = logo != 0;
+    logo_image->color = logo_colors[logo_color_selector->selector->get_value()];
     if (logo == 0)
         return;
     const uint32_t column = (logo - 1) % 3;
@@ -171,8 +171,8 @@ void c_ui_photo_mode::reset(mm_ui_draw_context& ui, float field_of_view, float t
     tab_selector->set_index(0);
     for (auto* const named : {roll_with_player_selector, override_time_selector})
         named->selector->set_index(0);
-    for (auto* const named : {logo_selector, logo_colour_selector, hide_player_selector, border_selector,
-                              colour_mode_selector, film_grain_selector, vignette_selector})
+    for (auto* const named : {logo_selector, logo_color_selector, hide_player_selector, border_selector,
+                              color_mode_selector, film_grain_selector, vignette_selector})
         named->selector->set_index(0);
     const std::pair<c_ui_element_named_slider*, float> defaults[] = {{field_of_view_slider, field_of_view},
                                                                      {camera_roll_slider, 0},
@@ -189,7 +189,7 @@ void c_ui_photo_mode::reset(mm_ui_draw_context& ui, float field_of_view, float t
 
 void c_ui_photo_mode::read_post_process(c_tonemap_settings& settings) const
 {
-    settings.color_mode = static_cast<int32_t>(colour_mode_selector->selector->get_value());
+    settings.color_mode = static_cast<int32_t>(color_mode_selector->selector->get_value());
     settings.color_mode_factor = 1;
     settings.has_film_grain = film_grain_selector->selector->get_value() == 1;
     settings.grain_strength = film_grain_strength_slider->slider->get_value();

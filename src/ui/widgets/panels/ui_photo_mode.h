@@ -16,8 +16,8 @@ struct c_tonemap_settings;
 // The action ids that the controls post. The defaults are those of the simulation state.
 struct c_photo_mode_actions
 {
-    uint32_t exit = 85, tab = 86, roll_with_player = 87, hide_player = 88, logo = 89, logo_colour = 90, border = 91;
-    uint32_t colour_mode = 92, vignette = 93, film_grain = 94;
+    uint32_t exit = 85, tab = 86, roll_with_player = 87, hide_player = 88, logo = 89, logo_color = 90, border = 91;
+    uint32_t color_mode = 92, vignette = 93, film_grain = 94;
 };
 
 enum e_photo_border : uint32_t
@@ -65,8 +65,8 @@ public:
     c_ui_element_named_slider *vignette_distance_slider = nullptr, *vignette_strength_slider = nullptr;
     c_ui_element_named_selector<bool>*roll_with_player_selector = nullptr, *override_time_selector = nullptr;
     c_ui_element_named_selector<uint32_t>*hide_player_selector = nullptr, *logo_selector = nullptr,
-    *logo_colour_selector = nullptr;
-    c_ui_element_named_selector<uint32_t>*border_selector = nullptr, *colour_mode_selector = nullptr;
+    *logo_color_selector = nullptr;
+    c_ui_element_named_selector<uint32_t>*border_selector = nullptr, *color_mode_selector = nullptr;
     c_ui_element_named_selector<uint32_t>*film_grain_selector = nullptr, *vignette_selector = nullptr;
 
 private:
@@ -75,7 +75,7 @@ private:
         mm_ui_element_graphic *top, *left, *right, *bottom;
     };
 
-    frame_bars add_bars(mm_ui_draw_context& ui, mm_color8 colour);
+    frame_bars add_bars(mm_ui_draw_context& ui, mm_color8 color);
     void add_panel(mm_ui_draw_context& ui);
     void add_controls(mm_ui_draw_context& ui);
     void show_dependent_parts();

@@ -18,16 +18,16 @@ void c_ui_trim::init(mm_ui_draw_context& ui)
 {
     constexpr uint32_t text_trim = 1166;
     constexpr e_ui_anchor centre = e_ui_anchor::centre;
-    add<c_ui_element_rounded_rectangle>(ui, {}, {0.9f, 0.3f}, centre, ui_colour::backdrop);
+    add<c_ui_element_rounded_rectangle>(ui, {}, {0.9f, 0.3f}, centre, ui_color::backdrop);
     add<c_ui_element_text>(ui, {0, 0.1f}, {0.7f, 0.1f}, centre, get_localized_text(text_trim),
-                           ui_look::wrapped(e_ui_anchor::left, ui_colour::orange));
+                           ui_look::wrapped(e_ui_anchor::left, ui_color::orange));
     for (uint32_t pad = 0; pad < 2; ++pad)
     {
         const mm_vec2 middle = trim_pad_centres[pad];
-        add<c_ui_element_rectangle>(ui, middle, {0.09f, ui_size::line}, centre, ui_colour::grey);
-        add<c_ui_element_rectangle>(ui, middle, {ui_size::line, 0.09f}, centre, ui_colour::grey);
-        add<mm_ui_element_image>(ui, middle, 0.25f, centre, ui_colour::pure_white, "checkbox_empty");
-        dots[pad] = &add<c_ui_element_circle>(ui, middle, 0.025f, centre, ui_colour::pure_white);
+        add<c_ui_element_rectangle>(ui, middle, {0.09f, ui_size::line}, centre, ui_color::grey);
+        add<c_ui_element_rectangle>(ui, middle, {ui_size::line, 0.09f}, centre, ui_color::grey);
+        add<mm_ui_element_image>(ui, middle, 0.25f, centre, ui_color::pure_white, "checkbox_empty");
+        dots[pad] = &add<c_ui_element_circle>(ui, middle, 0.025f, centre, ui_color::pure_white);
         for (const uint32_t i : {2 * pad, 2 * pad + 1})
             read_outs[i] = &add<c_ui_element_text>(ui, middle + mm_vec2{0.25f, i % 2 == 0 ? 0.03f : -0.03f}, {0.3f, 0},
                                                    centre, format_value(i), ui_look::small(e_ui_anchor::left));
@@ -49,13 +49,13 @@ void c_ui_trim::update(mm_ui_draw_context& ui)
     for (uint32_t pad = 0; pad < 2; ++pad)
     {
         const bool is_changed = highlight_counters[2 * pad] != 0 || highlight_counters[2 * pad + 1] != 0;
-        dots[pad]->colour = is_changed ? ui_colour::orange : ui_colour::pure_white;
+        dots[pad]->color = is_changed ? ui_color::orange : ui_color::pure_white;
         dots[pad]->position = trim_pad_centres[pad] + mm_vec2{values[2 * pad], values[2 * pad + 1]} * trim_dot_travel;
     }
     for (uint32_t i = 0; i < 4; ++i)
     {
         read_outs[i]->set_text(ui, format_value(i));
-        read_outs[i]->set_colour(ui, highlight_counters[i] != 0 ? ui_colour::orange : ui_colour::light);
+        read_outs[i]->set_color(ui, highlight_counters[i] != 0 ? ui_color::orange : ui_color::light);
         highlight_counters[i] -= highlight_counters[i] != 0;
     }
 }

@@ -15,15 +15,15 @@ c_ui_properties_collapsible_section::c_ui_properties_collapsible_section(float w
 
 void c_ui_properties_collapsible_section::init(mm_ui_draw_context& ui)
 {
-    const c_button_colours colours = {ui_colour::blue, ui_colour::orange, ui_colour::light};
-    header = &add<c_ui_element_rectangle_button>(ui, {}, size, e_ui_anchor::top_left, 0u, colours, false);
+    const c_button_colors colors = {ui_color::blue, ui_color::orange, ui_color::light};
+    header = &add<c_ui_element_rectangle_button>(ui, {}, size, e_ui_anchor::top_left, 0u, colors, false);
     header->callback = [this](mm_ui_draw_context&) { collapsed = !collapsed; };
     arrow = &add<c_ui_element_rotation_image>(ui, {-size.y / 4, -size.y / 4}, size.y / 2, e_ui_anchor::top_right,
-                                              "resume", ui_colour::light);
+                                              "resume", ui_color::light);
     add<c_ui_element_text>(ui, {ui_size::gap, 0}, {size.x - ui_size::gap - size.y / 2, size.y}, e_ui_anchor::top_left,
                            title, ui_look::plain(e_ui_anchor::left));
     bottom_line =
-        &add<c_ui_element_rectangle>(ui, {}, {size.x, ui_size::line}, e_ui_anchor::bottom_left, ui_colour::faint);
+        &add<c_ui_element_rectangle>(ui, {}, {size.x, ui_size::line}, e_ui_anchor::bottom_left, ui_color::faint);
     set_visible(ui, 255);
 }
 

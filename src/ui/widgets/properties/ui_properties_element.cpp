@@ -25,7 +25,7 @@ static void set_formula_styles(mm_text_geometry& geometry)
 c_ui_element_text& c_ui_properties_element::add_label(mm_ui_draw_context& ui, const mm_string& label)
 {
     auto text = std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{label_width, size.y}, e_ui_anchor::left, label,
-                                                    ui_look::wrapped(e_ui_anchor::left, label_colour));
+                                                    ui_look::wrapped(e_ui_anchor::left, label_color));
     set_formula_styles(text->geometry);
     c_ui_element_text& added = add_child(ui, std::move(text));
     size.y = std::max(size.y, added.size.y);
@@ -75,7 +75,7 @@ public:
 
     void init(mm_ui_draw_context& ui) override
     {
-        add<c_ui_element_rectangle>(ui, {}, {size.x, ui_size::line}, e_ui_anchor::centre, ui_colour::faint);
+        add<c_ui_element_rectangle>(ui, {}, {size.x, ui_size::line}, e_ui_anchor::centre, ui_color::faint);
     }
 };
 
@@ -132,9 +132,9 @@ public:
     void init(mm_ui_draw_context& ui) override
     {
         const float x = size.y + label_gap;
-        add<c_ui_element_icon_rectangle>(ui, {}, size.y, e_ui_anchor::left, row.text, row.icon_colour);
+        add<c_ui_element_icon_rectangle>(ui, {}, size.y, e_ui_anchor::left, row.text, row.icon_color);
         text = &add<c_ui_element_text>(ui, {x, 0}, {size.x - x, size.y}, e_ui_anchor::left, "",
-                                       ui_look::plain(e_ui_anchor::right, ui_colour::grey));
+                                       ui_look::plain(e_ui_anchor::right, ui_color::grey));
     }
 
     bool apply_value(mm_ui_draw_context& ui) override
@@ -334,20 +334,20 @@ public:
         add_label(ui, row.label);
         slider.create(ui, *this, control_position, get_control_size() - mm_vec2{label_gap + ui_size::row, 0},
                       e_ui_anchor::left, row.range, get_bound<float>());
-        swatch = &add<c_ui_element_circle>(ui, {}, ui_size::row, e_ui_anchor::right, get_colour());
-        add<c_ui_element_circle>(ui, {}, ui_size::row, e_ui_anchor::right, ui_colour::pure_white,
+        swatch = &add<c_ui_element_circle>(ui, {}, ui_size::row, e_ui_anchor::right, get_color());
+        add<c_ui_element_circle>(ui, {}, ui_size::row, e_ui_anchor::right, ui_color::pure_white,
                                  e_circle_style::outline);
     }
 
     bool apply_value(mm_ui_draw_context& ui) override
     {
         const bool is_changed = slider.apply(get_bound<float>());
-        swatch->colour = get_colour();
+        swatch->color = get_color();
         return is_changed;
     }
 
 private:
-    mm_color8 get_colour() const { return color8_from_hsv(get_bound<float>(), row.constants[0], row.constants[1]); }
+    mm_color8 get_color() const { return color8_from_hsv(get_bound<float>(), row.constants[0], row.constants[1]); }
 
     c_bound_slider slider;
     c_ui_element_circle* swatch = nullptr;
@@ -488,7 +488,7 @@ public:
         if (!take_change(editbox->get_text()))
             return false;
         const bool is_valid = set_from_typed_text(get_bound<c_float_text>(), editbox->get_text());
-        editbox->set_text_colour(ui, is_valid ? ui_colour::light : ui_colour::error);
+        editbox->set_text_color(ui, is_valid ? ui_color::light : ui_color::error);
         return true;
     }
 };
@@ -504,20 +504,20 @@ public:
         constexpr e_ui_anchor corner = e_ui_anchor::top_left;
         const mm_vec2 line = {size.x, ui_size::row};
         float y =
-            -add<c_ui_element_text>(ui, {}, line, corner, row.label, ui_look::wrapped(e_ui_anchor::left, label_colour))
+            -add<c_ui_element_text>(ui, {}, line, corner, row.label, ui_look::wrapped(e_ui_anchor::left, label_color))
                  .size.y -
             label_gap;
 
         editbox = &add<c_ui_element_editbox>(ui, {0, y}, line, corner, get_bound<mm_string>(), 0u);
         editbox->content->accepted_characters = "0123456789+-*/^%,.abcdefghijklmnopqrstuvwxyz()&|! ";
-        editbox->content->numeric_expression_colouring = !is_bool();
-        editbox->content->logic_expression_colouring = is_bool();
+        editbox->content->numeric_expression_coloring = !is_bool();
+        editbox->content->logic_expression_coloring = is_bool();
         set_formula_styles(editbox->content->geometry);
-        editbox->set_text_colour(ui, label_colour);
+        editbox->set_text_color(ui, label_color);
         y -= line.y + label_gap;
 
         status = &add<c_ui_element_text>(ui, {0, y}, line, corner, get_localized_text(text_no_errors),
-                                         ui_look::plain(e_ui_anchor::top, ui_colour::grey));
+                                         ui_look::plain(e_ui_anchor::top, ui_color::grey));
         size.y = line.y - y;
         if (take_change(editbox->get_text()))
             check(ui);
@@ -562,7 +562,7 @@ private:
     {
         const mm_string* const error = find_error();
         status->set_text(ui, error ? *error : get_localized_text(text_no_errors));
-        status->set_colour(ui, error ? ui_colour::error : ui_colour::grey);
+        status->set_color(ui, error ? ui_color::error : ui_color::grey);
     }
 
     c_ui_element_text* status = nullptr;

@@ -16,7 +16,7 @@ class c_ui_properties_element : public c_ui_element_composite_ext
 public:
     static constexpr float label_width = 0.28f;
     static constexpr float label_gap = 0.025f;
-    static constexpr mm_color8 label_colour = {255, 255, 255, 128};
+    static constexpr mm_color8 label_color = {255, 255, 255, 128};
 
     c_ui_properties_element() : c_ui_element_composite_ext({}, {}, e_ui_anchor::top_left) {}
 

@@ -20,11 +20,11 @@ public:
     void init(mm_ui_draw_context& ui) override
     {
         constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-        constexpr c_ui_text_look heading = ui_look::plain(e_ui_anchor::left, label_colour);
+        constexpr c_ui_text_look heading = ui_look::plain(e_ui_anchor::left, label_color);
         const mm_vec2 box = {get_box_width(size.x), ui_size::row};
         add<c_ui_element_text>(ui, {}, {label_width, ui_size::row}, corner, caption, heading);
         current_text = &add<c_ui_element_text>(ui, control_position, get_control_size(), corner, get_current_text(),
-                                               ui_look::plain(e_ui_anchor::left, ui_colour::orange));
+                                               ui_look::plain(e_ui_anchor::left, ui_color::orange));
         float y = -ui_size::row - label_gap;
         add<c_ui_element_text>(ui, {label_x, y}, box, corner, "Label", heading);
         add<c_ui_element_text>(ui, {label_x + box.x + label_gap, y}, box, corner, "Value", heading);
@@ -33,7 +33,7 @@ public:
                           ui, e_ui_anchor::top_right, {0, y}))
             .callback = [this](mm_ui_draw_context&) { ++pending_additions; };
         y -= ui_size::row;
-        add<c_ui_element_rectangle>(ui, {0, y}, {size.x, ui_size::line}, corner, ui_colour::faint);
+        add<c_ui_element_rectangle>(ui, {0, y}, {size.x, ui_size::line}, corner, ui_color::faint);
         list = &add<c_ui_element_list_container>(ui, {0, y - label_gap}, size.x, corner, label_gap);
         for (uint32_t i = 0; i < dropdown.items.size(); ++i)
             add_item_row(ui, i);

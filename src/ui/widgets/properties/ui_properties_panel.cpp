@@ -16,7 +16,7 @@ void c_ui_properties_panel::init(mm_ui_draw_context& ui)
     // An inert button as the background keeps clicks between the rows from reaching the world.
     background = &add<c_ui_element_rectangle_button>(
         ui, {}, size, e_ui_anchor::top_left, 0u,
-        c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop}, false);
+        c_button_colors{ui_color::backdrop, ui_color::backdrop, ui_color::backdrop}, false);
     background->is_navigable = false;
     scroll = &add<c_ui_element_scroll_container>(ui, {}, size, e_ui_anchor::right, ui_size::gap);
     scroll->include_hidden = false;
@@ -109,7 +109,7 @@ c_ui_element_heading& c_ui_properties_panel::add_heading(mm_ui_draw_context& ui,
 c_ui_element_heading& c_ui_properties_panel::add_title(mm_ui_draw_context& ui, const mm_string& text)
 {
     c_ui_element_heading& heading = add_heading(ui, text);
-    heading.text->set_colour(ui, ui_colour::blue);
+    heading.text->set_color(ui, ui_color::blue);
     return heading;
 }
 

@@ -160,7 +160,7 @@ void mm_rich_text_layout::replace_text(std::string_view text, uint32_t byte, uin
         next.source_index += moved;
     update_size();
     if (is_lua)
-        colour_lua(first_row, changed_end);
+        color_lua(first_row, changed_end);
 }
 
 std::vector<mm_geometry_data<mm_vf_pos_uv_clr>> mm_rich_text_layout::build_quads(uint32_t first_row,
@@ -194,7 +194,7 @@ std::vector<mm_geometry_data<mm_vf_pos_uv_clr>> mm_rich_text_layout::build_quads
             chunks.back().set_quad_uv(quad, glyph.u_left, glyph.u_right, glyph.v_bottom, glyph.v_top);
             for (mm_vf_pos_uv_clr& vertex : chunks.back().get_vertex_span().subspan(4 * quad, 4))
             {
-                vertex.colour = style.colour;
+                vertex.color = style.color;
                 if (style.is_italic)
                     vertex.position.x += slant * (vertex.position.y - line_top);
             }

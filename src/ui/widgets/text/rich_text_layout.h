@@ -39,7 +39,7 @@ public:
         uint32_t count = 0; // Includes the line feed.
         float width = 0;
         bool is_wrapped = false;        // The line continues the previous one.
-        bool begins_in_comment = false; // Set by colour_lua.
+        bool begins_in_comment = false; // Set by color_lua.
     };
 
     mm_rich_text_layout() = default;
@@ -54,7 +54,7 @@ public:
                       bool is_lua);
     // Sets the characters' styles by Lua token: 0 plain, 1 operators, 2 brackets and commas, 3 numbers, 4 strings,
     // 5 keywords, 6 the script interface's tables, 7 called functions, 8 comments.
-    void colour_lua() { colour_lua(0, UINT32_MAX); }
+    void color_lua() { color_lua(0, UINT32_MAX); }
     std::vector<mm_geometry_data<mm_vf_pos_uv_clr>> build_quads(uint32_t first_row = 0,
                                                                 uint32_t end_row = UINT32_MAX) const;
 
@@ -82,7 +82,7 @@ public:
 
 private:
     // Stops at the first paragraph from `changed_end` on that begins as it did before.
-    void colour_lua(uint32_t first_row, uint32_t changed_end);
+    void color_lua(uint32_t first_row, uint32_t changed_end);
     const mm_font_glyph* find_glyph(uint32_t code) const;
     std::vector<line> break_into_lines(std::span<const character> range, uint32_t first) const;
     uint32_t find_row(uint32_t source_index) const;

@@ -14,11 +14,11 @@ static constexpr int16_t editor_tab_width = 4; // Spaces.
 static constexpr uint32_t editor_blink_period = 61, editor_blink_shown = 30;
 static constexpr float editor_margin = 0.025f, editor_scroll_bar_width = 0.02f;
 
-// Indexed by the styles of mm_rich_text_layout::colour_lua.
+// Indexed by the styles of mm_rich_text_layout::color_lua.
 static constexpr mm_text_geometry::style code_styles[] = {
-    {ui_colour::light},  {{244, 60, 160, 255}}, {{255, 255, 255, 100}},
-    {ui_colour::orange}, {{60, 244, 130, 255}}, {{244, 60, 160, 255}},
-    {ui_colour::light},  {{60, 244, 244, 255}}, {{255, 255, 255, 100}, true}};
+    {ui_color::light},  {{244, 60, 160, 255}}, {{255, 255, 255, 100}},
+    {ui_color::orange}, {{60, 244, 130, 255}}, {{244, 60, 160, 255}},
+    {ui_color::light},  {{60, 244, 244, 255}}, {{255, 255, 255, 100}, true}};
 
 c_ui_element_editbox_adv_text::c_ui_element_editbox_adv_text(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor,
                                                              bool code_mode, bool read_only)
@@ -59,7 +59,7 @@ void c_ui_element_editbox_adv_text::update_layout(mm_ui_draw_context& ui)
     layout.map_characters(text);
     layout.break_lines();
     if (code_mode)
-        layout.colour_lua();
+        layout.color_lua();
     finish_layout(ui);
 }
 
@@ -305,7 +305,7 @@ void c_ui_element_editbox_adv_text::update(mm_ui_draw_context& ui)
 
 void c_ui_element_editbox_adv_text::render_selection(mm_ui_draw_context& ui, mm_vec2 centre) const
 {
-    constexpr mm_color8 colour = {0, 128, 255, 127};
+    constexpr mm_color8 color = {0, 128, 255, 127};
     const float pitch = layout.get_line_pitch();
     const uint32_t first = to_source_index(std::min(cursor, selection_anchor));
     const uint32_t end = to_source_index(std::max(cursor, selection_anchor));
@@ -314,7 +314,7 @@ void c_ui_element_editbox_adv_text::render_selection(mm_ui_draw_context& ui, mm_
          ++row)
     {
         const float left = layout.x_in_line(first, layout.lines[row]), right = layout.x_in_line(end, layout.lines[row]);
-        ui.draw({centre + mm_vec2{left, layout.line_centre_y(row) - pitch / 2}, {right - left, pitch}, colour});
+        ui.draw({centre + mm_vec2{left, layout.line_centre_y(row) - pitch / 2}, {right - left, pitch}, color});
     }
 }
 
@@ -352,9 +352,9 @@ void c_ui_element_editbox_adv::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     add<c_ui_element_rectangle>(ui, {}, size, corner,
-                                read_only   ? ui_colour::none
-                                : code_mode ? ui_colour::dark
-                                            : ui_colour::grey);
+                                read_only   ? ui_color::none
+                                : code_mode ? ui_color::dark
+                                            : ui_color::grey);
     scroll = &add<c_ui_element_scroll_container>(ui, {}, size, corner, 0.1f);
     scroll->hides_unused_track = true;
     content = &scroll->add_content(ui, std::make_unique<c_ui_element_composite_ext>(

@@ -130,7 +130,7 @@ private:
             const mm_vf_pos_clr_normal& vertex = face.vertices[i];
             const mm_color8 color = is_damage_set                                   ? damage
                                     : takes_paint(surface.shape, i, editor_variant) ? paint
-                                                                                    : vertex.colour;
+                                                                                    : vertex.color;
             out.vertices.push_back(
                 {placement * vertex.position, color, mat4_transform_vector(placement, vertex.normal)});
         }

@@ -142,13 +142,13 @@ void c_scene_vehicle_component_composite::serialize(mm_archive& archive, const c
         end_use();
 }
 
-void c_scene_vehicle_component_composite::set_colour(const mm_color8& colour)
+void c_scene_vehicle_component_composite::set_color(const mm_color8& color)
 {
-    c_crew_component::set_colour(colour);
+    c_crew_component::set_color(color);
     for (c_display_record& display : displays)
     {
-        display.color = colour;
-        std::ranges::fill(display.segment_colors, colour);
+        display.color = color;
+        std::ranges::fill(display.segment_colors, color);
     }
 }
 

@@ -64,7 +64,7 @@ public:
     c_scene_vehicle_component_composite* as_composite() override { return this; }
     void register_slots() override { set_slots({&input, &output}, &electric); }
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void set_colour(const mm_color8& colour) override;
+    void set_color(const mm_color8& color) override;
     void reset() override;
     void update(const c_component_tick& context) override;
 

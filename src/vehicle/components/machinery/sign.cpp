@@ -73,7 +73,7 @@ void c_scene_vehicle_component_sign::render(mm_ring_queue<c_mesh_render_instance
                                (static_cast<float>(i / side) - center) * pixel_size};
         c_component_drawing drawing =
             propulsion::make_drawing(*this, list, world_transform * pose, previous_transform * pose);
-        drawing.colours = {color, color, color};
+        drawing.colors = {color, color, color};
         render_mesh_0(*definition, drawing);
     }
 }

@@ -176,7 +176,7 @@ void render_static_parts(const c_vehicle_component_definition& definition, const
     mirrored.world_transform = mirrored.second_transform =
         drawing.world_transform * mat4d_init_from_mat4(definition.mirror_matrix());
     add_mesh_resource_to_render_list(definition.mesh_data, mirrored, definition.mirror_flips_winding());
-    render_surfaces(definition, drawing.list, drawing.world_transform, use_outlined, drawing.colours, false);
+    render_surfaces(definition, drawing.list, drawing.world_transform, use_outlined, drawing.colors, false);
 }
 
 void emit_engine_fire(const c_component_tick& context, const mm_vec3d& position, float magnitude)
@@ -195,7 +195,7 @@ void render_magnet_glow(const component& part, uint32_t mesh_index, const c_comp
     if (!is_lit && !is_preview(part))
         return;
     c_component_drawing white = drawing;
-    white.colours = c_mesh_render_instance().colours;
+    white.colors = c_mesh_render_instance().colors;
     const auto render_pieces = mesh_index == 0 ? render_mesh_0_pieces : render_mesh_1_pieces;
     render_pieces(*part.definition, white, emissive_layer, full_brightness * (is_preview(part) ? 1 : power_factor));
 }

@@ -8,12 +8,12 @@
 
 namespace
 {
-constexpr c_component_colours same_colours(const mm_color8& colour)
+constexpr c_component_colors same_colors(const mm_color8& color)
 {
-    return {colour, colour, colour};
+    return {color, color, color};
 }
-constexpr c_component_colours signal_red = same_colours({0xFF, 0x20, 0x20, 0xFF});
-constexpr c_component_colours glowing_orange = same_colours({0xFF, 0x81, 0x2D, 0xFF});
+constexpr c_component_colors signal_red = same_colors({0xFF, 0x20, 0x20, 0xFF});
+constexpr c_component_colors glowing_orange = same_colors({0xFF, 0x81, 0x2D, 0xFF});
 
 mm_mat4d move_by(const mm_vec3& offset)
 {
@@ -40,7 +40,7 @@ void add_mesh(const c_vehicle_component_definition& definition, const c_componen
     const mm_mat4d mirror = get_mirror(definition);
     mesh.add_all_pieces_to_render_list(drawing.list, drawing.world_transform * mirror * local,
                                        drawing.second_transform * mirror * local, definition.mirror_flips_winding(),
-                                       drawing.colours, drawing.flag_1, drawing.option);
+                                       drawing.colors, drawing.flag_1, drawing.option);
 }
 
 void add_pieces(const c_vehicle_component_definition& definition, const c_component_mesh& mesh,
@@ -49,7 +49,7 @@ void add_pieces(const c_vehicle_component_definition& definition, const c_compon
     const mm_mat4d mirror = get_mirror(definition);
     mesh.add_pieces_to_render_list(drawing.list, layer, drawing.world_transform * mirror * local,
                                    drawing.second_transform * mirror * local, definition.mirror_flips_winding(),
-                                   drawing.colours, false, value, drawing.option);
+                                   drawing.colors, false, value, drawing.option);
 }
 
 // The rest transforms of mesh_0, mesh_1 and mesh_2.
@@ -98,11 +98,11 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
     const mm_vec3 signs = vec3i_to_vec3(definition.get_mirror_signs());
     const mm_vec3 moving_part = voxel_to_position(definition.dynamic_body_position);
     rest_pose pose;
-    const auto add_at_once = [&](const c_component_colours& colours)
+    const auto add_at_once = [&](const c_component_colors& colors)
     {
-        c_component_drawing coloured = drawing;
-        coloured.colours = colours;
-        add_mesh(definition, *definition.mesh_0, coloured, pose.local[0]);
+        c_component_drawing colored = drawing;
+        colored.colors = colors;
+        add_mesh(definition, *definition.mesh_0, colored, pose.local[0]);
         pose.is_shown[0] = false;
     };
 
@@ -253,9 +253,9 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
 } // namespace
 
 void build_component_geometry(const c_vehicle_component_definition& definition, c_mesh_render_list& list,
-                              const mm_mat4d& world_transform, bool use_outlined, const c_component_colours& colours)
+                              const mm_mat4d& world_transform, bool use_outlined, const c_component_colors& colors)
 {
-    c_component_drawing drawing = {list, world_transform, world_transform, colours};
+    c_component_drawing drawing = {list, world_transform, world_transform, colors};
     add_mesh(definition, *definition.mesh_data, drawing);
     drawing.flag_1 = true;
     const rest_pose pose = pose_family(definition, drawing);
@@ -263,11 +263,11 @@ void build_component_geometry(const c_vehicle_component_definition& definition, 
     for (size_t i = 0; i < std::size(meshes); ++i)
         if (pose.is_shown[i])
             add_mesh(definition, *meshes[i], drawing, pose.local[i]);
-    render_surfaces(definition, list, world_transform, use_outlined, colours, false);
+    render_surfaces(definition, list, world_transform, use_outlined, colors, false);
 }
 
 void render_surfaces(const c_vehicle_component_definition& definition, c_mesh_render_list& list,
-                     const mm_mat4d& world_transform, bool use_outlined, const c_component_colours& colours,
+                     const mm_mat4d& world_transform, bool use_outlined, const c_component_colors& colors,
                      bool buoyancy_surfaces)
 {
     const c_vehicle_component_definition& original = definition.get_variant(0);
@@ -280,8 +280,8 @@ void render_surfaces(const c_vehicle_component_definition& definition, c_mesh_re
         c_mesh_render_instance& instance = list.emplace_back();
         instance.surface_shape = surface.shape;
         instance.world_transform = mirrored * mat4d_init_from_mat4(surface.get_transform());
-        instance.colours = colours;
-        instance.is_coloured = true;
+        instance.colors = colors;
+        instance.is_colored = true;
         instance.flag_1 = true;
         instance.cull_front = definition.mirror_flips_winding();
         instance.is_double_sided = buoyancy_surfaces;
@@ -290,11 +290,11 @@ void render_surfaces(const c_vehicle_component_definition& definition, c_mesh_re
 }
 
 void add_to_static_mesh(const c_vehicle_component_definition& definition, c_vehicle_mesh_part& mesh,
-                        const mm_mat4& transform, const c_component_colours& colours)
+                        const mm_mat4& transform, const c_component_colors& colors)
 {
     for (uint32_t layer = 0; layer < c_component_mesh::layer_count; ++layer)
         definition.mesh_data->append_pieces_to_build_data(layer, transform * definition.mirror_matrix(),
-                                                          definition.mirror_flips_winding(), colours,
+                                                          definition.mirror_flips_winding(), colors,
                                                           mesh.streams[layer]);
 }
 
@@ -337,12 +337,12 @@ void render_editor_mesh(const c_vehicle_component_definition& definition, c_mesh
         local = local * move_by(definition.get_variant(0).constraint_pos_parent);
     const mm_mat4d transform = world_transform * local;
     definition.mesh_editor_only->add_all_pieces_to_render_list(list, transform, transform, cull_front,
-                                                               c_mesh_render_instance().colours, false, false);
+                                                               c_mesh_render_instance().colors, false, false);
 }
 
 void add_mesh_resource_to_render_list(const c_component_mesh* mesh, const c_component_drawing& drawing, bool cull_front)
 {
     for (uint32_t layer = 0; mesh && layer < c_component_mesh::layer_count; ++layer)
         mesh->add_pieces_to_render_list(drawing.list, layer, drawing.world_transform, drawing.second_transform,
-                                        cull_front, drawing.colours, drawing.flag_1, 1, drawing.option);
+                                        cull_front, drawing.colors, drawing.flag_1, 1, drawing.option);
 }

@@ -13,20 +13,20 @@ struct c_component_drawing
     c_mesh_render_list& list;
     mm_mat4d world_transform;
     mm_mat4d second_transform; // the previous frame's transform
-    c_component_colours colours = {{255, 255, 255, 255}, {255, 255, 255, 255}, {255, 255, 255, 255}};
+    c_component_colors colors = {{255, 255, 255, 255}, {255, 255, 255, 255}, {255, 255, 255, 255}};
     bool flag_1 = false;
     bool option = false; // applies to layer 0 only
 };
 
 // Adds a whole component in its rest pose: first its meshes, then its surfaces.
 void build_component_geometry(const c_vehicle_component_definition& definition, c_mesh_render_list& list,
-                              const mm_mat4d& world_transform, bool use_outlined, const c_component_colours& colours);
+                              const mm_mat4d& world_transform, bool use_outlined, const c_component_colors& colors);
 void render_surfaces(const c_vehicle_component_definition& definition, c_mesh_render_list& list,
-                     const mm_mat4d& world_transform, bool use_outlined, const c_component_colours& colours,
+                     const mm_mat4d& world_transform, bool use_outlined, const c_component_colors& colors,
                      bool buoyancy_surfaces);
 // Appends the definition's static mesh to a body's merged mesh.
 void add_to_static_mesh(const c_vehicle_component_definition& definition, c_vehicle_mesh_part& mesh,
-                        const mm_mat4& transform, const c_component_colours& colours);
+                        const mm_mat4& transform, const c_component_colors& colors);
 
 void render_mesh_0(const c_vehicle_component_definition& definition, const c_component_drawing& drawing);
 void render_mesh_1(const c_vehicle_component_definition& definition, const c_component_drawing& drawing);

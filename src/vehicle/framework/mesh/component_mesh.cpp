@@ -7,27 +7,27 @@
 
 namespace
 {
-struct c_mesh_colour_key
+struct c_mesh_color_key
 {
     mm_color8 from, to;
 };
 
 // Mesh files mark glowing parts with this orange; they are drawn in pure red.
-constexpr c_mesh_colour_key glow = {{0xFF, 0x64, 0x31, 0xFF}, {0xFF, 0x00, 0x00, 0xFF}};
+constexpr c_mesh_color_key glow = {{0xFF, 0x64, 0x31, 0xFF}, {0xFF, 0x00, 0x00, 0xFF}};
 
 // Placeholder colors (within 2 per channel) that are replaced by the component's three colors.
-constexpr mm_color8 colour_places[] = {{255, 125, 0}, {155, 125, 0}, {55, 125, 0}};
+constexpr mm_color8 color_places[] = {{255, 125, 0}, {155, 125, 0}, {55, 125, 0}};
 
-mm_color8 paint(const mm_color8& colour, const c_component_colours& colours)
+mm_color8 paint(const mm_color8& color, const c_component_colors& colors)
 {
-    const mm_color8* const replacements[] = {&colours.a, &colours.b, &colours.c};
-    for (size_t i = 0; i < std::size(colour_places); ++i)
+    const mm_color8* const replacements[] = {&colors.a, &colors.b, &colors.c};
+    for (size_t i = 0; i < std::size(color_places); ++i)
     {
-        const mm_color8& place = colour_places[i];
-        if (std::abs(colour.r - place.r) <= 2 && std::abs(colour.g - place.g) <= 2 && std::abs(colour.b - place.b) <= 2)
+        const mm_color8& place = color_places[i];
+        if (std::abs(color.r - place.r) <= 2 && std::abs(color.g - place.g) <= 2 && std::abs(color.b - place.b) <= 2)
             return *replacements[i];
     }
-    return colour;
+    return color;
 }
 } // namespace
 
@@ -52,8 +52,8 @@ void c_component_mesh::parse(mm_buffer& file)
     if (!content.blocks.empty())
         vertices = std::move(content.blocks[0]);
     for (mm_vf_pos_clr_normal& vertex : vertices)
-        if (vertex.colour == glow.from)
-            vertex.colour = glow.to;
+        if (vertex.color == glow.from)
+            vertex.color = glow.to;
 
     const auto is_missing = [this](uint16_t index) { return index >= vertices.size(); };
     if (std::none_of(content.indices.begin(), content.indices.end(), is_missing))
@@ -66,12 +66,12 @@ void c_component_mesh::parse(mm_buffer& file)
 }
 
 bool c_component_mesh::raycast(const mm_ray_dir& ray, const mm_mat4d& world_transform, bool reverse_winding,
-                               float& out_distance, mm_color8& out_colour) const
+                               float& out_distance, mm_color8& out_color) const
 {
     uint32_t first_vertex;
     if (!raycast_triangles(indices, vertices, ray, world_transform, reverse_winding, out_distance, first_vertex))
         return false;
-    out_colour = vertices[first_vertex].colour;
+    out_color = vertices[first_vertex].color;
     return true;
 }
 
@@ -90,7 +90,7 @@ uint32_t c_component_mesh::get_build_vertex_count() const
 }
 
 void c_component_mesh::append_pieces_to_build_data(uint32_t layer, const mm_mat4& transform, bool reverse,
-                                                   const c_component_colours& colours, c_mesh_build_data& out) const
+                                                   const c_component_colors& colors, c_mesh_build_data& out) const
 {
     for (const c_component_mesh_piece& piece : pieces[layer])
     {
@@ -99,7 +99,7 @@ void c_component_mesh::append_pieces_to_build_data(uint32_t layer, const mm_mat4
         for (size_t i = piece.first_index; i < end; ++i)
         {
             const mm_vf_pos_clr_normal& vertex = vertices[indices[i]];
-            out.vertices.push_back({transform * vertex.position, paint(vertex.colour, colours),
+            out.vertices.push_back({transform * vertex.position, paint(vertex.color, colors),
                                     mat4_transform_vector(transform, vertex.normal)});
         }
         const size_t count = out.vertices.size() - base;
@@ -110,7 +110,7 @@ void c_component_mesh::append_pieces_to_build_data(uint32_t layer, const mm_mat4
 
 void c_component_mesh::add_pieces_to_render_list(c_mesh_render_list& list, uint32_t layer,
                                                  const mm_mat4d& world_transform, const mm_mat4d& second_transform,
-                                                 bool cull_front, const c_component_colours& colours, bool flag_1,
+                                                 bool cull_front, const c_component_colors& colors, bool flag_1,
                                                  float value, bool option) const
 {
     for (const c_component_mesh_piece& piece : pieces[layer])
@@ -122,9 +122,9 @@ void c_component_mesh::add_pieces_to_render_list(c_mesh_render_list& list, uint3
         instance.first_index = piece.first_index;
         instance.index_count = piece.index_count;
         instance.layer = layer;
-        instance.colours = colours;
+        instance.colors = colors;
         instance.cull_front = cull_front;
-        instance.is_coloured = true;
+        instance.is_colored = true;
         instance.flag_1 = flag_1;
         instance.bounds = aabb_transform(world_transform, piece.bounds);
         instance.value = value;
@@ -134,9 +134,9 @@ void c_component_mesh::add_pieces_to_render_list(c_mesh_render_list& list, uint3
 
 void c_component_mesh::add_all_pieces_to_render_list(c_mesh_render_list& list, const mm_mat4d& world_transform,
                                                      const mm_mat4d& second_transform, bool cull_front,
-                                                     const c_component_colours& colours, bool flag_1, bool option) const
+                                                     const c_component_colors& colors, bool flag_1, bool option) const
 {
     for (uint32_t layer = 0; layer < layer_count; ++layer)
-        add_pieces_to_render_list(list, layer, world_transform, second_transform, cull_front, colours, flag_1, 5,
+        add_pieces_to_render_list(list, layer, world_transform, second_transform, cull_front, colors, flag_1, 5,
                                   option && layer == 0);
 }

@@ -20,7 +20,7 @@ struct c_component_mesh_piece
     mm_aabb bounds; // mesh space
 };
 
-struct c_component_colours
+struct c_component_colors
 {
     mm_color8 a, b, c;
 };
@@ -38,9 +38,9 @@ struct c_mesh_render_instance
     uint16_t first_index = 0;
     uint16_t index_count = 0;
     uint32_t layer = 0; // 0 to 2
-    c_component_colours colours = {{255, 255, 255, 255}, {255, 255, 255, 255}, {255, 255, 255, 255}};
+    c_component_colors colors = {{255, 255, 255, 255}, {255, 255, 255, 255}, {255, 255, 255, 255}};
     bool cull_front = false; // for mirrored transforms
-    bool is_coloured = false;
+    bool is_colored = false;
     bool flag_1 = false;
     bool is_outlined = false;     // surfaces only
     bool is_double_sided = false; // surfaces only
@@ -60,19 +60,19 @@ struct c_component_mesh
 
     // Finds the first front-facing triangle that the ray hits. The color is that of its first vertex.
     bool raycast(const mm_ray_dir& ray, const mm_mat4d& world_transform, bool reverse_winding, float& out_distance,
-                 mm_color8& out_colour) const;
+                 mm_color8& out_color) const;
     // Adds one vertex per index, replacing placeholder colors with the component's.
     void append_pieces_to_build_data(uint32_t layer, const mm_mat4& transform, bool reverse,
-                                     const c_component_colours& colours, c_mesh_build_data& out) const;
+                                     const c_component_colors& colors, c_mesh_build_data& out) const;
     uint32_t get_build_vertex_count() const; // total over all layers
 
     // The arguments are copied into every entry.
     void add_pieces_to_render_list(c_mesh_render_list& list, uint32_t layer, const mm_mat4d& world_transform,
-                                   const mm_mat4d& second_transform, bool cull_front,
-                                   const c_component_colours& colours, bool flag_1, float value, bool option) const;
+                                   const mm_mat4d& second_transform, bool cull_front, const c_component_colors& colors,
+                                   bool flag_1, float value, bool option) const;
     void add_all_pieces_to_render_list(c_mesh_render_list& list, const mm_mat4d& world_transform,
                                        const mm_mat4d& second_transform, bool cull_front,
-                                       const c_component_colours& colours, bool flag_1, bool option) const;
+                                       const c_component_colors& colors, bool flag_1, bool option) const;
 
     static constexpr uint32_t layer_count = 3;
 

@@ -27,7 +27,7 @@ void c_moving_part_drawer::add_lit(const c_component_mesh* mesh, mm_color8 color
 }
 
 void c_moving_part_drawer::add(const c_component_mesh* mesh, const mm_mat4d& local,
-                               const c_component_colours& colors) const
+                               const c_component_colors& colors) const
 {
     if (mesh)
         mesh->add_all_pieces_to_render_list(list, transform * local, previous * local,

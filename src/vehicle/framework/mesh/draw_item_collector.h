@@ -61,7 +61,7 @@ public:
     static mm_mat4d place(const mm_vec3& position, float angle_y = 0);
 
 private:
-    void add(const c_component_mesh* mesh, const mm_mat4d& local, const c_component_colours& colors) const;
+    void add(const c_component_mesh* mesh, const mm_mat4d& local, const c_component_colors& colors) const;
 
     const c_scene_vehicle_component_base& component;
     c_mesh_render_list& list;

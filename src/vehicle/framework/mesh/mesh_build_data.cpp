@@ -13,16 +13,16 @@ constexpr float square_port_size = 0.03125f;
 constexpr float diamond_port_size = 0.0416666679f;
 
 constexpr mm_color8 white = {0xFF, 0xFF, 0xFF, 0xFF};
-constexpr mm_color8 rim_colour = {0x28, 0x28, 0x28, 0xFF};
-constexpr mm_color8 port_centre_colour = {0x96, 0x96, 0x96, 0xFF};
-constexpr mm_color8 port_hole_colour = {0x40, 0x40, 0x40, 0xFF};
+constexpr mm_color8 rim_color = {0x28, 0x28, 0x28, 0xFF};
+constexpr mm_color8 port_centre_color = {0x96, 0x96, 0x96, 0xFF};
+constexpr mm_color8 port_hole_color = {0x40, 0x40, 0x40, 0xFF};
 
 // Returns the color for what passes through a port.
-mm_color8 get_port_colour(uint32_t trans_type)
+mm_color8 get_port_color(uint32_t trans_type)
 {
-    constexpr mm_color8 colours[] = {
+    constexpr mm_color8 colors[] = {
         white, {0xFF, 0xA3, 0x00, 0xFF}, {0x00, 0x80, 0x80, 0xFF}, {0x00, 0x60, 0xFF, 0xFF}};
-    return trans_type < std::size(colours) ? colours[trans_type] : mm_color8{0, 0, 0, 0xFF};
+    return trans_type < std::size(colors) ? colors[trans_type] : mm_color8{0, 0, 0, 0xFF};
 }
 
 struct polygon
@@ -46,9 +46,9 @@ polygon diamond(float size)
 // Takes polygons in the shape's frame and appends them in mesh space.
 struct face_builder
 {
-    void add_vertex(const mm_vec3& position, const mm_color8& colour)
+    void add_vertex(const mm_vec3& position, const mm_color8& color)
     {
-        mesh.vertices.push_back({mesh.transform * position, colour, mat4_transform_vector(mesh.transform, normal)});
+        mesh.vertices.push_back({mesh.transform * position, color, mat4_transform_vector(mesh.transform, normal)});
     }
 
     void add_triangle(uint32_t a, uint32_t b, uint32_t c)
@@ -57,28 +57,28 @@ struct face_builder
             mesh.indices.push_back(static_cast<uint16_t>(index));
     }
 
-    uint32_t add_vertices(const polygon& face, const mm_color8& colour)
+    uint32_t add_vertices(const polygon& face, const mm_color8& color)
     {
         const uint32_t first = static_cast<uint32_t>(mesh.vertices.size());
         for (uint32_t i = 0; i < face.count; ++i)
-            add_vertex(face.corners[i], colour);
+            add_vertex(face.corners[i], color);
         return first;
     }
 
-    void add_face(const polygon& face, const mm_color8& colour)
+    void add_face(const polygon& face, const mm_color8& color)
     {
-        const uint32_t first = add_vertices(face, colour);
+        const uint32_t first = add_vertices(face, color);
         add_triangle(first, first + 1, first + 2);
         if (face.count == 4)
             add_triangle(first + 2, first + 3, first);
     }
 
     // Fills the area between two polygons with the same number of corners.
-    void add_frame(const polygon& outer, const polygon& inner, const mm_color8& colour)
+    void add_frame(const polygon& outer, const polygon& inner, const mm_color8& color)
     {
         const uint32_t n = outer.count;
-        const uint32_t first = add_vertices(outer, colour);
-        add_vertices(inner, colour);
+        const uint32_t first = add_vertices(outer, color);
+        add_vertices(inner, color);
         for (uint32_t i = 0; i < n; ++i)
         {
             const uint32_t next = (i + 1) % n;
@@ -87,21 +87,21 @@ struct face_builder
         }
     }
 
-    void add_round_port(const mm_color8& colour)
+    void add_round_port(const mm_color8& color)
     {
         constexpr uint32_t corners = 8;
-        const auto add_ring = [&](float radius, const mm_color8& ring_colour)
+        const auto add_ring = [&](float radius, const mm_color8& ring_color)
         {
             for (uint32_t i = 0; i < corners; ++i)
             {
                 const float angle = (static_cast<float>(i) + 0.5f) * (2 * pi / corners);
-                add_vertex({radius * std::cos(angle), half_voxel, -radius * std::sin(angle)}, ring_colour);
+                add_vertex({radius * std::cos(angle), half_voxel, -radius * std::sin(angle)}, ring_color);
             }
         };
-        add_vertex({0, half_voxel, 0}, port_hole_colour);
-        add_ring(0.0576495007f, port_hole_colour);
-        add_ring(0.0576495007f, colour);
-        add_ring(0.0676494986f, colour);
+        add_vertex({0, half_voxel, 0}, port_hole_color);
+        add_ring(0.0576495007f, port_hole_color);
+        add_ring(0.0576495007f, color);
+        add_ring(0.0676494986f, color);
         for (uint32_t i = 0; i < corners; ++i)
         {
             const uint32_t next = (i + 1) % corners;
@@ -149,18 +149,18 @@ void build(c_mesh_build_data& mesh, uint32_t shape, uint32_t trans_type, const m
         std::copy(std::begin(row.vertex), std::end(row.vertex), outer.corners);
         std::copy(std::begin(row.inset_vertex), std::end(row.inset_vertex), inner.corners);
         if (outlined)
-            builder.add_frame(outer, inner, rim_colour);
+            builder.add_frame(outer, inner, rim_color);
         builder.add_face(outlined ? inner : outer, white);
     }
     else if (shape == 3)
-        builder.add_round_port(get_port_colour(trans_type));
+        builder.add_round_port(get_port_color(trans_type));
     else if (shape == 4 || shape == 5)
     {
         const polygon port = shape == 4 ? square(square_port_size) : diamond(diamond_port_size);
         builder.add_frame(square(outlined ? outline_inset : half_voxel), port, white);
-        builder.add_face(port, port_centre_colour);
+        builder.add_face(port, port_centre_color);
         if (outlined)
-            builder.add_frame(square(half_voxel), square(outline_inset), rim_colour);
+            builder.add_frame(square(half_voxel), square(outline_inset), rim_color);
     }
     if (double_sided)
         add_back_side(mesh);

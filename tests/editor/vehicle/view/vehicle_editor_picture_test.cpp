@@ -140,7 +140,7 @@ TEST_F(vehicle_editor_picture_slow, edits_show_before_and_after_they_are_made)
 {
     c_vehicle_editor& editor = *state.editor;
     const int32_t plain = count_red(capture("plain"));
-    editor.paint.colour = {220, 60, 40, 255};
+    editor.paint.color = {220, 60, 40, 255};
     point_at({2, 3, -1});
     press();
     point_at({2, 3, 1});
@@ -193,7 +193,7 @@ TEST_F(vehicle_editor_picture_slow, mouse_moves_the_symmetry_plane_and_edits_not
 
 TEST_F(vehicle_editor_picture_slow, saved_vehicle_has_a_picture)
 {
-    state.editor->paint.colour = {220, 60, 40, 255};
+    state.editor->paint.color = {220, 60, 40, 255};
     point_at({2, 3, 0});
     press(), press(false);
     capture("before_saving");

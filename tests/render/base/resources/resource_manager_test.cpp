@@ -120,18 +120,18 @@ TEST_F(resource_manager_slow, changes_a_part_of_an_instance_buffer)
 
 TEST_F(resource_manager_slow, draws_to_targets_of_all_formats)
 {
-    for (uint32_t colour = 0; colour <= 10; colour = std::max(colour + 1, 4u))
+    for (uint32_t color = 0; color <= 10; color = std::max(color + 1, 4u))
         for (uint32_t depth = 0; depth <= 3; ++depth)
         {
-            if (colour + depth == 0)
+            if (color + depth == 0)
                 continue;
-            mm_resource_target& target = *resources.create_target(0, 7, static_cast<e_target_format>(colour),
+            mm_resource_target& target = *resources.create_target(0, 7, static_cast<e_target_format>(color),
                                                                   static_cast<e_target_format>(depth), "test");
             pass();
             EXPECT_EQ(target.width, 1u);
             glBindFramebuffer(GL_FRAMEBUFFER, target.gl_framebuffer);
             EXPECT_EQ(glCheckFramebufferStatus(GL_FRAMEBUFFER), static_cast<uint32_t>(GL_FRAMEBUFFER_COMPLETE))
-                << colour << ' ' << depth;
+                << color << ' ' << depth;
             glBindFramebuffer(GL_FRAMEBUFFER, 0);
             resources.targets.release_resource(&target);
         }

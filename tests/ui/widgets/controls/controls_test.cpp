@@ -14,11 +14,11 @@ using action_list = std::vector<uint32_t>;
 
 TEST_F(controls, buttons_act_on_a_release_over_them)
 {
-    const c_button_colours colours = {ui_colour::blue, ui_colour::blue, ui_colour::orange};
+    const c_button_colors colors = {ui_color::blue, ui_color::blue, ui_color::orange};
     c_ui_element_button* const buttons[] = {
         &page->add<c_ui_element_point_button>(ui, {}, 0.2f, centre, 1u, "tick"),
-        &page->add<c_ui_element_rectangle_button>(ui, {}, {0.2f, 0.2f}, centre, 1u, colours, false),
-        &page->add<c_ui_element_rectangle_button>(ui, {}, {0.2f, 0.2f}, centre, 1u, colours, true)};
+        &page->add<c_ui_element_rectangle_button>(ui, {}, {0.2f, 0.2f}, centre, 1u, colors, false),
+        &page->add<c_ui_element_rectangle_button>(ui, {}, {0.2f, 0.2f}, centre, 1u, colors, true)};
     for (c_ui_element_button* const button : buttons)
         button->set_visible(ui, 0);
     for (c_ui_element_button* const button : buttons)
@@ -31,10 +31,10 @@ TEST_F(controls, buttons_act_on_a_release_over_them)
 
         point_at(*button);
         press();
-        EXPECT_EQ(draw().at(0).colour, ui_colour::orange);
+        EXPECT_EQ(draw().at(0).color, ui_color::orange);
         move_pointer({0.5f, 0});
         release_press();
-        EXPECT_EQ(draw().at(0).colour, ui_colour::blue);
+        EXPECT_EQ(draw().at(0).color, ui_color::blue);
         EXPECT_EQ(take_actions(), action_list{2});
         move_pointer({});
 
@@ -54,7 +54,7 @@ TEST_F(controls, buttons_act_on_a_release_over_them)
         click(*button);
         EXPECT_TRUE(take_actions().empty());
         button->set_visible(ui, 200);
-        EXPECT_EQ(draw().at(0).colour.a, button == buttons[0] ? 62 : 200);
+        EXPECT_EQ(draw().at(0).color.a, button == buttons[0] ? 62 : 200);
         page->remove_child(ui, *button);
     }
 }
@@ -63,7 +63,7 @@ TEST_F(controls, button_shows_tooltip_on_hover)
 {
     auto& button = page->add<c_ui_element_point_button>(ui, {}, 0.14f, centre, 1u, "tick");
     button.set_tooltip(ui, "Confirm", e_ui_side::below);
-    const auto is_explained = [&] { return draw().back().text && ui.drawings.back().colour.a == 255; };
+    const auto is_explained = [&] { return draw().back().text && ui.drawings.back().color.a == 255; };
     wait(20);
     EXPECT_FALSE(is_explained());
     point_at(button);
@@ -76,8 +76,7 @@ TEST_F(controls, button_shows_tooltip_on_hover)
 
 TEST_F(controls, a_highlight_points_at_its_button_from_outside)
 {
-    auto& button =
-        page->add<c_ui_element_rectangle_button>(ui, {}, {0.4f, 0.4f}, centre, 1u, c_button_colours(), false);
+    auto& button = page->add<c_ui_element_rectangle_button>(ui, {}, {0.4f, 0.4f}, centre, 1u, c_button_colors(), false);
     for (const e_ui_side side : {e_ui_side::above, e_ui_side::below, e_ui_side::left, e_ui_side::right})
     {
         button.show_highlight(ui, side);
@@ -86,7 +85,7 @@ TEST_F(controls, a_highlight_points_at_its_button_from_outside)
         const mm_vec2 away = get_direction(side);
         for (const mm_ui_drawing& arrow : std::span(ui.drawings).subspan(1))
         {
-            const float way_left = 1 - static_cast<float>(arrow.colour.a) / 255; // Arrows fade in as they approach.
+            const float way_left = 1 - static_cast<float>(arrow.color.a) / 255; // Arrows fade in as they approach.
             const mm_vec2 middle = arrow.position + arrow.size * 0.5f;
             EXPECT_NEAR(middle.x * away.x + middle.y * away.y, 0.325f + 0.21f * way_left, 1e-3f);
             EXPECT_TRUE(is_at({-std::sin(arrow.angle), std::cos(arrow.angle)}, -away));
@@ -127,7 +126,7 @@ TEST_F(controls, a_link_is_clicked_anywhere_on_it)
     auto& link = page->add<c_ui_element_text_icon_button>(ui, {}, {0.8f, 0.14f}, centre, "Help", "tick", 7u);
     click(link, {0.35f, 0});
     wait(1);
-    EXPECT_EQ(find_visible<c_ui_element_text>(link).at(0)->look.colour, ui_colour::orange);
+    EXPECT_EQ(find_visible<c_ui_element_text>(link).at(0)->look.color, ui_color::orange);
     link.set_enabled(ui, false);
     click(link);
     EXPECT_EQ(take_actions(), action_list{7});
@@ -179,7 +178,7 @@ TEST_F(controls, a_list_scrolls_by_wheel_bar_and_controller)
     for (uint32_t i = 1; i <= 8; ++i)
         rows.push_back(&list.add_content(
             ui, std::make_unique<c_ui_element_rectangle_button>(mm_vec2(), mm_vec2{0.9f, 0.25f}, e_ui_anchor::top_left,
-                                                                i, c_button_colours(), false)));
+                                                                i, c_button_colors(), false)));
     const auto get_scroll = [&]
     {
         wait(60);

@@ -113,11 +113,11 @@ TEST_F(edit_box, is_selected_with_the_pointer)
     }
 }
 
-TEST_F(edit_box, colours_formulas)
+TEST_F(edit_box, colors_formulas)
 {
     mm_text_geometry& geometry = box.content->geometry;
     for (uint8_t i = 0; i < 4; ++i)
-        geometry.styles[i].colour.r = '0' + i;
+        geometry.styles[i].color.r = '0' + i;
     const auto get_styles = [&](const char* text)
     {
         box.set_text(ui, text);
@@ -125,12 +125,12 @@ TEST_F(edit_box, colours_formulas)
         const mm_resource_geometry::buffer& vertices = geometry.geometry->vertices;
         std::string styles;
         for (uint32_t i = 0; i < vertices.pending_count; i += 4)
-            styles += static_cast<char>(reinterpret_cast<const mm_vf_pos_uv_clr*>(vertices.pending.data)[i].colour.r);
+            styles += static_cast<char>(reinterpret_cast<const mm_vf_pos_uv_clr*>(vertices.pending.data)[i].color.r);
         return styles;
     };
     EXPECT_EQ(get_styles("<1>x"), "0000");
-    box.content->logic_expression_colouring = true;
+    box.content->logic_expression_coloring = true;
     EXPECT_EQ(get_styles("(x|!y)"), "203302");
-    box.content->numeric_expression_colouring = true;
+    box.content->numeric_expression_coloring = true;
     EXPECT_EQ(get_styles("-sin(x)+2<"), "0111202302");
 }

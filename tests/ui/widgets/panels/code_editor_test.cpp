@@ -64,7 +64,7 @@ TEST_F(code_editor, lua_tokens_get_their_styles)
     layout.font = font.get();
     layout.map_characters("if f(12) then x=\"a\" end --c");
     layout.break_lines();
-    layout.colour_lua();
+    layout.color_lua();
     std::string styles;
     for (const mm_rich_text_layout::character& character : layout.characters)
         styles += character.code == ' ' ? ' ' : static_cast<char>('0' + character.style);
@@ -101,7 +101,7 @@ TEST_F(code_editor, edits_leave_the_same_layout_as_a_new_text)
         whole.line_spacing = edited.line_spacing;
         whole.map_characters(code.get_text());
         whole.break_lines();
-        whole.colour_lua();
+        whole.color_lua();
         const auto describe = [](const mm_rich_text_layout& layout)
         {
             std::string description;

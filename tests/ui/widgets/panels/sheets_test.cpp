@@ -78,8 +78,7 @@ TEST_F(panel_sheets_slow, controls)
     add_item(type_identity<c_ui_element_named_slider>(), double_row, "Slider", c_slider_range())
         .slider->set_value(ui, 0.4f);
     add_item(type_identity<c_ui_element_slider_min_max>(), row, c_slider_range());
-    add_item(type_identity<c_ui_element_percent_bar>(), mm_vec2(0.9f, 0.04f), mm_color8{0, 0, 0, 128},
-             ui_colour::orange)
+    add_item(type_identity<c_ui_element_percent_bar>(), mm_vec2(0.9f, 0.04f), mm_color8{0, 0, 0, 128}, ui_color::orange)
         .fraction = 0.6f;
     auto& selector = *add_item(type_identity<c_ui_element_named_selector<bool>>(), double_row, "Selector", 0u).selector;
     selector.add_option(ui, false, "Off");
@@ -115,7 +114,7 @@ TEST_F(panel_sheets_slow, display)
 {
     constexpr mm_vec2 cell_size = {0.59f, 0.48f};
     constexpr e_ui_anchor middle = e_ui_anchor::centre;
-    constexpr mm_color8 colour = ui_colour::orange;
+    constexpr mm_color8 color = ui_color::orange;
     uint32_t count = 0;
     // Adds a place with a name below it, in rows of six.
     const auto add_cell = [&](const char* name) -> c_ui_element_composite_ext&
@@ -133,24 +132,23 @@ TEST_F(panel_sheets_slow, display)
     using std::type_identity;
 
     const mm_vec2 wide = {0.4f, 0.12f}, high = {0.12f, 0.3f};
-    add(type_identity<c_ui_element_rectangle>(), "rectangle", wide, middle, colour);
-    add(type_identity<c_ui_element_rounded_rectangle>(), "rounded rectangle", mm_vec2(0.4f, 0.25f), middle, colour);
-    add(type_identity<c_ui_element_capsule>(), "capsule", wide, middle, colour);
-    add(type_identity<c_ui_element_capsule_vertical>(), "vertical capsule", high, middle, colour);
-    add(type_identity<c_ui_element_circle>(), "circle", 0.2f, middle, colour);
-    add(type_identity<c_ui_element_circle>(), "outlined circle", 0.2f, middle, colour, e_circle_style::outline);
+    add(type_identity<c_ui_element_rectangle>(), "rectangle", wide, middle, color);
+    add(type_identity<c_ui_element_rounded_rectangle>(), "rounded rectangle", mm_vec2(0.4f, 0.25f), middle, color);
+    add(type_identity<c_ui_element_capsule>(), "capsule", wide, middle, color);
+    add(type_identity<c_ui_element_capsule_vertical>(), "vertical capsule", high, middle, color);
+    add(type_identity<c_ui_element_circle>(), "circle", 0.2f, middle, color);
+    add(type_identity<c_ui_element_circle>(), "outlined circle", 0.2f, middle, color, e_circle_style::outline);
 
-    add(type_identity<c_ui_element_icon>(), "icon", 0.2f, middle, "mission", ui_colour::light, ui_colour::dark,
+    add(type_identity<c_ui_element_icon>(), "icon", 0.2f, middle, "mission", ui_color::light, ui_color::dark,
         e_circle_style::filled);
-    add(type_identity<c_ui_element_icon_rectangle>(), "sprite", 0.2f, middle, "map", ui_colour::light);
-    add(type_identity<c_ui_element_rotation_image>(), "rotated sprite", 0.2f, middle, "arrow_right", ui_colour::light)
+    add(type_identity<c_ui_element_icon_rectangle>(), "sprite", 0.2f, middle, "map", ui_color::light);
+    add(type_identity<c_ui_element_rotation_image>(), "rotated sprite", 0.2f, middle, "arrow_right", ui_color::light)
         .angle = 0.8f;
-    add(type_identity<c_ui_element_image>(), "image without a file", mm_vec2(0.3f, 0.3f), middle,
-        ui_colour::pure_white);
+    add(type_identity<c_ui_element_image>(), "image without a file", mm_vec2(0.3f, 0.3f), middle, ui_color::pure_white);
     add_cell("text icon").add_child(ui, create_text_icon("money", "$ 12500", e_circle_style::none, middle, {}, 0.47f));
     auto& text =
         add(type_identity<c_ui_element_text>(), "styled text", mm_vec2(0.5f, 0.3f), middle, "", ui_look::plain(middle));
-    text.geometry.styles[1].colour = colour;
+    text.geometry.styles[1].color = color;
     text.set_text(ui, "Plain words and\n<1>a marked line");
 
     for (const auto& [side, name] : {std::pair(e_ui_side::above, "tooltip above"), {e_ui_side::right, "tooltip right"}})
@@ -158,17 +156,17 @@ TEST_F(panel_sheets_slow, display)
         auto& cell = add_cell(name);
         const mm_vec2 point = side == e_ui_side::above ? mm_vec2{0.3f, -0.3f} : mm_vec2{0.05f, -0.2f};
         auto& tooltip = cell.add_child(
-            ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_colour::orange, side));
+            ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_color::orange, side));
         tooltip.set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{0.4f, 0}, top_left,
                                                                     "Take to Workbench", ui_look::wrapped(middle)));
         tooltip.show();
     }
     auto& highlighted = add(type_identity<c_ui_element_rectangle_button>(), "highlighted button", mm_vec2(0.14f, 0.1f),
-                            middle, 1u, c_button_colours{ui_colour::blue, ui_colour::orange, ui_colour::light}, false);
+                            middle, 1u, c_button_colors{ui_color::blue, ui_color::orange, ui_color::light}, false);
     highlighted.position.x = -0.15f;
     highlighted.show_highlight(ui, e_ui_side::right);
     add(type_identity<c_ui_element_rectangle_button>(), "outlined button", wide, middle, 1u,
-        c_button_colours{ui_colour::blue, ui_colour::orange, ui_colour::light}, true);
+        c_button_colors{ui_color::blue, ui_color::orange, ui_color::light}, true);
     auto& toggle = add(type_identity<c_ui_element_point_button_toggle>(), "toggle", 0.14f, middle, 1u, "orbit",
                        e_ui_side::below, nullptr);
     click(toggle);
@@ -183,22 +181,22 @@ TEST_F(panel_sheets_slow, display)
     auto& row = add(type_identity<c_ui_element_list_container_horizontal>(), "horizontal list", 0.0f, middle, 0.02f);
     for (const char* icon : {"cold", "wet", "fog"})
         row.add_item(ui,
-                     std::make_unique<c_ui_element_icon_rectangle>(mm_vec2(), 0.1f, top_left, icon, ui_colour::light));
+                     std::make_unique<c_ui_element_icon_rectangle>(mm_vec2(), 0.1f, top_left, icon, ui_color::light));
     row.position = {-0.17f, 0.05f};
     auto& table = add_cell("data table")
                       .add_child(ui, std::make_unique<c_ui_vehicle_component_data_table>(mm_vec2(0.05f, -0.08f), 0.5f));
     table.columns = 1;
     table.add_heading(ui, "Inputs");
-    table.add_entry(ui, "On/Off", "Lock", {255, 0, 77, 255}, ui_colour::light);
-    table.add_entry(ui, "Number", "Throttle", {0, 226, 50, 255}, ui_colour::dark);
+    table.add_entry(ui, "On/Off", "Lock", {255, 0, 77, 255}, ui_color::light);
+    table.add_entry(ui, "Number", "Throttle", {0, 226, 50, 255}, ui_color::dark);
     auto& section =
         add_cell("open section").add_child(ui, std::make_unique<c_ui_properties_collapsible_section>(0.5f, "Section"));
     section.position = {0.045f, -0.08f};
     section.add_element(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2(), top_left, "A row",
                                                                 ui_look::plain(e_ui_anchor::left)));
     section.collapsed = false;
-    constexpr mm_ui_editbox_colours plain_box = {ui_colour::light, ui_colour::dark, ui_colour::grey,
-                                                 ui_colour::grey,  ui_colour::blue, ui_colour::light};
+    constexpr mm_ui_editbox_colors plain_box = {ui_color::light, ui_color::dark, ui_color::grey,
+                                                ui_color::grey,  ui_color::blue, ui_color::light};
     add_cell("plain edit box")
         .add_child(ui, std::make_unique<mm_ui_element_editbox>(mm_vec2(0.5f, 0.07f), "Typed text", plain_box, 0u));
     auto& push =
@@ -247,8 +245,8 @@ TEST_F(panel_sheets_slow, property_rows)
     columns[0].add_slider_hue("Hue", 1, 1, &hue);
     columns[1].add_heading("Sensors");
     columns[1].add_slider_radar(&fov_x, &fov_y, 1000);
-    columns[1].add_vec3_display("trash", ui_colour::orange, &position);
-    columns[1].add_rotation_display("trash", ui_colour::orange, &rotation);
+    columns[1].add_vec3_display("trash", ui_color::orange, &position);
+    columns[1].add_rotation_display("trash", ui_color::orange, &rotation);
     columns[1].add_text_string_multiline("Notes", &notes);
     columns[1].add_text_icon_button("Button", "trash", 1);
     columns[2].add_item_editor("Items", &items);

@@ -58,9 +58,9 @@ TEST_F(chunk_mesh, vertices_carry_paint_outline_or_damage)
 {
     constexpr mm_color8 red = {200, 0, 0, 255};
     add(body, "01_block", {});
-    body.components[0]->set_colour(red);
+    body.components[0]->set_color(red);
     const auto color_at = [](const c_vehicle_body_chunk_mesh& mesh, size_t i)
-    { return mesh.parts[0].streams[0].vertices[i].colour; };
+    { return mesh.parts[0].streams[0].vertices[i].color; };
     EXPECT_EQ(color_at(build_main_chunk(body, {}, false), 0), red);
     EXPECT_NE(color_at(build_main_chunk(body, {}, true), 7), red);
     EXPECT_EQ(color_at(build_main_chunk(body, {}, true), 8), red);
@@ -94,7 +94,7 @@ TEST_F(chunk_mesh, sign_pixels_replace_the_top_face_and_wind_like_it)
     uint32_t vertex;
     ASSERT_TRUE(
         raycast_triangles(mesh.indices, mesh.vertices, {{0.11, 1, -0.12}, {0, -1, 0}}, {}, false, distance, vertex));
-    EXPECT_EQ(mesh.vertices[vertex].colour, (mm_color8{1, 2, 3, 4}));
+    EXPECT_EQ(mesh.vertices[vertex].color, (mm_color8{1, 2, 3, 4}));
 }
 
 TEST(surface_occlusion, depends_on_both_shapes)

@@ -309,9 +309,9 @@ TEST_F(component_definition, has_the_texts_of_its_file)
 TEST(logic_node_type, has_the_color_of_the_selected_palette)
 {
     using enum e_logic_node_type;
-    EXPECT_EQ(get_logic_node_type_colour(audio), (mm_color8{0x7D, 0x9B, 0x00, 255}));
+    EXPECT_EQ(get_logic_node_type_color(audio), (mm_color8{0x7D, 0x9B, 0x00, 255}));
     select_palette(1);
-    EXPECT_EQ(get_logic_node_type_colour(audio), (mm_color8{0x56, 0xB4, 0xE9, 255}));
-    EXPECT_EQ(get_logic_node_type_colour(e_logic_node_type{9}), (mm_color8{0, 0, 0, 255}));
+    EXPECT_EQ(get_logic_node_type_color(audio), (mm_color8{0x56, 0xB4, 0xE9, 255}));
+    EXPECT_EQ(get_logic_node_type_color(e_logic_node_type{9}), (mm_color8{0, 0, 0, 255}));
     select_palette(0);
 }

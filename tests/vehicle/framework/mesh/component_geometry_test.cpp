@@ -89,7 +89,7 @@ TEST_F(component_geometry, merges_a_component_into_the_mesh_of_its_body)
     {
         c_scene_vehicle_component_transmission_line component;
         component.set_definition(&pipe.get_variant(mirror_bits));
-        component.set_colour({1, 2, 3, 255});
+        component.set_color({1, 2, 3, 255});
         c_vehicle_mesh_part part;
         component.add_to_static_mesh(part, {}, true);
         const c_mesh_build_data& mesh = part.streams[0];

@@ -7,7 +7,7 @@
 // A file with a square, two triangles clockwise from above, and a piece for each triangle.
 struct mesh_file
 {
-    mm_color8 colours[4] = {{255, 100, 49, 255}, {255, 100, 49, 254}, {253, 127, 2, 255}, {155, 123, 0, 255}};
+    mm_color8 colors[4] = {{255, 100, 49, 255}, {255, 100, 49, 254}, {253, 127, 2, 255}, {155, 123, 0, 255}};
     std::vector<uint16_t> indices = {0, 1, 2, 2, 3, 0};
     uint32_t format = 19;
     uint16_t layers[2] = {0, 3};
@@ -21,7 +21,7 @@ struct mesh_file
         put(uint32_t(0), uint16_t(0), uint16_t(1), uint16_t(4), format);
         const mm_vec3 corners[] = {{-1, 0, -1}, {1, 0, -1}, {1, 0, 1}, {-1, 0, 1}};
         for (int i = 0; i < 4; ++i)
-            put(corners[i], colours[i], mm_vec3(0, 1, 0));
+            put(corners[i], colors[i], mm_vec3(0, 1, 0));
         put(static_cast<uint32_t>(indices.size()));
         for (const uint16_t index : indices)
             put(index);
@@ -40,8 +40,8 @@ TEST(component_mesh, reads_vertices_triangles_and_pieces)
 {
     const c_component_mesh mesh = mesh_file().parse();
     ASSERT_EQ(mesh.vertices.size(), 4u);
-    EXPECT_EQ(mesh.vertices[0].colour, mm_color8(255, 0, 0, 255));
-    EXPECT_EQ(mesh.vertices[1].colour, mm_color8(255, 100, 49, 254));
+    EXPECT_EQ(mesh.vertices[0].color, mm_color8(255, 0, 0, 255));
+    EXPECT_EQ(mesh.vertices[1].color, mm_color8(255, 100, 49, 254));
     EXPECT_EQ(mesh.indices.size(), 6u);
     ASSERT_EQ(mesh.pieces[0].size(), 1u); // the other one has no layer
     EXPECT_EQ(mesh.pieces[0][0].first_index, 0);
@@ -66,32 +66,32 @@ TEST(component_mesh, is_picked_from_its_front)
 {
     const c_component_mesh mesh = mesh_file().parse();
     float distance = 0;
-    mm_color8 colour;
+    mm_color8 color;
     const mm_ray_dir down = {{0.5, 3, -0.5}, {0, -1, 0}};
     const mm_ray_dir up = {{-0.5, -3, 0.5}, {0, 1, 0}};
-    EXPECT_TRUE(mesh.raycast(down, {}, false, distance, colour));
+    EXPECT_TRUE(mesh.raycast(down, {}, false, distance, color));
     EXPECT_EQ(distance, 3);
-    EXPECT_EQ(colour, mesh.vertices[0].colour);
-    EXPECT_FALSE(mesh.raycast(up, {}, false, distance, colour));
-    EXPECT_FALSE(mesh.raycast(down, {}, true, distance, colour));
-    EXPECT_TRUE(mesh.raycast(up, {}, true, distance, colour));
-    EXPECT_EQ(colour, mesh.vertices[2].colour);
+    EXPECT_EQ(color, mesh.vertices[0].color);
+    EXPECT_FALSE(mesh.raycast(up, {}, false, distance, color));
+    EXPECT_FALSE(mesh.raycast(down, {}, true, distance, color));
+    EXPECT_TRUE(mesh.raycast(up, {}, true, distance, color));
+    EXPECT_EQ(color, mesh.vertices[2].color);
 }
 
-TEST(component_mesh, is_merged_in_the_colours_of_its_component)
+TEST(component_mesh, is_merged_in_the_colors_of_its_component)
 {
     mesh_file file;
     file.layers[1] = 0;
     const c_component_mesh mesh = file.parse();
-    const c_component_colours colours = {{1, 1, 1, 1}, {2, 2, 2, 2}, {3, 3, 3, 3}};
+    const c_component_colors colors = {{1, 1, 1, 1}, {2, 2, 2, 2}, {3, 3, 3, 3}};
     c_mesh_build_data merged;
     mm_mat4 lifted;
     mat4_get_translation(lifted) = {0, 5, 0};
-    mesh.append_pieces_to_build_data(0, lifted, true, colours, merged);
+    mesh.append_pieces_to_build_data(0, lifted, true, colors, merged);
     ASSERT_EQ(merged.vertices.size(), 6u);
-    EXPECT_EQ(merged.vertices[2].colour, colours.a);
-    EXPECT_EQ(merged.vertices[4].colour, colours.b);
-    EXPECT_EQ(merged.vertices[0].colour, mm_color8(255, 0, 0, 255));
+    EXPECT_EQ(merged.vertices[2].color, colors.a);
+    EXPECT_EQ(merged.vertices[4].color, colors.b);
+    EXPECT_EQ(merged.vertices[0].color, mm_color8(255, 0, 0, 255));
     EXPECT_EQ(merged.vertices[0].position, mm_vec3(-1, 5, -1));
     EXPECT_EQ(merged.indices, (std::vector<uint16_t>{2, 1, 0, 5, 4, 3}));
 }

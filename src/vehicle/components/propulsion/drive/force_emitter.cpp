@@ -322,12 +322,12 @@ void c_scene_vehicle_component_force_emitter::render_extra(c_mesh_render_list& l
 
 void c_scene_vehicle_component_force_emitter::build_static_geometry(c_mesh_render_list& list,
                                                                     const mm_mat4d& world_transform, bool use_outlined,
-                                                                    const c_component_colours& colours) const
+                                                                    const c_component_colors& colors) const
 {
-    const c_component_drawing drawing = {list, world_transform, world_transform, colours};
+    const c_component_drawing drawing = {list, world_transform, world_transform, colors};
     render_static_parts(*definition, drawing, use_outlined);
     const float angle = definition->mirror_flips_winding() ? -1 : 1;
-    render_at_angle({list, world_transform, world_transform, colours, true}, angle, angle);
+    render_at_angle({list, world_transform, world_transform, colors, true}, angle, angle);
 }
 
 void c_scene_vehicle_component_force_emitter::draw_debug_overlay(mm_immediate_drawing& drawing, const mm_camera& camera,

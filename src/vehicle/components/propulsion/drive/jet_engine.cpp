@@ -473,7 +473,7 @@ void c_scene_vehicle_component_jet_engine::render(c_mesh_render_list& list, cons
     if (!is_nozzle || !is_hot())
         return;
     constexpr mm_color8 flame_color = packed_color(0xFFA0FFFF);
-    drawing.colours = {flame_color, flame_color, flame_color};
+    drawing.colors = {flame_color, flame_color, flame_color};
     (is_vectoring() ? render_mesh_1 : render_mesh_0)(*definition, drawing);
 }
 

@@ -210,9 +210,9 @@ void c_scene_vehicle_component_wheel_advanced::render_extra(c_mesh_render_list& 
 
 void c_scene_vehicle_component_wheel_advanced::build_static_geometry(c_mesh_render_list& list,
                                                                      const mm_mat4d& world_transform, bool use_outlined,
-                                                                     const c_component_colours& colours) const
+                                                                     const c_component_colors& colors) const
 {
-    c_component_drawing drawing = {list, world_transform, world_transform, colours};
+    c_component_drawing drawing = {list, world_transform, world_transform, colors};
     render_static_parts(*definition, drawing, use_outlined);
     drawing.flag_1 = true;
     render_tire(drawing, get_tire_pose(0, 0, 0), get_tire_pose(0, 0, 0));

@@ -48,7 +48,7 @@ public:
                 const mm_mat4d& previous_transform, const c_component_render_options& options) override;
     void render_extra(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform) const override;
     void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
-                               bool use_outlined, const c_component_colours& colours) const override;
+                               bool use_outlined, const c_component_colors& colors) const override;
     void draw_debug_overlay(mm_immediate_drawing& drawing, const mm_camera& camera,
                             const mm_mat4d& world_transform) const override;
 

@@ -196,7 +196,7 @@ namespace
 struct c_cable_vertex
 {
     mm_vec3 position;
-    mm_color8 colour;
+    mm_color8 color;
     mm_vec3 normal;
     mm_vec3 motion; // since the previous tick
 };

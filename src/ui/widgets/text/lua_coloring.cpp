@@ -1,4 +1,4 @@
-// mm_rich_text_layout::colour_lua: a scanner that assigns a style to each Lua token.
+// mm_rich_text_layout::color_lua: a scanner that assigns a style to each Lua token.
 #include "ui/widgets/text/rich_text_layout.h"
 
 namespace
@@ -78,7 +78,7 @@ lua_token scan_lua_token(std::string_view text)
 } // namespace
 
 // Only block comments extend beyond a paragraph. Returns whether the next one begins in a comment.
-static bool colour_lua_paragraph(std::span<mm_rich_text_layout::character> characters, bool is_in_comment)
+static bool color_lua_paragraph(std::span<mm_rich_text_layout::character> characters, bool is_in_comment)
 {
     std::string text; // One byte for each character.
     for (const mm_rich_text_layout::character& next : characters)
@@ -97,7 +97,7 @@ static bool colour_lua_paragraph(std::span<mm_rich_text_layout::character> chara
     return is_in_comment;
 }
 
-void mm_rich_text_layout::colour_lua(uint32_t first_row, uint32_t changed_end)
+void mm_rich_text_layout::color_lua(uint32_t first_row, uint32_t changed_end)
 {
     bool is_in_comment = first_row != 0 && lines[first_row].begins_in_comment;
     for (uint32_t row = first_row, next; row < lines.size(); row = next)
@@ -108,7 +108,7 @@ void mm_rich_text_layout::colour_lua(uint32_t first_row, uint32_t changed_end)
             ++next;
         lines[row].begins_in_comment = is_in_comment;
         const size_t end = next < lines.size() ? lines[next].first : characters.size();
-        is_in_comment = colour_lua_paragraph(std::span(characters).subspan(lines[row].first, end - lines[row].first),
-                                             is_in_comment);
+        is_in_comment =
+            color_lua_paragraph(std::span(characters).subspan(lines[row].first, end - lines[row].first), is_in_comment);
     }
 }
