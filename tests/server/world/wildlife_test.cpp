@@ -564,6 +564,28 @@ TEST_F(wildlife_slow, shark_attacks_a_swimmer)
     EXPECT_TRUE(run_until([&] { return !prey.is_held(); }, 1300));
 }
 
+TEST_F(wildlife_slow, shark_does_not_push_a_ship_with_people_on_deck)
+{
+    server.settings.difficulty.player_damage = false;
+    const uint32_t ship = add_vehicle_file(read_sample("fishing_boat").c_str(), sea + mm_vec3d{30, 0, 0});
+    run(300);
+    const auto get_place = [&] { return mat4d_get_translation(find_vehicle(scene, ship)->transform); };
+    const c_pseudo_object& person = add_person(placed_at(get_place() + mm_vec3d{0, 4, 0}));
+    run(120);
+    const mm_vec3d start = get_place();
+    c_scene_object_animal& hunter = *add_animal(shark, 1, {50, -3, 20}).live->animal;
+    hunter.circle_radius = 0; // skips the long approach
+    double nearest = 1000;
+    for (int second = 0; second < 40; ++second)
+    {
+        run(60);
+        nearest = std::min(nearest, vec3d_distance(get_place(), hunter.get_position()));
+    }
+    EXPECT_EQ(person.live->character->ground.vehicle_id, ship);
+    EXPECT_LT(vec3d_distance(get_place(), start), 3);
+    EXPECT_LT(nearest, 30) << "the shark has come for the person";
+}
+
 TEST_F(wildlife_slow, megalodon_holds_a_ship_until_it_is_despawned)
 {
     expect_monster_holds_ship_until_despawned(shark, 11);
