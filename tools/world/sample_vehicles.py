@@ -257,6 +257,151 @@ def build_helicopter():
     return helicopter
 
 
+def build_plane():
+    """An electric plane for two. Its gyro keeps the wings level and the height while the pilot lets go of the keys."""
+    half_span, tail = 24, -22
+    plane = Vehicle((0, -2, 0.75))
+    seat = plane.add("seat", (0, 1, 4), control_mode_3=1,
+                     **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays)"], ["Lights"], ["Brakes"]))
+    plane.add("seat_passenger", (0, 1, 0))
+    gyro = plane.add("gyro", (0, 1, -4))
+    on = plane.add("gate_constant_on", (2, 1, -2))
+    plane.link(on, "On", gyro, "Auto Hover")
+    free_places = iter([(x, 1, z) for z in (-7, -9, -11, -13) for x in (-1, 0, 1)])
+
+    # In fast flight the gyro holds the nose at the height that its pitch input sets. A bank needs more lift.
+    plane.compute("x*0.7", next(free_places), seat, "Axis 1", (gyro, "Roll"), custom_name="Bank")
+    pitch = plane.add("gate_function_3", (2, 1, 5), property_text="0.2-z*0.03+x*0.5-abs(y)*0.12", custom_name="Nose")
+    for axis, variable in ((2, "x"), (1, "y"), (4, "z")):
+        plane.link(seat, f"Axis {axis}", pitch, variable)
+    plane.link(pitch, "Result", gyro, "Pitch")
+    plane.link(seat, "Axis 3", gyro, "Yaw")
+
+    # The lift grows with the speed, so that the speed holds the height: 40 m/s, and up to 8 m/s more while it sinks.
+    meter = plane.add("sensor_wind", (2, 1, 3), custom_name="Airspeed")
+    power = plane.add("gate_function_3", (-2, 1, 5), property_text="clamp((x*(40+8*z)-y)*0.5,0,1)",
+                      custom_name="Throttle")
+    for source, label, variable in ((seat, "Axis 4", "x"), (meter, "Wind Speed", "y"), (gyro, "Stabilized Collective", "z")):
+        plane.link(source, label, power, variable)
+    for x in (-8, 8):
+        motor = plane.add("motor_large", (x, 1, 5), TURNED_AROUND)
+        plane.link(power, "Result", motor, "Throttle")
+        # The propellers push toward their mounts, so these pull with reversed blades.
+        screw = plane.add("aircraft_propeller", (x, 1, 6), Y_AHEAD)
+        blades = plane.add("gate_constant_number", (x, 1, 3), children=[typed_number("property_output_float_val", -1)])
+        plane.link(blades, "Value", screw, "Pitch")
+
+    elevators = []
+    for side, rotation in ((-1, Y_TO_LEFT), (1, Y_TO_RIGHT)):
+        for x in (half_span - 9, half_span - 4):
+            plane.link(gyro, "Stabilized Roll", plane.add("control_surface_medium", (side * x, 0, -5), rotation), "Rotation")
+        elevators.append([(plane.add("control_surface_medium", (side, 1, z), rotation), "Rotation") for z in (tail, tail + 3)])
+    plane.compute("x", next(free_places), gyro, "Stabilized Pitch", *elevators[0], custom_name="Left Elevators")
+    plane.compute("0-x", next(free_places), gyro, "Stabilized Pitch", *elevators[1], custom_name="Right Elevators")
+    rudders = [(plane.add("control_surface_medium", (0, 2, z)), "Rotation") for z in (tail, tail + 3)]
+    plane.compute("0-x", next(free_places), gyro, "Stabilized Yaw", *rudders, custom_name="Rudders")
+
+    wheels = [plane.add("wheel_medium", (-4, -2, -6), WHEEL), plane.add("wheel_medium", (4, -2, -6), WHEEL, MIRROR_Y),
+              plane.add("wheel_medium", (1, -2, 9), WHEEL)]
+    plane.fill(span((-3, -2, -6), (3, -2, -6)) + [(0, -1, -6), (1, -1, 9)], color=DARK)
+    steering = plane.add("gate_function_3", (0, 1, -17), property_text="clamp(x+y,-1,1)*min(0.4,2/max(z,1))",
+                         custom_name="Nose Wheel")
+    for source, label, variable in ((seat, "Axis 1", "x"), (seat, "Axis 3", "y"), (meter, "Wind Speed", "z")):
+        plane.link(source, label, steering, variable)
+    plane.link(steering, "Result", wheels[2], "Steering")
+    parked = plane.add("gate_not", next(free_places), custom_name="Parking Brake")
+    plane.link(seat, "Occupied", parked, "A")
+    brake = plane.add("gate_or", (-1, 1, -17), custom_name="Brakes")
+    plane.link(parked, "Result", brake, "A")
+    plane.link(seat, "Hotkey 2", brake, "B")
+    for wheel in wheels[:2]:
+        plane.link(brake, "Result", wheel, "Brake")
+
+    plane.fill([(x, 1, z) for x in (-3, -2, 2, 3) for z in range(-1, 3)], "battery_small")
+    add_dial(plane, (-1, 2, 9), Y_ASTERN, meter, "Wind Speed", "Airspeed (m/s)", 60)
+    altimeter = plane.add("sensor_altimeter", (0, 1, 9))
+    add_dial(plane, (1, 2, 9), Y_ASTERN, altimeter, "Altitude", "Altitude (m)", 300)
+    plane.link(seat, "Hotkey 1", plane.add("light_small", (0, 1, 10)), "Light Switch")
+    # Wings and fuselage are of foam, since blocks would be too heavy.
+    foam = "float_block"
+    plane.fill(span((-1, 0, 10), (1, 1, 12)) + span((-1, 2, -15), (1, 2, -6)) + span((0, 1, tail - 1), (0, 5, tail - 1)) +
+               span((-half_span, 0, -4), (3 - half_span, 0, 5)) + span((half_span - 3, 0, -4), (half_span, 0, 5)), foam,
+               color=WHITE)
+    plane.fill(span((-1, 0, tail - 1), (1, 0, 10)) + span((-2, 0, 5), (2, 0, 9)) + span((0, 1, tail - 1), (0, 1, tail + 4)) +
+               [(x, y, z) for x in (-2, 2) for y in (1, 2) for z in range(3, 10)] + span((-half_span, 0, -4), (half_span, 0, 5)), foam, color=RED)
+    plane.connect_electrics()
+    return plane
+
+
+def build_submarine():
+    """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
+    stern, bow, floor, roof = -5, 3, 4, 10
+    submarine = Vehicle((0, -2.5, 0.5))
+    seat = submarine.add("seat", (0, floor + 1, 0), control_mode_3=1,
+                         **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
+    submarine.add("seat_passenger", (0, floor + 1, -3))
+
+    # Two pumps below the hull join the tank to the sea.
+    tank = submarine.add("fluid_spawner", (0, 0, 0), fill_fraction="0", custom_name="Ballast Tank")
+    submarine.fill([(0, -1, 0)], "trans_omni")
+    inward = submarine.add("fluid_pump", (0, -1, -2), custom_name="Ballast In")
+    outward = submarine.add("fluid_pump", (0, -1, 1), custom_name="Ballast Out")
+    submarine.add("fluid_port", (0, -1, -3), Y_ASTERN)
+    submarine.add("fluid_port", (0, -1, 3), Y_AHEAD)
+
+    # The electronics lie on the deck behind the tower. With the lever at the top, the tank empties.
+    deck = roof + 1
+    altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -4))
+    missing = submarine.add("gate_function_3", (-2, deck, -3), TURNED_LEFT,
+                            property_text="clamp(800+100*(y-8-28*x),0,970)-z", custom_name="Missing Ballast (l)")
+    # While the submarine moves, its planes help.
+    planes = submarine.add("gate_function_3", (-2, deck, -4), TURNED_LEFT,
+                           property_text="clamp((y-min(8+28*x,0.5))*0.1,-0.5,0.5)*z", custom_name="Planes")
+    for part, last, last_label in ((missing, tank, "Amount"), (planes, seat, "Axis 2")):
+        for source, label, variable in ((seat, "Axis 4", "x"), (altimeter, "Altitude", "y"), (last, last_label, "z")):
+            submarine.link(source, label, part, variable)
+    for pump, z, least, most in ((inward, -4, 10, 1000000), (outward, -3, -1000000, -10)):
+        needed = submarine.add("gate_threshold", (1, deck + 1, z), custom_name="Pump Switch",
+                               children=[typed_number("min_threshold", least), typed_number("max_threshold", most)])
+        submarine.link(missing, "Result", needed, "Input")
+        submarine.link(needed, "Result", pump, "On")
+    for side, rotation, formula in ((-1, Y_TO_LEFT, "0-x"), (1, Y_TO_RIGHT, "x")):
+        surfaces = [(submarine.add("rudder", (side * 3, 4, z), rotation), "Rotation") for z in (stern, bow)]
+        submarine.compute(formula, (min(side, 0) - 1, deck + 1, -4), planes, "Result", *surfaces)
+
+    motor = submarine.add("motor_large", (0, 5, stern - 2))
+    submarine.link(seat, "Axis 2", motor, "Throttle")
+    submarine.add("large_propeller", (0, 5, stern - 3), Y_ASTERN)
+    submarine.link(seat, "Axis 1", submarine.add("rudder", (0, 7, stern - 5), UPSIDE_DOWN), "Rotation")
+    submarine.fill(span((0, 8, stern - 5), (0, 8, stern - 1)), color=DARK)
+
+    monitor = submarine.add("monitor_2x2", (-1, floor + 4, 2), Y_ASTERN)
+    submarine.link(submarine.add("camera", (0, deck + 1, 3), Y_AHEAD), "Video", monitor, "Video")
+    submarine.link(seat, "Occupied", monitor, "Power Switch")
+    dial = submarine.add("dial", (1, floor + 4, 2), Y_ASTERN, custom_name="Depth (m)", children=[typed_number("scale_max", 30)])
+    submarine.compute("0-x", (0, deck + 1, -4), altimeter, "Altitude", (dial, "Value"), custom_name="Depth")
+    for place, rotation in (((-1, 6, bow + 1), Y_AHEAD), ((1, 6, bow + 1), Y_AHEAD), ((0, roof - 1, -4), UPSIDE_DOWN)):
+        submarine.link(seat, "Hotkey 1", submarine.add("light_small", place, rotation), "Light Switch")
+
+    # The tower keeps the hatch above the waves.
+    hatch = submarine.add("door_manual_sliding_small", (0, roof + 3, 0))
+    diving = submarine.add("gate_threshold", (2, deck + 1, -3), custom_name="Hatch Lock",
+                           children=[typed_number("min_threshold", -1000000), typed_number("max_threshold", 0)])
+    submarine.link(altimeter, "Altitude", diving, "Input")
+    submarine.link(diving, "Result", hatch, "Lock")
+    submarine.fill([(0, y, -1) for y in range(roof, roof + 3)], "ladder")
+    submarine.fill([(x, y, z) for x, y, z in span((-2, roof + 1, -2), (2, roof + 2, 2)) if abs(x) == 2 or abs(z) == 2],
+                   color=ORANGE)
+    submarine.fill([(x, y, z) for x, y, z in span((-2, 0, stern), (2, roof, bow))
+                    if (abs(x) == 2 or y in (0, floor, roof) or z in (stern, bow)) and (y < roof or max(abs(x), abs(z)) > 1)],
+                   color=ORANGE)
+    for x in (-2, 1): # They hold it upright and make it heavy enough.
+        for y, z in ((-2, -5), (-2, -2), (-2, 1), (-4, 1)):
+            submarine.add("battery_large", (x, y, z))
+    submarine.connect_electrics()
+    return submarine
+
+
 def add_rail_car(train, start, length, color):
     """Adds the frame of a car that begins at z = `start` and extends astern, with a wheel set at each end."""
     for z in (start - 4, start - length + 5):
@@ -304,6 +449,8 @@ def build_train():
 
 
 def make():
+    build_plane().save("plane")
+    build_submarine().save("submarine")
     build_train().save("train")
     build_fishing_boat().save("fishing_boat")
     build_speedboat().save("speedboat")

@@ -239,3 +239,109 @@ TEST_F(example_vehicles, helicopter_flies_300_meters_and_back_and_lands)
     EXPECT_LT(speed_of(*vehicle), 0.1f);
     expect_sound();
 }
+
+TEST_F(example_vehicles, plane_takes_off_from_the_runway_flies_a_circuit_and_lands)
+{
+    constexpr float ground = 10, runway = 280;
+    add_ground(ground);
+    load("rom/data/vehicles/plane.xml", {0, ground + 1, -500});
+    tick(300);
+    const mm_vec3d start = place_of(*vehicle);
+    sit_down();
+    tick(300);
+    EXPECT_LT(vec3d_distance(place_of(*vehicle), start), 1) << "it waits for the throttle";
+
+    const auto get_height = [&] { return place_of(*vehicle).y - start.y; };
+    hold({climb});
+    ASSERT_TRUE(run_until([&] { return get_height() > 1; }, 900));
+    EXPECT_LT(place_of(*vehicle).z - start.z, runway * 2 / 3);
+    hold({climb, back});
+    ASSERT_TRUE(run_until([&] { return get_height() > 80; }, 1800)) << get_height();
+
+    // It keeps its height and its heading while the pilot touches no key.
+    hold({});
+    tick(300);
+    const double cruising_height = get_height(), course = get_heading();
+    tick(3600);
+    EXPECT_NEAR(get_height(), cruising_height, 60);
+    EXPECT_NEAR(std::remainder(get_heading() - course, 2 * pi), 0, 0.2);
+    EXPECT_GT(object_of(*vehicle).transform.columns[1].xyz.y, 0.98) << "level wings";
+
+    for (const uint32_t side : {right, left})
+    {
+        const double heading = get_heading(), height = get_height();
+        hold({side});
+        ASSERT_TRUE(run_until(
+            [&]
+            {
+                const double turned = std::remainder(get_heading() - heading, 2 * pi);
+                return (side == right ? turned : -turned) > 3;
+            },
+            3600));
+        EXPECT_NEAR(get_height(), height, 100);
+        hold({});
+        tick(300);
+    }
+
+    hold({forward});
+    ASSERT_TRUE(run_until([&] { return get_height() < 12; }, 3600)) << get_height();
+    hold({descend});
+    ASSERT_TRUE(run_until([&] { return get_height() < 0.2; }, 1200)) << get_height();
+    const mm_vec3d touchdown = place_of(*vehicle);
+    hold({descend, character_button_hotkey_1 + 1});
+    ASSERT_TRUE(run_until([&] { return speed_of(*vehicle) < 0.5f; }, 1800)) << speed_of(*vehicle);
+    EXPECT_LT(vec3d_distance(place_of(*vehicle), touchdown), runway / 2);
+    stand_up();
+    tick(300);
+    EXPECT_LT(speed_of(*vehicle), 0.1f) << "parked";
+    expect_sound();
+}
+
+TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
+{
+    constexpr double afloat = -2.5; // the lowest height of its origin at which the hatch is clear of the sea
+    load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
+    const auto get_height = [&] { return place_of(*vehicle).y; };
+    tick(600);
+    EXPECT_GT(get_height(), afloat);
+    sit_down();
+    tick(600);
+    EXPECT_GT(get_height(), afloat);
+
+    hold({descend});
+    ASSERT_TRUE(run_until([&] { return get_height() < -18; }, 7200)) << get_height();
+    hold({});
+    tick(3600);
+    const double depth = get_height();
+    const mm_vec3d start = place_of(*vehicle);
+    for (const auto& [key, way] : {std::pair{forward, 300.0}, {back, 0.0}})
+    {
+        hold({key});
+        ASSERT_TRUE(run_until([&] { return std::abs(place_of(*vehicle).z - start.z - way) < 10; }, 6000))
+            << place_of(*vehicle).z;
+        EXPECT_NEAR(get_height(), depth, 4);
+    }
+    for (const uint32_t side : {right, left})
+    {
+        const double heading = get_heading();
+        hold({forward, side});
+        ASSERT_TRUE(run_until(
+            [&]
+            {
+                const double turned = std::remainder(get_heading() - heading, 2 * pi);
+                return (side == right ? turned : -turned) > 1;
+            },
+            1200));
+    }
+
+    hold({climb});
+    ASSERT_TRUE(run_until([&] { return get_height() > afloat; }, 7200)) << get_height();
+    stand_up();
+    tick(1200);
+    EXPECT_GT(get_height(), afloat);
+    EXPECT_LT(speed_of(*vehicle), 0.3f);
+    expect_sound();
+    const auto& rooms = vehicle->bodies[0]->simulation.compartments;
+    ASSERT_EQ(rooms.size(), 2u);
+    EXPECT_EQ((rooms[0]->capacity > rooms[1]->capacity ? rooms[0] : rooms[1])->fill, 0) << "the cabin is dry";
+}
