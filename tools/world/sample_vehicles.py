@@ -11,6 +11,7 @@ DIESEL = 1
 # Placements on a workbench's area, which may be less deep for a vehicle that is as high as the area.
 LAND, WATER, RAILS = (0, -3, 0), (0, -1.5, 0), (0, -2.25, 0)
 RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
+UP_AHEAD = "-1,0,0,0,0,1,0,1,0" # a ladder in front of a wall
 TOGGLE = 1
 
 
@@ -102,7 +103,9 @@ def build_fishing_boat():
     """A boat with a wheelhouse. A monitor beside the helm shows what is astern. Two ladders lead aboard, and there are two
     seats for passengers."""
     stern, deck = -20, 6
-    boat = Vehicle(WATER)
+    boat = Vehicle("Fishing Boat",
+                   "A sturdy diesel boat with a wheelhouse and room for three. It reaches 5 m/s and goes 60 km on a tank.",
+                   WATER)
     helm = boat.add("seat_helm", (0, deck + 1, 4), custom_name="Helm", **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     roof = deck + 11
     engine = add_boat_drive(boat, helm, -9, stern, deck, 13, [(2, deck + 1, 6), (3, deck + 1, 6), (1, deck + 1, 7)])
@@ -144,7 +147,9 @@ def build_fishing_boat():
 def build_speedboat():
     """An open boat for two that is faster than it is thrifty."""
     stern, deck = -12, 5
-    boat = Vehicle(WATER)
+    boat = Vehicle("Speedboat",
+                   "An open diesel boat for two. It reaches 11 m/s and goes 30 km on a tank.",
+                   WATER)
     helm = boat.add("seat", (2, deck + 1, 4), **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     boat.add("seat_passenger", (-2, deck + 1, 4))
     engine = add_boat_drive(boat, helm, stern + 7, stern, deck, 20, [(0, deck + 1, 8), (-1, deck + 1, 8), (-2, deck + 1, 8)])
@@ -191,7 +196,9 @@ def add_chassis(car, seat, length, color, speed):
 
 def build_car():
     """An electric buggy for two."""
-    car = Vehicle(LAND)
+    car = Vehicle("Car",
+                  "An electric buggy for two.",
+                  LAND)
     seat = car.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights"]))
     car.add("seat_passenger", (2, 2, 1))
     add_chassis(car, seat, 7, GREEN, 1)
@@ -205,7 +212,9 @@ def build_car():
 
 def build_crane_truck():
     """An electric truck whose crane lifts with a magnet."""
-    truck = Vehicle(LAND)
+    truck = Vehicle("Crane Truck",
+                    "An electric truck for two. Its crane lifts iron with a magnet.",
+                    LAND)
     seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
                                                       ["Lower hook", "Raise hook"]))
     truck.add("seat_passenger", (2, 2, 6))
@@ -226,7 +235,9 @@ def build_crane_truck():
 
 def build_helicopter():
     """A small electric helicopter that hovers by itself when the pilot lets go of the keys."""
-    helicopter = Vehicle(LAND)
+    helicopter = Vehicle("Helicopter",
+                         "An electric helicopter for two. It hovers while you let go of the keys.",
+                         LAND)
     seat = helicopter.add("seat", (-2, 1, 4), **label_keys(["Roll", "Pitch", "Yaw", "Climb/descend"], ["Lights"]))
     helicopter.add("seat_passenger", (2, 1, 4))
     gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 0.1))])
@@ -260,7 +271,10 @@ def build_helicopter():
 def build_plane():
     """An electric plane for two. Its gyro keeps the wings level and the height while the pilot lets go of the keys."""
     half_span, tail = 24, -22
-    plane = Vehicle((0, -2, 0.75))
+    plane = Vehicle("Plane",
+                    "An electric plane for two. Taxi to the runway with a little throttle, then give all of it. "
+                    "It flies level while you let go of the keys.",
+                    (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), control_mode_3=1,
                      **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays)"], ["Lights"], ["Brakes"]))
     plane.add("seat_passenger", (0, 1, 0))
@@ -336,7 +350,9 @@ def build_plane():
 def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
     stern, bow, floor, roof = -5, 3, 4, 10
-    submarine = Vehicle((0, -2.5, 0.5))
+    submarine = Vehicle("Submarine",
+                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch.",
+                        (0, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), control_mode_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
     submarine.add("seat_passenger", (0, floor + 1, -3))
@@ -351,8 +367,8 @@ def build_submarine():
 
     # The electronics lie on the deck behind the tower. With the lever at the top, the tank empties.
     deck = roof + 1
-    altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -4))
-    missing = submarine.add("gate_function_3", (-2, deck, -3), TURNED_LEFT,
+    altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -5))
+    missing = submarine.add("gate_function_3", (-2, deck, -5), TURNED_LEFT,
                             property_text="clamp(800+100*(y-8-28*x),0,970)-z", custom_name="Missing Ballast (l)")
     # While the submarine moves, its planes help.
     planes = submarine.add("gate_function_3", (-2, deck, -4), TURNED_LEFT,
@@ -360,14 +376,14 @@ def build_submarine():
     for part, last, last_label in ((missing, tank, "Amount"), (planes, seat, "Axis 2")):
         for source, label, variable in ((seat, "Axis 4", "x"), (altimeter, "Altitude", "y"), (last, last_label, "z")):
             submarine.link(source, label, part, variable)
-    for pump, z, least, most in ((inward, -4, 10, 1000000), (outward, -3, -1000000, -10)):
+    for pump, z, least, most in ((inward, -5, 10, 1000000), (outward, -4, -1000000, -10)):
         needed = submarine.add("gate_threshold", (1, deck + 1, z), custom_name="Pump Switch",
                                children=[typed_number("min_threshold", least), typed_number("max_threshold", most)])
         submarine.link(missing, "Result", needed, "Input")
         submarine.link(needed, "Result", pump, "On")
     for side, rotation, formula in ((-1, Y_TO_LEFT, "0-x"), (1, Y_TO_RIGHT, "x")):
         surfaces = [(submarine.add("rudder", (side * 3, 4, z), rotation), "Rotation") for z in (stern, bow)]
-        submarine.compute(formula, (min(side, 0) - 1, deck + 1, -4), planes, "Result", *surfaces)
+        submarine.compute(formula, (min(side, 0) - 1, deck + 1, -5), planes, "Result", *surfaces)
 
     motor = submarine.add("motor_large", (0, 5, stern - 2))
     submarine.link(seat, "Axis 2", motor, "Throttle")
@@ -379,22 +395,31 @@ def build_submarine():
     submarine.link(submarine.add("camera", (0, deck + 1, 3), Y_AHEAD), "Video", monitor, "Video")
     submarine.link(seat, "Occupied", monitor, "Power Switch")
     dial = submarine.add("dial", (1, floor + 4, 2), Y_ASTERN, custom_name="Depth (m)", children=[typed_number("scale_max", 30)])
-    submarine.compute("0-x", (0, deck + 1, -4), altimeter, "Altitude", (dial, "Value"), custom_name="Depth")
+    submarine.compute("0-x", (0, deck + 1, -5), altimeter, "Altitude", (dial, "Value"), custom_name="Depth")
     for place, rotation in (((-1, 6, bow + 1), Y_AHEAD), ((1, 6, bow + 1), Y_AHEAD), ((0, roof - 1, -4), UPSIDE_DOWN)):
         submarine.link(seat, "Hotkey 1", submarine.add("light_small", place, rotation), "Light Switch")
 
-    # The tower keeps the hatch above the waves.
-    hatch = submarine.add("door_manual_sliding_small", (0, roof + 3, 0))
-    diving = submarine.add("gate_threshold", (2, deck + 1, -3), custom_name="Hatch Lock",
-                           children=[typed_number("min_threshold", -1000000), typed_number("max_threshold", 0)])
-    submarine.link(altimeter, "Altitude", diving, "Input")
-    submarine.link(diving, "Result", hatch, "Lock")
-    submarine.fill([(0, y, -1) for y in range(roof, roof + 3)], "ladder")
-    submarine.fill([(x, y, z) for x, y, z in span((-2, roof + 1, -2), (2, roof + 2, 2)) if abs(x) == 2 or abs(z) == 2],
+    # The tower keeps the hatch above the waves. A button beside it opens it while nobody steers and it isn't under water.
+    hatch = submarine.add("hatch", (0, roof + 3, 0))
+    button = submarine.add("button_toggle", (2, roof + 4, 2), custom_name="Hatch")
+    afloat = submarine.add("gate_threshold", (2, deck + 1, -4), custom_name="Afloat",
+                           children=[typed_number("min_threshold", 0), typed_number("max_threshold", 1000000)])
+    submarine.link(altimeter, "Altitude", afloat, "Input")
+    unmanned = submarine.add("gate_not", (-1, floor + 3, 2), TURNED_LEFT)
+    submarine.link(seat, "Occupied", unmanned, "A")
+    safe, open_hatch = (submarine.add("gate_and", (-1, y, 2), TURNED_LEFT) for y in (floor + 1, floor + 2))
+    for gate, first, first_label, second, second_label in ((safe, afloat, "Result", unmanned, "Result"),
+                                                           (open_hatch, safe, "Result", button, "State")):
+        submarine.link(first, first_label, gate, "A")
+        submarine.link(second, second_label, gate, "B")
+    submarine.link(open_hatch, "Result", hatch, "Open")
+    for y in range(roof, roof + 3):
+        submarine.add("ladder", (0, y, -2), UP_AHEAD)
+    opening = span((-1, roof, -2), (1, roof, 1))
+    submarine.fill([(x, y, z) for x, y, z in span((-2, roof + 1, -3), (2, roof + 2, 2)) if abs(x) == 2 or z in (-3, 2)],
                    color=ORANGE)
-    submarine.fill([(x, y, z) for x, y, z in span((-2, 0, stern), (2, roof, bow))
-                    if (abs(x) == 2 or y in (0, floor, roof) or z in (stern, bow)) and (y < roof or max(abs(x), abs(z)) > 1)],
-                   color=ORANGE)
+    submarine.fill([(x, y, z) for x, y, z in span((-2, 0, stern), (2, roof, bow)) if (x, y, z) not in opening and
+                    (abs(x) == 2 or y in (0, floor, roof) or z in (stern, bow))], color=ORANGE)
     for x in (-2, 1): # They hold it upright and make it heavy enough.
         for y, z in ((-2, -5), (-2, -2), (-2, 1), (-4, 1)):
             submarine.add("battery_large", (x, y, z))
@@ -411,7 +436,9 @@ def add_rail_car(train, start, length, color):
 
 def build_train():
     """An electric locomotive with a wagon. The driver can uncouple it."""
-    train = Vehicle(RAILS)
+    train = Vehicle("Train",
+                    "An electric locomotive with a wagon for two passengers. It needs a workbench at a railway.",
+                    RAILS)
     seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (forward/back)"], ["Lights", "Uncouple"]))
     train.add("seat_passenger", (2, 2, 8))
     motor = train.add("motor_large", (-1, 2, 2))

@@ -1,6 +1,6 @@
 """Builds vehicle files as the editor does: parts that don't overlap, joined by the labels of their nodes.
 
-    car = Vehicle()
+    car = Vehicle("Car", "An electric car for two.")
     seat = car.add("seat", (0, 2, 0), control_label_0="Steering")
     motor = car.add("motor_large", (0, 2, -4))
     car.link(seat, "Axis 2", motor, "Throttle")
@@ -73,8 +73,10 @@ class Part:
 
 
 class Vehicle:
-    def __init__(self, placement=(0, 0, 0)):
-        """`placement` moves the vehicle in the workbench's area, in meters."""
+    def __init__(self, title="", description="", placement=(0, 0, 0)):
+        """The editor shows the texts where the player picks a file. `placement` moves the vehicle in the workbench's area,
+        in meters."""
+        self.texts = {"title": title, "description": description} if title else {}
         self.placement = placement
         self.bodies = [[]]
         self.parts = []
@@ -124,7 +126,7 @@ class Vehicle:
         self.links += [(start, place, ELECTRIC) for part, place in ports if part is not batteries[0]]
 
     def to_text(self):
-        return (DECLARATION + element("vehicle", {"data_version": 3, "bodies_id": len(self.bodies)}, [
+        return (DECLARATION + element("vehicle", {"data_version": 3, "bodies_id": len(self.bodies), **self.texts}, [
             *([element("editor_placement_offset", dict(zip("xyz", self.placement)))] if any(self.placement) else []),
             element("bodies", {}, [element("body", {"unique_id": i + 1}, [element("components", {}, body)])
                                    for i, body in enumerate(self.bodies)]),
