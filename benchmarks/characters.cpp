@@ -104,13 +104,13 @@ private:
         player.heard.clear();
         const double angle = tick_count * 0.01;
         c_request_list& requests = player.requests();
-        record_sender<c_client_to_server_request_set_input_move>()(requests, mm_vec2{0, 1},
-                                                                   mm_vec2{static_cast<float>(-angle), 0});
+        send_record<c_client_to_server_request_set_input_move>(requests, mm_vec2{0, 1},
+                                                               mm_vec2{static_cast<float>(-angle), 0});
         if (tick_count % report_period != 0)
             return;
         const mm_vec3d place = floor_center + mm_vec3d{number % 8 * 15.0 - 60 + 5 * std::cos(angle), 0.8,
                                                        number / 8 * 15.0 + 5 * std::sin(angle)};
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(requests, place, place, 0u, 0u);
+        send_record<c_client_to_server_request_set_authoritative_transform>(requests, place, place, 0u, 0u);
     }
 
     tick_time tick()

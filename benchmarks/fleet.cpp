@@ -258,11 +258,11 @@ private:
         c_request_list& requests = player.requests();
         // They swim side by side, between the boats and the shore.
         const mm_vec3d place = harbor + mm_vec3d{(player.carrier.account - 100) * 4.0 - 64, 0, 25};
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(requests, place, place, 0u, 0u);
+        send_record<c_client_to_server_request_set_authoritative_transform>(requests, place, place, 0u, 0u);
         for (const auto* added : player.get_events<c_server_to_client_event_add_vehicle>())
-            record_sender<c_client_to_server_request_get_vehicle_data>()(requests, added->vehicle_id);
+            send_record<c_client_to_server_request_get_vehicle_data>(requests, added->vehicle_id);
         for (const auto* data : player.get_messages<c_network_message_server_to_client_set_vehicle_data>())
-            record_sender<c_client_to_server_request_get_vehicle_state>()(requests, data->vehicle_id);
+            send_record<c_client_to_server_request_get_vehicle_state>(requests, data->vehicle_id);
         vehicle_counts[&player] += player.get_events<c_server_to_client_event_set_initial_vehicle_state>().size();
         player.heard.clear();
     }

@@ -36,15 +36,15 @@ struct client_world : client_resources, played_session
         {
             c_pseudo_object character(50u + id, make_rigid_transform({2.0 * id, 2, 0}, {}),
                                       e_dynamic_object_type::character);
-            record_sender<c_server_to_client_event_player_connected>()(events, id, mm_string("P"), false, false, false);
-            record_sender<c_server_to_client_event_spawn_player>()(events, id, character.id,
-                                                                   pseudo_object_to_buffer(character));
+            send_record<c_server_to_client_event_player_connected>(events, id, mm_string("P"), false, false, false);
+            send_record<c_server_to_client_event_spawn_player>(events, id, character.id,
+                                                               pseudo_object_to_buffer(character));
         }
         for (const auto& [id, type] :
              {std::pair{60u, e_dynamic_object_type{2}}, {61u, e_dynamic_object_type::creature}})
         {
             c_pseudo_object object(id, make_rigid_transform({0, 2, 4}, {}), type);
-            record_sender<c_server_to_client_event_add_object>()(events, id, pseudo_object_to_buffer(object));
+            send_record<c_server_to_client_event_add_object>(events, id, pseudo_object_to_buffer(object));
         }
         play(events);
         add_vehicle(vehicle_design().fill({0, 0, 0}, {8, 0, 8}).add("seat", {2, 1, 2}).add("button_push", {6, 1, 2}));

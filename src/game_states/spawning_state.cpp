@@ -57,7 +57,7 @@ void c_game_state_spawning::unload(mm_platform& platform, c_application_data& ap
 
 void c_game_state_spawning::enter(const c_game_state_context& context)
 {
-    record_sender<c_client_to_server_request_notify_waiting_to_spawn>()(context.application_data.network->requests);
+    send_record<c_client_to_server_request_notify_waiting_to_spawn>(context.application_data.network->requests);
     spawn_phase = e_phase::waiting_for_server;
     spawn_countdown = ticks_before_spawn;
     vehicle_wait_ticks = 0;

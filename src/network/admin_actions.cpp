@@ -35,8 +35,9 @@ void mm_network_api::announce(const mm_network_peer& peer, const char* text, boo
         if (!events)
             continue;
         if (send_rights)
-            queue_event_update_peer_data(*events, peer.peer_id, peer.is_admin, peer.is_authorized);
-        queue_event_chat_message(*events, "[Server]", text + peer.name);
+            send_record<c_server_to_client_event_update_peer_data>(*events, peer.peer_id, peer.is_admin,
+                                                                   peer.is_authorized);
+        send_record<c_server_to_client_event_chat_message>(*events, text + peer.name, "[Server]");
     }
 }
 

@@ -187,8 +187,8 @@ void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)
     if (leaving->state == mm_network_peer::joined)
         for (mm_network_peer* peer : joined_peers)
             if (peer != leaving)
-                record_sender<c_network_message_server_to_client_player_disconnected>()(peer->list_queue, id,
-                                                                                        static_cast<uint32_t>(reason));
+                send_record<c_network_message_server_to_client_player_disconnected>(peer->list_queue, id,
+                                                                                    static_cast<uint32_t>(reason));
     remove_peer(id);
     std::erase_if(budgets, [&](const auto& entry) { return entry.second->is_unused(network_tick); });
 }

@@ -1,6 +1,6 @@
 // The field serialization shared by messages, events and requests.
 //
-// A record names its fields once, in wire order. Its serialize and the function that queues it follow from that:
+// A record names its fields once, in wire order. Its serialize and the arguments of send_record follow from that:
 //
 //     struct c_server_to_client_event_use_interactable final : event_record<c_server_to_client_event_use_interactable>
 //     {
@@ -10,14 +10,8 @@
 //
 //         auto fields() { return std::tie(peer_id, interactable_id, activate); }
 //     };
-//     inline constexpr record_sender<c_server_to_client_event_use_interactable> queue_event_use_interactable{};
 //
-//     queue_event_use_interactable(peer.events, sender_id, request.interactable_id, request.activate);
-//
-// Most events pass a request on with the sender's id in front. They take the request's fields as they are:
-//
-//     std::apply([&](auto&... field) { queue_event_set_throwing(peer.events, sender_id, field...); },
-//     request.fields());
+//     send_record<c_server_to_client_event_use_interactable>(events, sender_id, request.interactable_id, true);
 //
 // Numbers are little-endian and unpadded; see mm_byte_stream::serialize for the format of each type. A number from
 // the wire that isn't finite reads as 0 and fails the stream, so that a list's reader can drop its record.
@@ -69,22 +63,30 @@ template <class family, class record> struct network_record : family
     std::tuple<> fields() { return {}; }
 };
 
-// Creates a record from its fields in wire order, and appends it to a list or a locked_queue.
 template <class record, class fields = decltype(std::declval<record&>().fields())> struct record_sender;
 template <class record, class... field> struct record_sender<record, std::tuple<field&...>>
 {
-    template <class list_type> record& operator()(list_type& list, const field&... values) const
+    template <class list_type> decltype(auto) operator()(list_type& list, const field&... values) const
     {
-        auto made = std::make_unique<record>();
-        record& sent = *made;
-        sent.fields() = std::tie(values...);
-        if constexpr (requires { list.push(std::move(made)); })
-            list.push(std::move(made));
+        record made;
+        made.fields() = std::tie(values...);
+        return (*this)(list, std::move(made));
+    }
+    template <class list_type> decltype(auto) operator()(list_type& list, record&& made) const
+    {
+        auto sent = std::make_unique<record>(std::move(made));
+        if constexpr (requires { list.push(std::move(sent)); })
+            list.push(std::move(sent));
         else
-            list.push_back(std::move(made));
-        return sent;
+            return static_cast<record&>(*list.emplace_back(std::move(sent)));
     }
 };
+
+// Appends an event, request or message to a list or a locked_queue. Takes its fields in wire order, or a filled record.
+// Returns the record if it is in a list, where it can be filled further:
+//
+//     send_record<c_client_to_server_request_set_sleep>(network.requests, false);
+template <class record> inline constexpr record_sender<record> send_record{};
 
 // A world transform without scale or shear, in 40 bytes: the position, and the rotation as a quaternion.
 struct c_wire_transform : mm_mat4d

@@ -33,16 +33,16 @@ void send_tiles(const c_tile_streaming_manager& tiles, c_event_list& events)
     for (const c_pseudo_data_tile* tile : tiles.tiles)
     {
         if (!tile->name.empty())
-            record_sender<c_server_to_client_event_init_tile>()(events, tile->index.x, tile->index.y, tile->name,
-                                                                tile->is_purchased);
+            send_record<c_server_to_client_event_init_tile>(events, tile->index.x, tile->index.y, tile->name,
+                                                            tile->is_purchased);
     }
     for (const c_pseudo_data_tile* tile : tiles.active_tiles)
-        queue_event_add_tile(events, tile->index.x, tile->index.y, tile->is_purchased);
+        send_record<c_server_to_client_event_add_tile>(events, tile->index.x, tile->index.y, tile->is_purchased);
 }
 
 void send_map(const c_tile_streaming_manager& tiles, c_event_list& events)
 {
-    auto& map = record_sender<c_server_to_client_event_initialise_map_data>()(events, {}, {});
+    auto& map = send_record<c_server_to_client_event_initialise_map_data>(events, {}, {});
     for (const c_pseudo_data_tile* tile : tiles.tiles)
     {
         if (!tile->name.empty())
@@ -52,7 +52,7 @@ void send_map(const c_tile_streaming_manager& tiles, c_event_list& events)
     const auto side = static_cast<uint32_t>(tiles.revealed_tiles.max_cell - tiles.revealed_tiles.min_cell + 1);
     if (revealed.size() == side * side)
     {
-        queue_event_clear_fow(events);
+        send_record<c_server_to_client_event_clear_fow>(events);
         return;
     }
     for (const mm_vec2i& tile : revealed)
@@ -60,6 +60,6 @@ void send_map(const c_tile_streaming_manager& tiles, c_event_list& events)
         if (map.discovered_tiles.size() < mm_byte_stream::max_list_count)
             map.discovered_tiles.push_back(tile);
         else
-            queue_event_reveal_tile(events, tile.x, tile.y);
+            send_record<c_server_to_client_event_reveal_tile>(events, tile.x, tile.y);
     }
 }

@@ -161,9 +161,9 @@ TEST_F(network_session, divides_what_is_too_large_for_one_payload)
     for (int i = 0; i < 100; ++i)
     {
         texts.push_back(std::to_string(i));
-        queue_event_chat_message(update.events, "", texts.back());
+        send_record<c_server_to_client_event_chat_message>(update.events, texts.back(), "");
     }
-    queue_event_chat_message(update.events, "", std::string(2000, 'x')); // never fits
+    send_record<c_server_to_client_event_chat_message>(update.events, std::string(2000, 'x'), ""); // never fits
     queue_message_client_to_server_set_loaded(list);
 
     c_network_message_list received;
@@ -227,7 +227,7 @@ TEST_F(network_session, carries_messages_from_handshake_to_disconnect)
     EXPECT_EQ(client.connection_state, e_connection_state::connected);
 
     ada.open_update(1, 0);
-    queue_event_chat_message(*ada.get_events(), "[Server]", "welcome");
+    send_record<c_server_to_client_event_chat_message>(*ada.get_events(), "welcome", "[Server]");
     ASSERT_TRUE(run_until([&] { return !client.host_peer->incoming.empty(); }));
     EXPECT_THAT(chat_of(client.host_peer->incoming), ElementsAre("welcome"));
     EXPECT_EQ(client.connection_state, e_connection_state::running);

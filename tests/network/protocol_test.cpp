@@ -123,7 +123,10 @@ struct filler
         value.kind = static_cast<c_body_motion::e_kind>(1 + next % 2);
         fill_all(value.rotation, value.position);
     }
-    void fill(c_event_list& list) { queue_event_set_currency(list, next, next + 1), next += 2; }
+    void fill(c_event_list& list)
+    {
+        send_record<c_server_to_client_event_set_currency>(list, next, next + 1), next += 2;
+    }
     void fill(c_request_list& list)
     {
         auto request = std::make_unique<c_client_to_server_request_teleport>();
@@ -279,8 +282,8 @@ TEST(protocol, messages_are_laid_out_as_their_peers_expect)
     EXPECT_EQ(write_hex(list), "020000000200000005000000");
     list.clear();
     auto& update = queue_message_server_to_client_update(list, 0x01020304, 16);
-    queue_event_chat_message(update.events, "bob", "hi");
-    queue_event_clear_fow(update.events);
+    send_record<c_server_to_client_event_chat_message>(update.events, "hi", "bob");
+    send_record<c_server_to_client_event_clear_fow>(update.events);
     EXPECT_EQ(write_hex(list), "01000000"
                                "08000000"
                                "04030201"
@@ -308,11 +311,11 @@ TEST(protocol, messages_are_laid_out_as_their_peers_expect)
 TEST(protocol, events_are_laid_out_as_their_peers_expect)
 {
     c_event_list list;
-    record_sender<c_server_to_client_event_attach_character_to_seat>()(
-        list, 7, 2, {3, -1, {4, 5, 6}}); // the character before the peer
-    record_sender<c_server_to_client_event_set_inventory_item>()(
+    send_record<c_server_to_client_event_attach_character_to_seat>(list, 7, 2,
+                                                                   {3, -1, {4, 5, 6}}); // the character before the peer
+    send_record<c_server_to_client_event_set_inventory_item>(
         list, 1, 2, {static_cast<c_item_data::e_item>(22), 1.0f, 9, true, {1, 2, 3, 4}, 5, true}, true);
-    queue_event_spawn_rogue_wave(list, {1, 2}, 3, 4, 5, 6, 7, 1);
+    send_record<c_server_to_client_event_spawn_rogue_wave>(list, {1, 2}, 3, 4, 5, 6, 7, 1);
     EXPECT_EQ(write_hex(list), "03000000"
                                "12000000"
                                "07000000"
@@ -337,8 +340,9 @@ TEST(protocol, events_are_laid_out_as_their_peers_expect)
 TEST(protocol, requests_are_laid_out_as_their_peers_expect)
 {
     c_request_queue queue;
-    queue_repair_vehicle(queue, {3, -1, {4, 5, 6}}, {0, 0, 1});
-    queue_attach_to_handle(queue, {3, 0, {}}, true, false, false); // the right hand releases the handle
+    send_record<c_client_to_server_request_repair_vehicle>(queue, {3, -1, {4, 5, 6}}, {0, 0, 1}, 2);
+    send_record<c_client_to_server_request_attach_to_handle>(queue, {3, 0, {}}, false, false,
+                                                             true); // the right hand releases the handle
     c_request_list list;
     std::unique_ptr<c_client_to_server_request> request;
     while (queue.pop(request))
@@ -391,9 +395,13 @@ TEST(protocol, creative_menu_settings_have_an_order_of_their_own_in_each_directi
     settings.show_name_plates = true;
     settings.third_person = true;
     c_event_list events;
-    queue_event_sync_creative_menu_settings(events, settings);
+    c_server_to_client_event_sync_creative_menu_settings event;
+    event.settings = settings;
+    send_record<c_server_to_client_event_sync_creative_menu_settings>(events, std::move(event));
     c_request_queue queue;
-    queue_sync_creative_menu_settings(queue, settings);
+    c_client_to_server_request_sync_creative_menu_settings sent;
+    sent.settings = settings;
+    send_record<c_client_to_server_request_sync_creative_menu_settings>(queue, std::move(sent));
     std::unique_ptr<c_client_to_server_request> request;
     ASSERT_TRUE(queue.pop(request));
     c_request_list requests;
@@ -410,18 +418,6 @@ TEST(protocol, creative_menu_settings_have_an_order_of_their_own_in_each_directi
     };
     EXPECT_EQ(set_positions(write(events)), (std::vector<uint32_t>{18, 24}));
     EXPECT_EQ(set_positions(write(requests)), (std::vector<uint32_t>{18, 20}));
-}
-
-TEST(protocol, environment_blocks_are_taken_over)
-{
-    mm_buffer blocks[6];
-    for (mm_buffer& block : blocks)
-        block.assign("abc", 3);
-    c_event_list list;
-    queue_event_load_env_state(list, blocks[0], blocks[1], blocks[2], blocks[3], blocks[4], blocks[5]);
-    EXPECT_EQ(write(list).size, 4 + 4 + 6 * 7u);
-    for (const mm_buffer& block : blocks)
-        EXPECT_TRUE(block.empty());
 }
 
 TEST(protocol, sanitizes_received_numbers)

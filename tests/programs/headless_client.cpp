@@ -195,7 +195,7 @@ void act_on_vehicles(const std::string& action, std::istream& words, const c_sce
     words >> id;
     mm_mat4d transform;
     if (action == "reset" || action == "despawn")
-        record_sender<c_client_to_server_request_teleport_vehicle>()(network.requests, id, action == "despawn");
+        send_record<c_client_to_server_request_teleport_vehicle>(network.requests, id, action == "despawn");
     else if (action == "money")
         std::printf("money %d\n", scene.game_data->currency);
     else if (mm_vec3i voxel; action == "part" && words >> voxel.x >> voxel.y >> voxel.z)
@@ -223,9 +223,9 @@ void drop_item(std::istream& words, const c_scene& scene, mm_network_api& networ
     mm_mat4d transform;
     words >> kind >> transform[12] >> transform[13] >> transform[14];
     const c_item_data item = {.item = c_item_data::e_item(kind)};
-    record_sender<c_client_to_server_request_sync_item_slot>()(network.requests, slot, item);
-    record_sender<c_client_to_server_request_discard_inventory_item>()(network.requests, slot, item,
-                                                                       scene.local_player->id, transform, mm_vec3());
+    send_record<c_client_to_server_request_sync_item_slot>(network.requests, slot, item);
+    send_record<c_client_to_server_request_discard_inventory_item>(network.requests, slot, item, scene.local_player->id,
+                                                                   transform, mm_vec3());
 }
 
 void print_item(std::istream& words, const c_scene& scene)
@@ -246,7 +246,7 @@ void dress(mm_network_api& network)
     c_character_visual_data().serialize(archive);
     mm_buffer looks;
     archive.get_output_buffer(looks);
-    record_sender<c_client_to_server_request_leave_wardrobe>()(network.requests, looks);
+    send_record<c_client_to_server_request_leave_wardrobe>(network.requests, looks);
 }
 
 // Types the text into the chat box.
@@ -375,13 +375,13 @@ bool act(const std::string& line, c_application_state_game& application, player_
         words >> place.x >> place.y >> place.z;
         if (c_scene_object_character* const character = application.scene->get_local_character())
             character->set_position(*application.scene->physics, place);
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(network.requests, place, place, 0u, 0u);
+        send_record<c_client_to_server_request_set_authoritative_transform>(network.requests, place, place, 0u, 0u);
     }
     else if (action == "travel")
     {
         mm_vec3d place;
         words >> place.x >> place.y >> place.z;
-        record_sender<c_client_to_server_request_fast_travel>()(network.requests, place, false);
+        send_record<c_client_to_server_request_fast_travel>(network.requests, place, false);
     }
     else if (action == "face" && application.scene->get_local_character())
     {
@@ -408,7 +408,7 @@ bool act(const std::string& line, c_application_state_game& application, player_
     {
         float fraction = 0;
         words >> fraction;
-        record_sender<c_client_to_server_request_set_time_of_day_percent>()(network.requests, fraction);
+        send_record<c_client_to_server_request_set_time_of_day_percent>(network.requests, fraction);
     }
     else if (action == "find")
     {
@@ -426,7 +426,7 @@ bool act(const std::string& line, c_application_state_game& application, player_
     {
         bool sleeping = false;
         words >> sleeping;
-        record_sender<c_client_to_server_request_set_sleep>()(network.requests, sleeping);
+        send_record<c_client_to_server_request_set_sleep>(network.requests, sleeping);
     }
     else if (action == "where" && application.scene->local_player)
     {
@@ -458,8 +458,8 @@ bool act(const std::string& line, c_application_state_game& application, player_
         constexpr int32_t slot = 3;
         int32_t kind = 0;
         words >> kind;
-        record_sender<c_client_to_server_request_sync_item_slot>()(network.requests, slot,
-                                                                   c_item_data{.item = c_item_data::e_item(kind)});
+        send_record<c_client_to_server_request_sync_item_slot>(network.requests, slot,
+                                                               c_item_data{.item = c_item_data::e_item(kind)});
     }
     else if (action == "inventory" && application.scene->local_player)
     {

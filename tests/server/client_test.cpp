@@ -107,7 +107,8 @@ TEST_F(client, receives_statistics_rights_and_disconnects)
     for (const auto& step : steps)
     {
         SCOPED_TRACE(step.command);
-        queue_send_chat_message(admin.requests(), step.command + std::to_string(own.peer_id));
+        send_record<c_client_to_server_request_send_chat_message>(admin.requests(),
+                                                                  step.command + std::to_string(own.peer_id));
         run(10);
         EXPECT_EQ(own.is_admin, step.is_admin);
         EXPECT_EQ(own.is_authorized, step.is_authorized);
@@ -115,7 +116,7 @@ TEST_F(client, receives_statistics_rights_and_disconnects)
         EXPECT_EQ(network.settings.is_authorized(account), step.is_authorized);
     }
     EXPECT_FALSE(player.application_data.is_disconnected);
-    queue_send_chat_message(admin.requests(), "?kick " + std::to_string(own.peer_id));
+    send_record<c_client_to_server_request_send_chat_message>(admin.requests(), "?kick " + std::to_string(own.peer_id));
     run(10);
     EXPECT_TRUE(player.application_data.is_disconnected);
     EXPECT_EQ(player.network->disconnect_text, "Disconnected from server");

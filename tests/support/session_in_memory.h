@@ -40,7 +40,7 @@ struct session_in_memory
         if constexpr (sizeof...(field) == 0)
             requests.push_back(std::make_unique<request>());
         else
-            record_sender<request>()(requests, fields...);
+            send_record<request>(requests, fields...);
         handle_client_request(session, sender, requests);
     }
 

@@ -77,8 +77,8 @@ void c_game_state_character_editor::handle_ui_action(const c_game_state_context&
         creator->show_selected_category();
         return zoom_to(creator->category_selector->get_value() == 1 ? 1 : 0); // The hair page shows the head.
     case play_emote_action:
-        record_sender<c_client_to_server_request_play_emote_index>()(context.application_data.network->requests,
-                                                                     pick_any(std::array{0, 1, 2, 7, 4, 5, 6}));
+        send_record<c_client_to_server_request_play_emote_index>(context.application_data.network->requests,
+                                                                 pick_any(std::array{0, 1, 2, 7, 4, 5, 6}));
         return;
     case creator_actions.gender:
         (look.is_male ? male_defaults : female_defaults) = look;
@@ -108,8 +108,8 @@ void c_game_state_character_editor::complete(c_application_data& application_dat
     reload(character);
     character.load_outfit_models(*scene->skeletons);
 
-    queue_leave_wardrobe(application_data.network->requests,
-                         write_binary([&](mm_archive& archive) { look.serialize(archive); }));
+    send_record<c_client_to_server_request_leave_wardrobe>(
+        application_data.network->requests, write_binary([&](mm_archive& archive) { look.serialize(archive); }));
 }
 
 // Copies a dropdown's value into the appearance. Returns false if the action isn't a dropdown's.

@@ -274,8 +274,8 @@ void c_scene_weather::tell_peers(mm_network_api& network) const
 
 void c_scene_weather::tell(c_event_list& events) const
 {
-    record_sender<c_server_to_client_event_set_weather_parameters>()(events, rain_override.target, fog_override.target,
-                                                                     wind_override.target, wind_direction_override);
+    send_record<c_server_to_client_event_set_weather_parameters>(events, rain_override.target, fog_override.target,
+                                                                 wind_override.target, wind_direction_override);
 }
 
 void c_scene_weather::spawn_tornado(double x, double ground_height, double z)

@@ -106,13 +106,13 @@ void c_weather_tornado::damage_surroundings(locked_queue<c_client_to_server_requ
         const float radius = widening * lerp(base_radius_inner, base_radius_outer, draw());
         return get_axis_point(f) + mm_vec3d{std::sin(angle) * radius, 0, std::cos(angle) * radius};
     };
-    auto request = std::make_unique<c_client_to_server_request_damage_raycast>();
-    request->ray_start = get_point(height);
-    request->ray_end = get_point(height + 0.15f);
-    request->damage = intensity * 2500;
+    c_client_to_server_request_damage_raycast request;
+    request.ray_start = get_point(height);
+    request.ray_end = get_point(height + 0.15f);
+    request.damage = intensity * 2500;
     if (random_lcg_next(random_state) & 1)
-        std::swap(request->ray_start, request->ray_end);
-    requests.push(std::move(request));
+        std::swap(request.ray_start, request.ray_end);
+    send_record<c_client_to_server_request_damage_raycast>(requests, std::move(request));
 }
 
 void c_weather_tornado::spawn_debris(bool over_land)

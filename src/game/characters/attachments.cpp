@@ -81,8 +81,8 @@ static void present_seat_change(const c_character_context& context, c_scene_obje
     character.outfit_override = hat != e_hat_mesh();
     c_character_visual_data& appearance = character.record->visual_data;
     if (std::exchange(appearance.hat_mesh_override, hat) != hat)
-        queue_leave_wardrobe(context.network.requests,
-                             write_binary([&](mm_archive& archive) { appearance.serialize(archive); }));
+        send_record<c_client_to_server_request_leave_wardrobe>(
+            context.network.requests, write_binary([&](mm_archive& archive) { appearance.serialize(archive); }));
     post_seat_hints(context, character);
     // The look angles are relative to the body, which has just turned.
     post_event(context.logic_to_game,

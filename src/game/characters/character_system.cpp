@@ -133,8 +133,8 @@ void snap_to_ground(const c_character_context& context, c_scene_object_character
     character.reset_network_positions();
     character.record->transform = character.transform;
     if (character.is_local)
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(context.network.requests, position,
-                                                                                position, 0u, 0u);
+        send_record<c_client_to_server_request_set_authoritative_transform>(context.network.requests, position,
+                                                                            position, 0u, 0u);
 }
 
 // Asks for the character to be pushed off its ladder, in the look direction, when it has reached either end.
@@ -156,8 +156,8 @@ void leave_ladder_at_ends(const c_character_context& context, c_scene_object_cha
     character.is_leaving_ladder = true;
     const mm_vec3 exit = vec3_normalized(direction) * exit_velocity;
     if (character.is_local)
-        record_sender<c_client_to_server_request_detach_from_ladder>()(context.network.requests, character.record->id,
-                                                                       exit);
+        send_record<c_client_to_server_request_detach_from_ladder>(context.network.requests, character.record->id,
+                                                                   exit);
     else
         context.network.send_to_all<c_server_to_client_event_detach_character_from_ladder>(c_pseudo_object::no_peer,
                                                                                            character.record->id, exit);

@@ -184,9 +184,11 @@ static void finish_reload(const c_character_context& context, c_pseudo_object& r
                                        ? inventory.reload_held_weapon(is_free)
                                        : inventory.load_ammo_into_weapon(is_free);
     if (result.ammunition != c_item_data::inventory_none)
-        queue_play_equipment_sfx(context.network.requests, result.ammunition, "secondary", true, 1.0f, 1.0f);
+        send_record<c_client_to_server_request_play_equipment_sfx>(context.network.requests, result.ammunition,
+                                                                   "secondary", true, 1.0f, 1.0f);
     for (const uint32_t slot : std::span(result.changed_slots, result.changed_count))
-        queue_sync_item_slot(context.network.requests, static_cast<int32_t>(slot), inventory.slots[slot]);
+        send_record<c_client_to_server_request_sync_item_slot>(context.network.requests, static_cast<int32_t>(slot),
+                                                               inventory.slots[slot]);
     show_inventory(context, record);
 }
 
@@ -467,8 +469,8 @@ void c_equipment_upkeep::weld(c_item_data& item) const
         return;
     const c_interaction_state& interaction = *context.logic.interaction;
     if (interaction.target_component)
-        queue_repair_vehicle(context.network.requests, *interaction.target_component,
-                             interaction.target_world_position);
+        send_record<c_client_to_server_request_repair_vehicle>(context.network.requests, *interaction.target_component,
+                                                               interaction.target_world_position, 2);
     else if (const c_pseudo_object* const object = scene.dynamics->find_object(interaction.hover_object_id);
              object && !effects.has_welded_rod)
         effects.has_welded_rod = weld_or_cut_rod(context, *object, interaction.hover_hit_position);
@@ -590,7 +592,8 @@ void c_equipment_upkeep::update_slot(uint32_t slot)
     if (item.is_active == before.is_active)
         return;
     apply_item_state(context, *character.record, slot, c_item_data(item));
-    queue_on_use_inventory_equipment(context.network.requests, static_cast<int32_t>(slot), item, mm_vec3());
+    send_record<c_client_to_server_request_on_use_inventory_equipment>(context.network.requests,
+                                                                       static_cast<int32_t>(slot), item, mm_vec3());
 }
 
 void c_equipment_upkeep::end_unused_effects()

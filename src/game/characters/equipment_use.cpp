@@ -120,7 +120,8 @@ void c_equipment_use::use_line()
     const c_interaction_state& interaction = *context.logic.interaction;
     c_scene_vehicle_component_base* const target = interaction.find_target_component(context.scene);
     if (is_primary_press() && target && target->as_rope_hook())
-        queue_use_rope_hook(requests, *interaction.target_component, slot, item, true);
+        send_record<c_client_to_server_request_use_rope_hook>(requests, *interaction.target_component, slot, item,
+                                                              true);
     else if (is_secondary_press() && item.item == c_item_data::inventory_equipment_rope && !item.is_active)
         item.uses = item.uses + 1 < rope_length_steps ? item.uses + 1 : 0;
     else if (is_secondary_press() && item.item == c_item_data::inventory_equipment_hose)
@@ -143,7 +144,7 @@ void c_equipment_use::use_defibrillator()
     if (!spend_use(patient && patient->pseudo_health <= 0 && patient->pseudo_incapacitated_ticks > 0))
         return;
     item.oxygen = 0;
-    record_sender<c_client_to_server_request_recover_character>()(requests, patient->id, 30.0f, true);
+    send_record<c_client_to_server_request_recover_character>(requests, patient->id, 30.0f, true);
 }
 
 void c_equipment_use::use_first_aid()
@@ -151,7 +152,7 @@ void c_equipment_use::use_first_aid()
     const c_pseudo_object* const hovered = find_patient();
     const c_pseudo_object& patient = hovered ? *hovered : *character.record;
     if (spend_use(patient.pseudo_health > 0 && patient.pseudo_health < patient.pseudo_max_health))
-        record_sender<c_client_to_server_request_recover_character>()(requests, patient.id, 50.0f, false);
+        send_record<c_client_to_server_request_recover_character>(requests, patient.id, 50.0f, false);
 }
 
 void c_equipment_use::use_oxygen_mask()
@@ -186,23 +187,24 @@ void c_equipment_use::launch_flare(bool from_gun)
     if (from_gun && is_secondary_press())
         request_reload(80);
     if (spend_use(!from_gun || (character.reload_ticks == 0 && has_free_hands())))
-        queue_launch_flare(requests, speed, get_hand(), character.velocity + get_aim() * speed, red, from_gun, from_gun,
-                           false, from_gun, false, false);
+        send_record<c_client_to_server_request_launch_flare>(requests, get_hand(),
+                                                             character.velocity + get_aim() * speed, speed, red,
+                                                             from_gun, from_gun, false, from_gun, false, false);
 }
 
 void c_equipment_use::place_bomb()
 {
     const c_bomb_placement& placement = context.local_player.bomb_placement;
     if (spend_use(has_free_hands() && placement.is_valid))
-        record_sender<c_client_to_server_request_place_bomb>()(requests, placement.component, placement.is_on_component,
-                                                               placement.object_id, placement.transform);
+        send_record<c_client_to_server_request_place_bomb>(requests, placement.component, placement.is_on_component,
+                                                           placement.object_id, placement.transform);
 }
 
 void c_equipment_use::request_reload(int32_t ticks)
 {
     if (character.reload_ticks != 0)
         return;
-    record_sender<c_client_to_server_request_reload_handheld_equipment>()(requests, character.record->id, ticks);
+    send_record<c_client_to_server_request_reload_handheld_equipment>(requests, character.record->id, ticks);
     plays_cue = true;
 }
 
@@ -314,16 +316,16 @@ void c_equipment_use::dispatch()
     case c_item_data::inventory_equipment_c4_detonator:
         plays_cue = item.is_active = pressed;
         if (pressed)
-            record_sender<c_client_to_server_request_detonate_bomb>()(requests, 0);
+            send_record<c_client_to_server_request_detonate_bomb>(requests, 0);
         return;
     case c_item_data::inventory_equipment_grenade:
         if (spend_use(has_free_hands()))
-            record_sender<c_client_to_server_request_spawn_grenade>()(
+            send_record<c_client_to_server_request_spawn_grenade>(
                 requests, get_hand(), character.velocity + get_aim() * (1.5f * throw_speed));
         return;
     case c_item_data::inventory_equipment_glowstick:
         if (spend_use())
-            record_sender<c_client_to_server_request_launch_glowstick>()(
+            send_record<c_client_to_server_request_launch_glowstick>(
                 requests, get_hand(), character.velocity + get_aim() * throw_speed, std::bit_cast<int32_t>(item.color));
         return;
     default:
@@ -353,15 +355,16 @@ void use_equipment(const c_character_context& context, c_scene_object_character&
     if (use.item != before)
     {
         apply_item_state(context, record, slot, use.item);
-        queue_on_use_inventory_equipment(use.requests, use.slot, use.item, view_direction);
+        send_record<c_client_to_server_request_on_use_inventory_equipment>(use.requests, use.slot, use.item,
+                                                                           view_direction);
     }
     if (use.plays_cue)
-        queue_play_equipment_sfx(use.requests, before.item, primary ? "primary" : "secondary", true, 1.0f,
-                                 use.cue_pitch);
+        send_record<c_client_to_server_request_play_equipment_sfx>(
+            use.requests, before.item, primary ? "primary" : "secondary", true, 1.0f, use.cue_pitch);
     if (get_item_definition(before.item).flags & item_used_up && use.item.uses < 1)
     {
         record.set_inventory_item(slot, {});
-        queue_sync_item_slot(use.requests, use.slot, c_item_data());
+        send_record<c_client_to_server_request_sync_item_slot>(use.requests, use.slot, c_item_data());
         show_inventory(context, record);
     }
 }
@@ -390,7 +393,7 @@ void set_parachute_open(const c_character_context& context, c_pseudo_object& rec
         return;
     apply_parachute_state(record, open);
     record.is_parachute_active = open;
-    record_sender<c_client_to_server_request_set_parachute_open>()(context.network.requests, open);
+    send_record<c_client_to_server_request_set_parachute_open>(context.network.requests, open);
 }
 
 void select_item_slot(const c_character_context& context, c_pseudo_object& record, uint32_t slot)
@@ -403,13 +406,14 @@ void select_item_slot(const c_character_context& context, c_pseudo_object& recor
     if (held.item != c_item_data::inventory_none && !(get_item_definition(held.item).flags & item_works_when_put_away))
     {
         held.is_active = false;
-        queue_on_use_inventory_equipment(requests, static_cast<int32_t>(held_slot), held, mm_vec3());
+        send_record<c_client_to_server_request_on_use_inventory_equipment>(requests, static_cast<int32_t>(held_slot),
+                                                                           held, mm_vec3());
         apply_item_state(context, record, held_slot, held);
     }
-    record_sender<c_client_to_server_request_set_active_inventory_slot>()(requests, static_cast<int32_t>(slot));
+    send_record<c_client_to_server_request_set_active_inventory_slot>(requests, static_cast<int32_t>(slot));
     set_character_active_item_slot(context, record, slot);
     if (const c_item_data::e_item item = record.inventory.get_active_item().item; item != c_item_data::inventory_none)
-        queue_play_equipment_sfx(requests, item, "swap", true, 1.0f, 1.0f);
+        send_record<c_client_to_server_request_play_equipment_sfx>(requests, item, "swap", true, 1.0f, 1.0f);
 }
 
 void drop_item(const c_character_context& context, c_pseudo_object& record, uint32_t slot)
@@ -432,10 +436,11 @@ void drop_item(const c_character_context& context, c_pseudo_object& record, uint
 
     // The server drops its own copy of the slot, which doesn't know the charge that was spent here.
     if (record.is_local_character)
-        queue_sync_item_slot(context.network.requests, static_cast<int32_t>(slot), item);
-    record_sender<c_client_to_server_request_discard_inventory_item>()(
-        context.network.requests, static_cast<int32_t>(slot), item, record.id, transform,
-        character ? character->velocity : mm_vec3());
+        send_record<c_client_to_server_request_sync_item_slot>(context.network.requests, static_cast<int32_t>(slot),
+                                                               item);
+    send_record<c_client_to_server_request_discard_inventory_item>(context.network.requests, static_cast<int32_t>(slot),
+                                                                   item, record.id, transform,
+                                                                   character ? character->velocity : mm_vec3());
 }
 
 void fire_handheld_projectile(const c_character_context& context, c_scene_object_character& character,
@@ -452,8 +457,8 @@ void fire_handheld_projectile(const c_character_context& context, c_scene_object
 
     context.scene.projectiles->add_projectile(projectile_type, e_ammunition::kinetic, muzzle, direction * speed,
                                               direction, character.peer_id);
-    record_sender<c_client_to_server_request_spawn_projectile>()(context.network.requests, projectile_type, 0,
-                                                                 muzzle - character.get_position(), direction * speed,
-                                                                 direction, character.peer_id);
+    send_record<c_client_to_server_request_spawn_projectile>(context.network.requests, projectile_type, 0,
+                                                             muzzle - character.get_position(), direction * speed,
+                                                             direction, character.peer_id);
     post_event(context.logic_to_game, c_event_logic_to_game_add_camera_shake{0.05f, true});
 }

@@ -88,7 +88,7 @@ void set_local_sleeping(const c_character_context& context, bool sleeping)
     if (sleeping)
         return;
     context.local_player.view.is_cinematic_camera = false;
-    record_sender<c_client_to_server_request_set_sleep>()(context.network.requests, false);
+    send_record<c_client_to_server_request_set_sleep>(context.network.requests, false);
 }
 
 void set_local_death_screen(const c_character_context& context, c_scene_object_character& character, bool shown)
@@ -138,7 +138,7 @@ static void update_incapacitation(const c_character_context& context, c_scene_ob
     if (get_difficulty_settings().rogue_mode && !g_is_dedicated_server)
         post_event(context.logic_to_game, c_event_logic_to_game_rogue_mode_end{});
     else if (get_game_mode_settings().respawning && !std::exchange(player.respawn_requested, true))
-        record_sender<c_client_to_server_request_respawn_player>()(context.network.requests);
+        send_record<c_client_to_server_request_respawn_player>(context.network.requests);
 }
 
 // ---- The tick ----

@@ -46,8 +46,9 @@ bool weld_or_cut_rod(const c_character_context& context, const c_pseudo_object& 
     {
         if (max(joint, count - joint) > UINT8_MAX)
             return false;
-        queue_unweld_drill_rods(context.network.requests, rod.id, /*keeps_far_end*/ false, static_cast<uint8_t>(joint),
-                                static_cast<uint8_t>(count - joint));
+        send_record<c_client_to_server_request_unweld_drill_rods>(context.network.requests, rod.id,
+                                                                  /*keeps_far_end*/ false, static_cast<uint8_t>(joint),
+                                                                  static_cast<uint8_t>(count - joint));
         return true;
     }
     const c_env_drill_rod* const other =
@@ -55,7 +56,8 @@ bool weld_or_cut_rod(const c_character_context& context, const c_pseudo_object& 
     if (!other)
         return false;
     const auto to_byte = [](uint32_t segments) { return static_cast<uint8_t>(min(segments, uint32_t{UINT8_MAX})); };
-    queue_weld_drill_rods(context.network.requests, rod.transform, rod.id, other->pseudo_id,
-                          to_byte(rod.drill_segments), to_byte(other->segments));
+    send_record<c_client_to_server_request_weld_drill_rods>(context.network.requests, rod.transform, rod.id,
+                                                            other->pseudo_id, to_byte(rod.drill_segments),
+                                                            to_byte(other->segments));
     return true;
 }

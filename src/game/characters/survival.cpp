@@ -349,7 +349,7 @@ void send_character_health(const c_character_context& context, const c_scene_obj
             health.character_id, health.is_damaged, health.health, health.incapacitated_ticks, health.oxygen,
             health.temperature);
     else
-        record_sender<c_client_to_server_request_sync_character_health>()(
+        send_record<c_client_to_server_request_sync_character_health>(
             context.network.requests, health.character_id, health.is_damaged, health.health, health.incapacitated_ticks,
             health.oxygen, health.temperature);
 }
@@ -398,7 +398,7 @@ void update_character_survival(const c_character_context& context, c_scene_objec
     if (g_is_server)
         context.logic.on_request_notify_dead(context.network, record);
     else
-        record_sender<c_client_to_server_request_notify_dead>()(context.network.requests);
+        send_record<c_client_to_server_request_notify_dead>(context.network.requests);
 }
 
 void update_unreported_survival(const c_character_context& context, c_scene_object_character& character)

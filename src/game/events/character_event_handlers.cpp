@@ -178,8 +178,8 @@ static void place_object(const c_session& session, c_pseudo_object& record, cons
     session.scene.dynamics->move_object(record, position);
 
     if (&record == session.scene.local_player)
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(session.network.requests, position,
-                                                                                position, 0u, 0u);
+        send_record<c_client_to_server_request_set_authoritative_transform>(session.network.requests, position,
+                                                                            position, 0u, 0u);
     // Otherwise the server would relay the old position until the player's next report.
     if (mm_network_peer* const peer = g_is_server ? session.network.find_peer(record.char_network_peer_id) : nullptr;
         peer && peer->character == &record)
@@ -248,7 +248,7 @@ void apply_event(const c_session& session, c_server_to_client_event_respawn_char
     if (character)
         set_local_death_screen(session, *character, false);
     travel(session, event.position, false);
-    record_sender<c_client_to_server_request_sync_character_health>()(
+    send_record<c_client_to_server_request_sync_character_health>(
         session.network.requests, record->id, false, record->pseudo_health, record->pseudo_incapacitated_ticks,
         record->pseudo_oxygen, record->pseudo_temp);
 }
@@ -409,8 +409,8 @@ void apply_event(const c_session& session, c_server_to_client_event_set_inventor
     switch_off_replaced_item(session, *record, event);
     record->set_inventory_item(static_cast<uint32_t>(event.slot_index), event.item);
     if (event.plays_sound && record == session.scene.local_player)
-        record_sender<c_client_to_server_request_play_equipment_sfx>()(session.network.requests, event.item.item,
-                                                                       "equip", true, 1.0f, 1.0f);
+        send_record<c_client_to_server_request_play_equipment_sfx>(session.network.requests, event.item.item, "equip",
+                                                                   true, 1.0f, 1.0f);
     show_inventory(session, *record);
 }
 

@@ -103,7 +103,8 @@ void apply_event(const c_session& session, c_server_to_client_event_use_vehicle_
     // The server relays the sound to everyone, so only the player's own process requests it.
     const c_item_data::e_item handled = stored_before != c_item_data::inventory_none ? stored_before : offered.item;
     if (is_local && handled != c_item_data::inventory_none)
-        queue_play_equipment_sfx(session.network.requests, static_cast<int32_t>(handled), "equip", true, 1.0f, 1.0f);
+        send_record<c_client_to_server_request_play_equipment_sfx>(
+            session.network.requests, static_cast<int32_t>(handled), "equip", true, 1.0f, 1.0f);
     show_inventory(session, *player);
     resend_slot_to_loading_peers(session.network, *player, slot);
 }

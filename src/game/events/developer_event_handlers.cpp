@@ -39,7 +39,7 @@ namespace developer
 
 template <class request, class... field> static void send(const c_session& session, const field&... fields)
 {
-    record_sender<request>()(session.network.requests, fields...);
+    send_record<request>(session.network.requests, fields...);
 }
 
 static mm_vec3d get_view_direction(const c_session& session)

@@ -80,7 +80,7 @@ void apply_event(const c_session& session, c_server_to_client_event_update_tree&
     if (kind == e_tree_change::felled)
     {
         trees.fell_tree(session.scene, *cell, index, event.falling_tree_id);
-        queue_sync_tree_velocity(session.network.requests, event.falling_tree_id);
+        send_record<c_client_to_server_request_sync_tree_velocity>(session.network.requests, event.falling_tree_id);
     }
     else if (is_tree_fire_change(kind))
         trees.apply_update_tree(session.scene, kind, *cell, index, event.tree_state);

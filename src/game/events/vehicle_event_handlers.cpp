@@ -17,7 +17,7 @@
 void apply_event(const c_session& session, c_server_to_client_event_add_vehicle& event)
 {
     session.scene.local_vehicles->add_vehicle(event);
-    record_sender<c_client_to_server_request_get_vehicle_data>()(session.network.requests, event.vehicle_id);
+    send_record<c_client_to_server_request_get_vehicle_data>(session.network.requests, event.vehicle_id);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_remove_vehicle& event)

@@ -51,8 +51,8 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
     if (hovered && (is_creature || hovered->get_character()) && can_lift)
     {
         if (can_be_carried(*hovered))
-            record_sender<c_client_to_server_request_attach_character_to_character>()(
-                context.network.requests, character.record->id, hovered->id);
+            send_record<c_client_to_server_request_attach_character_to_character>(context.network.requests,
+                                                                                  character.record->id, hovered->id);
         state.carry_action_done = true;
         if (is_creature)
             return;
@@ -61,8 +61,9 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
     c_scene_vehicle_component_base* const component = state.find_target_component(context.scene);
     if (!component || character.handle_1 || character.handle_2 || !can_hold_handle(character, *component))
         return;
-    queue_attach_to_handle(context.network.requests, *state.target_component, state.right.is_long_press(),
-                           /*attach*/ true, /*grip_flag*/ false);
+    send_record<c_client_to_server_request_attach_to_handle>(context.network.requests, *state.target_component,
+                                                             /*attach*/ true, /*grip_flag*/ false,
+                                                             state.right.is_long_press());
     state.right.handle_grabbed |= state.right.is_long_press();
     state.left.handle_grabbed |= state.left.is_long_press();
 }
@@ -79,7 +80,7 @@ static void release_distant_buttons(const c_character_context& context, c_intera
                    c_interaction_state::button_reach_squared;
     };
     if (is_dead && std::exchange(state.throwing, false))
-        record_sender<c_client_to_server_request_set_throwing>()(context.network.requests, false);
+        send_record<c_client_to_server_request_set_throwing>(context.network.requests, false);
 
     if (state.keypad_button && is_out_of_reach(find_linked_component(context.scene, *state.keypad_button)))
     {
@@ -93,7 +94,7 @@ static void release_distant_buttons(const c_character_context& context, c_intera
         if (!is_out_of_reach(button))
             continue;
         if (button)
-            record_sender<c_client_to_server_request_use_vehicle_button>()(
+            send_record<c_client_to_server_request_use_vehicle_button>(
                 context.network.requests, *key->held_button, false, key->held_button_point, false,
                 button->get_tooltip_name(key->held_button_point));
         key->held_button.reset();
@@ -125,8 +126,8 @@ static void drag_lever(const c_character_context& context, c_interaction_state::
     if (std::abs(lever->get_lever_position(point) - lever->values[0]) < min_step)
         return;
     key.held_button_point = point;
-    record_sender<c_client_to_server_request_use_vehicle_button>()(context.network.requests, *key.held_button, true,
-                                                                   point, false, held->get_tooltip_name(point));
+    send_record<c_client_to_server_request_use_vehicle_button>(context.network.requests, *key.held_button, true, point,
+                                                               false, held->get_tooltip_name(point));
 }
 
 void c_interaction_state::update(const c_character_context& context, const c_scene_object_character& character)

@@ -63,7 +63,7 @@ private:
 
     template <class request, class... field> void send(const field&... fields) const
     {
-        record_sender<request>()(context.network.requests, fields...);
+        send_record<request>(context.network.requests, fields...);
     }
     bool is_alive() const { return record.pseudo_health > 0; }
     bool is_free() const { return character.action_state == e_character_action::free; }
@@ -144,12 +144,12 @@ void c_key_handler::use_seat() const
     if (!can_walk())
         return;
     if (hovered && hovered->as_ladder())
-        queue_attach_to_ladder(context.network.requests, record.id, no_component,
-                               static_cast<int32_t>(hovered->object_index));
+        send_record<c_client_to_server_request_attach_to_ladder>(context.network.requests, record.id, no_component,
+                                                                 static_cast<int32_t>(hovered->object_index));
     else if (target && target->as_ladder() && target->as_ladder()->segment)
-        queue_attach_to_ladder(context.network.requests, record.id, address, -1);
+        send_record<c_client_to_server_request_attach_to_ladder>(context.network.requests, record.id, address, -1);
     else if (target && target->as_seat() && is_free() && !target->as_seat()->has_occupant())
-        queue_attach_character_to_seat(context.network.requests, record.id, address);
+        send_record<c_client_to_server_request_attach_character_to_seat>(context.network.requests, record.id, address);
 }
 
 void c_key_handler::toggle_view() const
@@ -243,9 +243,11 @@ void c_key_handler::use_weapon(c_scene_vehicle_component_weapon& weapon) const
     constexpr int32_t large_slot = c_character_inventory::large_slot;
     c_item_data in_hand = held, large_item = inventory.slots[large_slot];
     if (weapon.load_ammo_item(in_hand, /*commit*/ false))
-        queue_reload_ammo_belt(context.network.requests, address, static_cast<int32_t>(held_slot), held, false);
+        send_record<c_client_to_server_request_reload_ammo_belt>(context.network.requests, address,
+                                                                 static_cast<int32_t>(held_slot), held, false);
     else if (weapon.unload_ammo_to(large_item, /*commit*/ false))
-        queue_reload_ammo_belt(context.network.requests, address, large_slot, inventory.slots[large_slot], true);
+        send_record<c_client_to_server_request_reload_ammo_belt>(context.network.requests, address, large_slot,
+                                                                 inventory.slots[large_slot], true);
 }
 
 void c_key_handler::use_fuel_store(const c_scene_vehicle_component_steam& store) const
@@ -253,10 +255,11 @@ void c_key_handler::use_fuel_store(const c_scene_vehicle_component_steam& store)
     const c_free_slot slot(inventory, {.item = c_item_data::inventory_equipment_coal});
     const bool holds_fuel = held.item == c_item_data::inventory_equipment_coal;
     if (holds_fuel && store.has_room())
-        queue_load_coal(context.network.requests, address, static_cast<int32_t>(held_slot), held, false);
+        send_record<c_client_to_server_request_load_coal>(context.network.requests, address,
+                                                          static_cast<int32_t>(held_slot), held, false);
     else if (!holds_fuel && slot && store.holds_coal())
-        queue_load_coal(context.network.requests, address, static_cast<int32_t>(slot.index),
-                        inventory.slots[slot.index], true);
+        send_record<c_client_to_server_request_load_coal>(
+            context.network.requests, address, static_cast<int32_t>(slot.index), inventory.slots[slot.index], true);
 }
 
 void c_key_handler::untie_rope(const c_scene_vehicle_component_rope_hook& hook) const
@@ -268,8 +271,8 @@ void c_key_handler::untie_rope(const c_scene_vehicle_component_rope_hook& hook) 
     if (!slot)
         return;
     select_item_slot(context, record, slot.index);
-    queue_use_rope_hook(context.network.requests, address, static_cast<int32_t>(slot.index),
-                        inventory.slots[slot.index], false);
+    send_record<c_client_to_server_request_use_rope_hook>(
+        context.network.requests, address, static_cast<int32_t>(slot.index), inventory.slots[slot.index], false);
 }
 
 // Returns whether the target is a manual door. The door moves at once, without waiting for the server.
@@ -282,7 +285,8 @@ bool c_key_handler::toggle_door() const
     if (door->can_set_open(!door->is_open))
     {
         door->set_open(context.physics, !door->is_open);
-        queue_set_manual_door(context.network.requests, address, door->is_open, is_sliding);
+        send_record<c_client_to_server_request_set_manual_door>(context.network.requests, address, door->is_open,
+                                                                is_sliding);
     }
     return true;
 }
@@ -297,7 +301,7 @@ void c_key_handler::move_occupant(const c_scene_vehicle_component_seat& seat)
     else if (is_carrying_someone(character) && !seat.has_occupant() && can_place_carried_in(character, seat))
     {
         c_scene_object& carried = *character.carried_object;
-        queue_attach_character_to_seat(
+        send_record<c_client_to_server_request_attach_character_to_seat>(
             context.network.requests,
             carried.as_character() ? carried.as_character()->record->id : carried.as_creature()->id, address);
     }
@@ -381,7 +385,8 @@ void c_key_handler::act_on_release(bool is_right)
 {
     const c_interaction_state::key& key = is_right ? state.right : state.left;
     if ((is_right ? character.handle_1 : character.handle_2) && !key.handle_grabbed)
-        return queue_attach_to_handle(context.network.requests, no_component, is_right, /*attach*/ false, false);
+        return send_record<c_client_to_server_request_attach_to_handle>(
+            context.network.requests, no_component, /*attach*/ false, /*grip_flag*/ false, is_right);
     const bool is_tap = key.hold_ticks < c_interaction_state::long_press_ticks;
     if (is_carrying_someone(character) && !state.carry_action_done && is_hovered_unusable_while_carrying(is_tap))
         return put_down();
@@ -400,7 +405,8 @@ void c_key_handler::act_on_release(bool is_right)
             send<c_client_to_server_request_pet_creature>(record.id, creature->id);
     }
     else if (target && can_hold_handle(character, *target))
-        queue_attach_to_handle(context.network.requests, address, is_right, /*attach*/ true, /*grip_flag*/ true);
+        send_record<c_client_to_server_request_attach_to_handle>(context.network.requests, address, /*attach*/ true,
+                                                                 /*grip_flag*/ true, is_right);
 }
 
 // Returns whether the player aims at an object for which the key has no other use while they carry someone.

@@ -44,7 +44,7 @@ static void mine_unit(mm_network_api& network, c_mineral_rock& rock, uint32_t ro
     const mm_vec3d position = head.base_point + normalize_or_x(head.head_point - head.base_point) * 0.5;
     const mm_vec3 velocity =
         vec3_init_from_vec3d(normalize_or_x(rock.transform.columns[1].xyz)) * random_range_f32(3.25f, 7.75f);
-    record_sender<c_client_to_server_request_spawn_coal>()(network.requests, position, velocity, rock.type);
+    send_record<c_client_to_server_request_spawn_coal>(network.requests, position, velocity, rock.type);
 }
 
 void update_mineral_mining(c_scene& scene, mm_network_api& network)

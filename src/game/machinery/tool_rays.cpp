@@ -49,7 +49,7 @@ uint32_t get_entry_side(const c_vehicle_voxel_hit& hit)
 void request_button(mm_network_api& network, const c_scene_vehicle_component_base& button, const mm_vec3& point,
                     bool is_pressed, bool is_forced_release)
 {
-    record_sender<c_client_to_server_request_use_vehicle_button>()(
+    send_record<c_client_to_server_request_use_vehicle_button>(
         network.requests, button.get_address(), is_pressed, point, is_forced_release, button.get_tooltip_name(point));
 }
 
@@ -70,8 +70,8 @@ void press_with_tool(mm_network_api& network, c_vehicle_tool_ray& tool, c_scene_
     if (door && door->can_set_open(!door->is_open))
     {
         door->is_open = !door->is_open;
-        record_sender<c_client_to_server_request_set_manual_door>()(network.requests, hit.get_address(), door->is_open,
-                                                                    hit.as_door_manual_sliding() != nullptr);
+        send_record<c_client_to_server_request_set_manual_door>(network.requests, hit.get_address(), door->is_open,
+                                                                hit.as_door_manual_sliding() != nullptr);
     }
 }
 
@@ -100,12 +100,7 @@ void update_tool_ray(const c_scene& scene, mm_network_api& network, c_vehicle_to
     mm_vec3d point;
     c_scene_vehicle_component_base* const hit = raycast_vehicle_components(scene, tool, tool.held_point, point);
     if (hit && tool.mode == tool.repair)
-    {
-        auto request = std::make_unique<c_client_to_server_request_repair_vehicle>();
-        request->component = hit->get_address();
-        request->position = point;
-        network.requests.push(std::move(request));
-    }
+        send_record<c_client_to_server_request_repair_vehicle>(network.requests, hit->get_address(), point, 2);
     else if (hit && tool.mode == tool.presser && tool.pressed)
         press_with_tool(network, tool, *hit);
 }

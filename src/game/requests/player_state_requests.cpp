@@ -84,11 +84,11 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
 // The server may still have to apply events that attach the character to a vehicle.
 static void detach_after_earlier_events(c_event_list& events, uint16_t peer_id, uint32_t character_id)
 {
-    record_sender<c_server_to_client_event_detach_character_from_seat>()(events, peer_id, character_id);
-    record_sender<c_server_to_client_event_detach_character_from_ladder>()(events, peer_id, character_id, mm_vec3());
+    send_record<c_server_to_client_event_detach_character_from_seat>(events, peer_id, character_id);
+    send_record<c_server_to_client_event_detach_character_from_ladder>(events, peer_id, character_id, mm_vec3());
     for (const bool is_right_hand : {false, true})
-        record_sender<c_server_to_client_event_attach_to_handle>()(events, peer_id, c_component_address(),
-                                                                   /*attach*/ false, false, is_right_hand);
+        send_record<c_server_to_client_event_attach_to_handle>(events, peer_id, c_component_address(),
+                                                               /*attach*/ false, false, is_right_hand);
 }
 
 // The server isn't sent the teleport, so it frees the character here. The client reports its new position after
@@ -104,9 +104,10 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     {
         c_event_list* const events = peer->get_events();
         if (events && peer == &sender)
-            queue_event_fast_travel(*events, position, request.snap_pending);
+            send_record<c_server_to_client_event_fast_travel>(*events, position, request.snap_pending);
         else if (events && !peer->is_loopback)
-            queue_event_teleport_player(*events, sender.peer_id, position, request.snap_pending);
+            send_record<c_server_to_client_event_teleport_player>(*events, sender.peer_id, position,
+                                                                  request.snap_pending);
         else if (events && sender.character)
             detach_after_earlier_events(*events, sender.peer_id, sender.character->id);
     }

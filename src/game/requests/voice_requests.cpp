@@ -72,9 +72,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         const mm_vec3 offset = to_offset((is_by_radio ? to_place(radio->position) : sender.sync_position) - ear);
         // Another player's radio is heard like a loudspeaker.
         const bool is_own_radio = is_by_radio && (radio->owner_id == -1 || radio->owner_id == listener->peer_id);
-        queue_event_voice_message(*events, request.voice_data, request.voice_tag, sender.peer_id,
-                                  is_own_radio ? radio->range : voice_range, offset,
-                                  is_own_radio ? 1 - radio->level : 0, is_own_radio);
+        send_record<c_server_to_client_event_voice_message>(*events, request.voice_data, mm_string(), request.voice_tag,
+                                                            sender.peer_id, is_own_radio ? radio->range : voice_range,
+                                                            offset, is_own_radio ? 1 - radio->level : 0, is_own_radio);
     }
 }
 

@@ -26,7 +26,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
 {
     const c_clock_time time = session.scene.clock->get_whole_minute();
     if (c_event_list* const events = sender.get_events())
-        queue_event_set_time_of_day(*events, time.minutes, time.hours);
+        send_record<c_server_to_client_event_set_time_of_day>(*events, time.minutes, time.hours);
 }
 
 void handle_request(const c_session& session, mm_network_peer&,

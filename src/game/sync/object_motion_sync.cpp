@@ -76,10 +76,10 @@ void c_game_logic::sync_dynamic_motion(mm_network_api& network)
         const auto send = [&](c_event_list& events)
         {
             if (ground.vehicle_id == 0)
-                record_sender<c_server_to_client_event_set_dynamic_motion_state>()(
-                    events, object->id, network.network_tick, position, quat_from_mat4d(transform));
+                send_record<c_server_to_client_event_set_dynamic_motion_state>(events, object->id, network.network_tick,
+                                                                               position, quat_from_mat4d(transform));
             else
-                record_sender<c_server_to_client_event_set_dynamic_motion_state_grounded_vehicle>()(
+                send_record<c_server_to_client_event_set_dynamic_motion_state_grounded_vehicle>(
                     events, object->id, network.network_tick, position, quat_from_mat4d(transform), ground.vehicle_id,
                     ground.body_index, ground.local_position);
         };
@@ -98,7 +98,7 @@ void c_game_logic::sync_wildlife_motion(mm_network_api& network)
     {
         const auto send = [&](c_event_list& events)
         {
-            record_sender<c_server_to_client_event_set_wildlife_motion_state>()(
+            send_record<c_server_to_client_event_set_wildlife_motion_state>(
                 events, fish->uid, network.network_tick, fish->get_position(), quat_from_mat4d(fish->transform));
         };
         send_due_snapshots(network, fish->mesh_state, fish->get_position(), fish->body ? fish->body->radius : 0, is_due,

@@ -8,8 +8,8 @@
 void queue_time_and_date(c_event_list& events, const c_world_clock& clock)
 {
     const c_clock_time time = clock.get_whole_minute();
-    queue_event_set_time_of_day(events, time.minutes, time.hours);
-    record_sender<c_server_to_client_event_set_game_date>()(
+    send_record<c_server_to_client_event_set_time_of_day>(events, time.minutes, time.hours);
+    send_record<c_server_to_client_event_set_game_date>(
         events, static_cast<uint32_t>(time.day), static_cast<uint32_t>(time.month), static_cast<uint32_t>(time.year));
 }
 

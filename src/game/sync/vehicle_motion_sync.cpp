@@ -70,7 +70,7 @@ void send_sample(const vehicle_sample& sample, c_peer_vehicle& known, mm_network
     if (!has_any_moved)
         return;
 
-    auto& event = record_sender<c_server_to_client_event_set_vehicle_body_motion_state>()(
+    auto& event = send_record<c_server_to_client_event_set_vehicle_body_motion_state>(
         *peer.get_events(), known.vehicle_id, tick + interval, {});
     for (uint32_t i = 0; i < sample.size(); ++i)
     {

@@ -203,7 +203,9 @@ void c_ui_creative_menu::set_hazards(bool has_tsunami, bool has_whirlpool, bool 
 
 void c_ui_creative_menu::post_settings_sync()
 {
-    queue_sync_creative_menu_settings(requests, get_creative_menu_settings());
+    c_client_to_server_request_sync_creative_menu_settings request;
+    request.settings = get_creative_menu_settings();
+    send_record<c_client_to_server_request_sync_creative_menu_settings>(requests, std::move(request));
 }
 
 // Requests the player's choice. The selector itself only follows the setting, which the server may refuse to change.
@@ -212,7 +214,7 @@ void c_ui_creative_menu::update_override(mm_ui_draw_context& ui, override_switch
                                          bool is_enabled)
 {
     if (control.selector->get_value() != control.shown)
-        record_sender<request>()(requests, !control.selector->get_value());
+        send_record<request>(requests, !control.selector->get_value());
     control.shown = setting;
     control.selector->set_value(setting, false);
     control.selector->enabled = is_enabled;
@@ -239,20 +241,20 @@ void c_ui_creative_menu::send_released_sliders()
             if (handle->button->is_pressed)
                 return false;
             if (handle == &current_time_slider->handle)
-                record_sender<c_client_to_server_request_set_time_of_day_percent>()(requests,
-                                                                                    current_time_slider->get_value());
+                send_record<c_client_to_server_request_set_time_of_day_percent>(requests,
+                                                                                current_time_slider->get_value());
             else if (handle == &wind_direction_slider->handle)
-                record_sender<c_client_to_server_request_set_wind_direction>()(
+                send_record<c_client_to_server_request_set_wind_direction>(
                     requests, wind_direction_slider->get_value() * 2 * pi - pi);
             else if (handle == &fog_slider->handle || handle == &rain_slider->handle || handle == &wind_slider->handle)
-                record_sender<c_client_to_server_request_set_weather_parameters>()(
-                    requests, rain_slider->get_value() / 100, fog_slider->get_value() / 100,
-                    wind_slider->get_value() / 100);
+                send_record<c_client_to_server_request_set_weather_parameters>(requests, rain_slider->get_value() / 100,
+                                                                               fog_slider->get_value() / 100,
+                                                                               wind_slider->get_value() / 100);
             else
             {
                 const float first = daylight_slider->lower.get_value(daylight_slider->range) / 24;
                 const float second = daylight_slider->upper.get_value(daylight_slider->range) / 24;
-                record_sender<c_client_to_server_request_set_daylight_hours>()(
+                send_record<c_client_to_server_request_set_daylight_hours>(
                     requests, std::min(first, second), std::max(first, second),
                     static_cast<uint32_t>(day_length_slider->get_value()));
             }

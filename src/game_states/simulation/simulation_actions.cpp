@@ -165,25 +165,25 @@ static void send_action_request(c_request_queue& requests, uint32_t action)
     switch (action)
     {
     case sim_action_respawn:
-        record_sender<c_client_to_server_request_respawn_player>()(requests);
+        send_record<c_client_to_server_request_respawn_player>(requests);
         return;
     case sim_action_cancel_wave:
-        record_sender<c_client_to_server_request_cancel_rogue_wave>()(requests);
+        send_record<c_client_to_server_request_cancel_rogue_wave>(requests);
         return;
     case sim_action_cancel_tornado:
-        record_sender<c_client_to_server_request_despawn_tornado>()(requests);
+        send_record<c_client_to_server_request_despawn_tornado>(requests);
         return;
     case sim_action_clear_vehicles:
-        record_sender<c_client_to_server_request_clear_all_vehicles>()(requests);
+        send_record<c_client_to_server_request_clear_all_vehicles>(requests);
         return;
     case sim_action_strike_lightning:
-        record_sender<c_client_to_server_request_strike_lightning>()(requests);
+        send_record<c_client_to_server_request_strike_lightning>(requests);
         return;
     case sim_action_morning:
     case sim_action_noon:
     case sim_action_evening:
     case sim_action_midnight:
-        record_sender<c_client_to_server_request_set_time_of_day>()(
+        send_record<c_client_to_server_request_set_time_of_day>(
             requests, 0, static_cast<int32_t>((action - sim_action_morning + 1) * 6 % 24));
         return;
     }
@@ -192,7 +192,7 @@ static void send_action_request(c_request_queue& requests, uint32_t action)
 void c_game_state_simulation::set_sleeping(bool is_sleeping)
 {
     interface->sleep_menu->set_sleeping(interface->ui, is_sleeping);
-    record_sender<c_client_to_server_request_set_sleep>()(session_data->network->requests, is_sleeping);
+    send_record<c_client_to_server_request_set_sleep>(session_data->network->requests, is_sleeping);
 }
 
 bool c_game_state_simulation::is_keypad_open() const
@@ -228,7 +228,7 @@ void c_game_state_simulation::handle_ui_action(const c_game_state_context& conte
         if (!keypad.is_open()) // Closing the keypad commits its focused box, which posts this action.
             return;
         for (uint32_t i = 0; i < std::size(keypad.boxes); ++i)
-            record_sender<c_client_to_server_request_set_vehicle_button_float_input>()(
+            send_record<c_client_to_server_request_set_vehicle_button_float_input>(
                 requests, c_component_address{keypad.vehicle_id, static_cast<int32_t>(keypad.body_index), keypad.voxel},
                 keypad.get_number(i), static_cast<int32_t>(i));
         return close_keypad(context);

@@ -206,7 +206,7 @@ static void hold_emote_wheel(c_ui_emote_wheel& wheel, c_request_queue& requests,
     if (!wheel.is_open()) // A menu has closed it.
         return;
     wheel.close();
-    record_sender<c_client_to_server_request_play_emote_index>()(requests, static_cast<int32_t>(wheel.selected_sector));
+    send_record<c_client_to_server_request_play_emote_index>(requests, static_cast<int32_t>(wheel.selected_sector));
 }
 
 void c_game_state_simulation::handle_binding(const c_game_state_context& context, const c_input_control& control,

@@ -99,7 +99,7 @@ void c_game_state_simulation::enter(const c_game_state_context& context)
     if (!is_editor(context.states.current_index))
         return;
     game_logic.saver.save_requested |= !context.application_data.no_save_on_return;
-    record_sender<c_client_to_server_request_update_time_of_day>()(context.application_data.network->requests);
+    send_record<c_client_to_server_request_update_time_of_day>(context.application_data.network->requests);
 }
 
 void c_game_state_simulation::leave(const c_game_state_context& context)
@@ -114,7 +114,7 @@ void c_game_state_simulation::leave(const c_game_state_context& context)
     {
         character->input.reset();
         if (character->is_seated())
-            record_sender<c_client_to_server_request_detach_character_from_seat>()(
+            send_record<c_client_to_server_request_detach_character_from_seat>(
                 context.application_data.network->requests, character->record->id);
     }
     const std::lock_guard guard(input_lock);

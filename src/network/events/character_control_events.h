@@ -123,8 +123,3 @@ struct c_server_to_client_event_set_input_move final : event_record<c_server_to_
 
     auto fields() { return std::tie(peer_id, move_0, move_1); }
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_set_throwing> queue_event_set_throwing{};
-inline constexpr record_sender<c_server_to_client_event_teleport_player> queue_event_teleport_player{};
-inline constexpr record_sender<c_server_to_client_event_fast_travel> queue_event_fast_travel{};

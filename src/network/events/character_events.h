@@ -176,6 +176,3 @@ struct c_server_to_client_event_sync_character_health final
 {
     using c_character_health::fields;
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_use_interactable> queue_event_use_interactable{};

@@ -157,11 +157,3 @@ struct c_server_to_client_event_set_daylight_hours final : event_record<c_server
 struct c_server_to_client_event_clear_radiation final : event_record<c_server_to_client_event_clear_radiation>
 {
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_set_time_of_day> queue_event_set_time_of_day{};
-inline constexpr record_sender<c_server_to_client_event_set_time_of_day_stepping>
-    queue_event_set_time_of_day_stepping{};
-inline constexpr record_sender<c_server_to_client_event_set_weather_stepping> queue_event_set_weather_stepping{};
-inline constexpr record_sender<c_server_to_client_event_spawn_rogue_wave> queue_event_spawn_rogue_wave{};
-inline constexpr record_sender<c_server_to_client_event_spawn_tornado> queue_event_spawn_tornado{};

@@ -1,5 +1,5 @@
-// Base class of the events that the server sends to clients. Each topic's header declares its events and their queue
-// functions; event_list.h lists them all.
+// Base class of the events that the server sends to clients. Each topic's header declares its events; event_list.h
+// lists them all.
 #pragma once
 
 #include "network/events/event_list.h"

@@ -31,19 +31,6 @@ void serialize_event_list(c_event_list& list, mm_byte_stream& stream)
     serialize_record_list(list, stream, create_event);
 }
 
-void queue_event_load_env_state(c_event_list& list, mm_buffer& hazards, mm_buffer& ropes, mm_buffer& wildlife,
-                                mm_buffer& volcanoes, mm_buffer& minerals, mm_buffer& oil_spill)
-{
-    auto event = std::make_unique<c_server_to_client_event_load_env_state>();
-    event->hazards.swap(hazards);
-    event->ropes.swap(ropes);
-    event->wildlife.swap(wildlife);
-    event->volcanoes.swap(volcanoes);
-    event->minerals.swap(minerals);
-    event->oil_spill.swap(oil_spill);
-    list.push_back(std::move(event));
-}
-
 void c_body_motion::serialize(mm_byte_stream& stream)
 {
     stream.serialize(kind);

@@ -210,16 +210,3 @@ struct c_server_to_client_event_update_workbench_inventory final
 
     auto fields() { return std::tie(tile_x, tile_z, coal, uranium_ingots, diesel, jet_fuel); }
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_set_currency> queue_event_set_currency{};
-inline constexpr record_sender<c_server_to_client_event_add_hud_notification> queue_event_add_hud_notification{};
-inline constexpr record_sender<c_server_to_client_event_add_local_research> queue_event_add_local_research{};
-inline constexpr record_sender<c_server_to_client_event_update_workbench_inventory>
-    queue_event_update_workbench_inventory{};
-inline void queue_event_sync_creative_menu_settings(c_event_list& list, const c_creative_menu_settings& settings)
-{
-    auto event = std::make_unique<c_server_to_client_event_sync_creative_menu_settings>();
-    event->settings = settings;
-    list.push_back(std::move(event));
-}

@@ -185,7 +185,3 @@ struct c_server_to_client_event_remove_map_addon_zone final
 
     auto fields() { return std::tie(zone_index); }
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_reveal_tile> queue_event_reveal_tile{};
-inline constexpr record_sender<c_server_to_client_event_clear_fow> queue_event_clear_fow{};

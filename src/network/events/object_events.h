@@ -178,6 +178,3 @@ struct c_server_to_client_event_set_audio_mood final : event_record<c_server_to_
 
     auto fields() { return std::tie(mood); }
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_add_object> queue_event_add_object{};

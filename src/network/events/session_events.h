@@ -108,20 +108,3 @@ struct c_server_to_client_event_update_peer_data final : event_record<c_server_t
 
     auto fields() { return std::tie(peer_id, admin, authorised); }
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_spawn_player> queue_event_spawn_player{};
-inline constexpr record_sender<c_server_to_client_event_notify_ready_to_spawn> queue_event_notify_ready_to_spawn{};
-inline constexpr record_sender<c_server_to_client_event_set_sleep> queue_event_set_sleep{};
-inline constexpr record_sender<c_server_to_client_event_update_peer_data> queue_event_update_peer_data{};
-inline void queue_event_chat_message(c_event_list& list, const mm_string& sender_name, const mm_string& message)
-{
-    record_sender<c_server_to_client_event_chat_message>()(list, message, sender_name);
-}
-inline void queue_event_voice_message(c_event_list& list, const mm_buffer& voice_data, int32_t voice_tag,
-                                      uint16_t peer_id, float range, const mm_vec3& source_position, float radio_level,
-                                      bool via_radio)
-{
-    record_sender<c_server_to_client_event_voice_message>()(list, voice_data, mm_string(), voice_tag, peer_id, range,
-                                                            source_position, radio_level, via_radio);
-}

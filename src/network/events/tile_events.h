@@ -105,9 +105,3 @@ struct c_server_to_client_event_sync_tree_velocity final : event_record<c_server
 
     auto fields() { return std::tie(tree_id, angular_velocity); }
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_add_tile> queue_event_add_tile{};
-// Moves the buffers into the event, leaving the caller's empty.
-void queue_event_load_env_state(c_event_list& list, mm_buffer& hazards, mm_buffer& ropes, mm_buffer& wildlife,
-                                mm_buffer& volcanoes, mm_buffer& minerals, mm_buffer& oil_spill);

@@ -200,7 +200,3 @@ struct c_server_to_client_event_set_wildlife_motion_state final
 
     auto fields() { return std::tie(fish_id, tick, position, rotation); }
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_add_vehicle> queue_event_add_vehicle{};
-inline constexpr record_sender<c_server_to_client_event_remove_vehicle> queue_event_remove_vehicle{};

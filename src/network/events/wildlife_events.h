@@ -109,6 +109,3 @@ struct c_server_to_client_event_play_creature_sfx final : event_record<c_server_
 
     auto fields() { return std::tie(object_id, sound_kind, sound_index); }
 };
-
-// Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_set_wildlife_enabled> queue_event_set_wildlife_enabled{};

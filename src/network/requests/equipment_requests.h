@@ -189,19 +189,3 @@ struct c_client_to_server_request_damage_raycast final : request_record<c_client
 
     auto fields() { return std::tie(ray_start, ray_end, damage); }
 };
-
-// Each appends one request with the given fields.
-inline constexpr record_sender<c_client_to_server_request_sync_item_slot> queue_sync_item_slot{};
-inline constexpr record_sender<c_client_to_server_request_on_use_inventory_equipment>
-    queue_on_use_inventory_equipment{};
-inline constexpr record_sender<c_client_to_server_request_play_equipment_sfx> queue_play_equipment_sfx{};
-inline constexpr record_sender<c_client_to_server_request_use_rope_hook> queue_use_rope_hook{};
-inline constexpr record_sender<c_client_to_server_request_reload_ammo_belt> queue_reload_ammo_belt{};
-inline constexpr record_sender<c_client_to_server_request_load_coal> queue_load_coal{};
-inline void queue_launch_flare(c_request_queue& queue, float launch_value, const mm_vec3d& position,
-                               const mm_vec3& velocity, int32_t flare_color, bool flare, bool alt_kind, bool smoke,
-                               bool parachute, bool infrared, bool special_kind)
-{
-    record_sender<c_client_to_server_request_launch_flare>()(queue, position, velocity, launch_value, flare_color,
-                                                             flare, alt_kind, smoke, parachute, infrared, special_kind);
-}

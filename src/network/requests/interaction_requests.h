@@ -250,22 +250,3 @@ struct c_client_to_server_request_spawn_drill_rod_storage final
 
     auto fields() { return std::tie(vehicle_id, body_id, voxel); }
 };
-
-// Each appends one request with the given fields.
-inline constexpr record_sender<c_client_to_server_request_attach_character_to_seat> queue_attach_character_to_seat{};
-inline constexpr record_sender<c_client_to_server_request_attach_to_ladder> queue_attach_to_ladder{};
-inline constexpr record_sender<c_client_to_server_request_leave_wardrobe> queue_leave_wardrobe{};
-inline constexpr record_sender<c_client_to_server_request_set_manual_door> queue_set_manual_door{};
-inline constexpr record_sender<c_client_to_server_request_extinguish_vehicle_body_fire>
-    queue_extinguish_vehicle_body_fire{};
-inline constexpr record_sender<c_client_to_server_request_weld_drill_rods> queue_weld_drill_rods{};
-inline constexpr record_sender<c_client_to_server_request_unweld_drill_rods> queue_unweld_drill_rods{};
-inline void queue_repair_vehicle(c_request_queue& queue, const c_component_address& component, const mm_vec3d& position)
-{
-    record_sender<c_client_to_server_request_repair_vehicle>()(queue, component, position, 2);
-}
-inline void queue_attach_to_handle(c_request_queue& queue, const c_component_address& component, bool right_hand,
-                                   bool attach, bool grip_flag)
-{
-    record_sender<c_client_to_server_request_attach_to_handle>()(queue, component, attach, grip_flag, right_hand);
-}

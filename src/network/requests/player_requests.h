@@ -185,6 +185,3 @@ struct c_client_to_server_request_set_input_move final : request_record<c_client
 
     auto fields() { return std::tie(move_0, move_1); }
 };
-
-// Each appends one request with the given fields.
-inline constexpr record_sender<c_client_to_server_request_send_chat_message> queue_send_chat_message{};

@@ -1,5 +1,5 @@
-// Base class of the requests that clients send to the server. Each topic's header declares its requests and their queue
-// functions; request_list.h lists them all.
+// Base class of the requests that clients send to the server. Each topic's header declares its requests;
+// request_list.h lists them all.
 //
 // Requests are untrusted. The sender is the connection that a request arrived on, whatever its fields say.
 #pragma once

@@ -256,12 +256,3 @@ struct c_client_to_server_request_sync_tree_velocity final
 
     auto fields() { return std::tie(tree_id); }
 };
-
-// Each appends one request with the given fields.
-inline constexpr record_sender<c_client_to_server_request_sync_tree_velocity> queue_sync_tree_velocity{};
-inline void queue_sync_creative_menu_settings(c_request_queue& queue, const c_creative_menu_settings& settings)
-{
-    auto request = std::make_unique<c_client_to_server_request_sync_creative_menu_settings>();
-    request->settings = settings;
-    queue.push(std::move(request));
-}

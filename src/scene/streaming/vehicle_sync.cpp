@@ -76,10 +76,10 @@ private:
 void send_announcement(const c_vehicle_local_container_entry& entry, c_event_list& events)
 {
     const c_scene_vehicle& vehicle = *entry.vehicle;
-    queue_event_add_vehicle(events, vehicle.transform, entry.edit_grid_id, entry.custom_tooltip,
-                            entry.edit_grid_position, entry.vehicle_id, static_cast<uint32_t>(entry.map_mode),
-                            vehicle.is_static, entry.is_render_vehicle, entry.is_first_spawn, entry.is_editable,
-                            vehicle.is_invulnerable);
+    send_record<c_server_to_client_event_add_vehicle>(
+        events, vehicle.transform, entry.edit_grid_id, entry.custom_tooltip, entry.edit_grid_position, entry.vehicle_id,
+        static_cast<uint32_t>(entry.map_mode), vehicle.is_static, entry.is_render_vehicle, entry.is_first_spawn,
+        entry.is_editable, vehicle.is_invulnerable);
 }
 
 // Sends who is attached to the vehicle. A client that is still loading it attaches them when it is ready.
@@ -95,19 +95,19 @@ void send_riders(const c_scene& scene, uint32_t vehicle_id, c_event_list& events
         const c_character_attach_state& links = rider->attach_state;
         const uint16_t peer_id = rider->char_network_peer_id;
         if (leads_to_vehicle(links.vehicle_seat))
-            record_sender<c_server_to_client_event_attach_character_to_seat>()(events, rider->id, peer_id,
-                                                                               get_address(links.vehicle_seat));
+            send_record<c_server_to_client_event_attach_character_to_seat>(events, rider->id, peer_id,
+                                                                           get_address(links.vehicle_seat));
         if (leads_to_vehicle(links.vehicle_ladder))
-            record_sender<c_server_to_client_event_attach_character_to_ladder>()(events, peer_id, rider->id,
-                                                                                 get_address(links.vehicle_ladder), -1);
+            send_record<c_server_to_client_event_attach_character_to_ladder>(events, peer_id, rider->id,
+                                                                             get_address(links.vehicle_ladder), -1);
         const c_scene_object_character* const character = rider->get_character();
         if (!character || !character->is_player())
             continue;
         if (leads_to_vehicle(links.vehicle_handle_left))
-            record_sender<c_server_to_client_event_attach_to_handle>()(
+            send_record<c_server_to_client_event_attach_to_handle>(
                 events, peer_id, get_address(links.vehicle_handle_left), true, character->grip_flag_2, false);
         if (leads_to_vehicle(links.vehicle_handle_right))
-            record_sender<c_server_to_client_event_attach_to_handle>()(
+            send_record<c_server_to_client_event_attach_to_handle>(
                 events, peer_id, get_address(links.vehicle_handle_right), true, character->grip_flag_1, true);
     }
 }
@@ -128,7 +128,7 @@ void restart_download(const c_scene& scene, c_vehicle_local_container_entry& ent
 {
     resend_missed_ropes(scene, known);
     entry.sent_design = std::make_shared<c_vehicle_sent_design>();
-    queue_event_remove_vehicle(events, entry.vehicle_id);
+    send_record<c_server_to_client_event_remove_vehicle>(events, entry.vehicle_id);
     send_announcement(entry, events);
     send_riders(scene, entry.vehicle_id, events);
     known = {.vehicle_id = entry.vehicle_id};
@@ -289,9 +289,9 @@ private:
             known.baseline = get_baseline(*record.entry);
         known.has_baseline = known.wants_data = false;
         known.was_burning = design.was_burning;
-        record_sender<c_network_message_server_to_client_set_vehicle_data>()(
-            peer.single_queue, record.id, record.is_first_spawn, record.player_created, design.compressed,
-            known.baseline);
+        send_record<c_network_message_server_to_client_set_vehicle_data>(peer.single_queue, record.id,
+                                                                         record.is_first_spawn, record.player_created,
+                                                                         design.compressed, known.baseline);
         work += work_per_answer + design.compressed.size + known.baseline.size;
         return true;
     }
@@ -381,7 +381,7 @@ void withdraw_vehicle(const c_scene& scene, uint32_t vehicle_id, mm_network_api&
         if (events && known)
         {
             resend_missed_ropes(scene, *known);
-            queue_event_remove_vehicle(*events, vehicle_id);
+            send_record<c_server_to_client_event_remove_vehicle>(*events, vehicle_id);
         }
         peer->remove_loaded_vehicle(vehicle_id);
     }
@@ -440,7 +440,7 @@ uint32_t send_vehicle_state_delta(const c_scene& scene, c_vehicle_local_containe
             restart_download(scene, entry, *known, *events);
             continue;
         }
-        const auto& sent = record_sender<c_server_to_client_event_delta_update_vehicle_state>()(
+        const auto& sent = send_record<c_server_to_client_event_delta_update_vehicle_state>(
             *events, entry.vehicle_id, state.advance_baseline(*known));
         size = size ? size : sent.state.size;
     }

@@ -25,12 +25,6 @@
 namespace
 {
 
-constexpr record_sender<c_server_to_client_event_add_map_vehicle> queue_add_map_vehicle;
-constexpr record_sender<c_server_to_client_event_update_map_vehicle> queue_update_map_vehicle;
-constexpr record_sender<c_server_to_client_event_remove_map_vehicle> queue_remove_map_vehicle;
-constexpr record_sender<c_server_to_client_event_update_map_addon_zone> queue_update_map_addon_zone;
-constexpr record_sender<c_server_to_client_event_remove_map_addon_zone> queue_remove_map_addon_zone;
-
 // Returns whether the files of all the batch's vehicles have been read.
 bool is_read(const c_scene& scene, const c_stream_batch& batch)
 {
@@ -88,7 +82,7 @@ void remove_from_maps(uint32_t vehicle_id, mm_network_api& network)
     {
         c_event_list* const events = peer->get_events();
         if (events && peer->map_vehicles.remove_value(vehicle_id))
-            queue_remove_map_vehicle(*events, vehicle_id);
+            send_record<c_server_to_client_event_remove_map_vehicle>(*events, vehicle_id);
     }
 }
 
@@ -237,7 +231,7 @@ void c_world_sync::sync_map_zones(c_scene& scene, mm_network_api& network)
             const uint32_t index = peer->map_zones[i].zone_index;
             if (is_shown(index))
                 continue;
-            queue_remove_map_addon_zone(*events, static_cast<int32_t>(index));
+            send_record<c_server_to_client_event_remove_map_addon_zone>(*events, static_cast<int32_t>(index));
             peer->map_zones.remove_at(i);
         }
 
@@ -257,7 +251,8 @@ void c_world_sync::sync_map_zones(c_scene& scene, mm_network_api& network)
             const bool is_known = known != peer->map_zones.end();
             if (is_known && known->position == position && known->name == zone.display_name)
                 continue;
-            queue_update_map_addon_zone(*events, position, zone.display_name, static_cast<int32_t>(index), map_type);
+            send_record<c_server_to_client_event_update_map_addon_zone>(*events, position, zone.display_name,
+                                                                        static_cast<int32_t>(index), map_type);
             if (is_known)
                 *known = {index, zone.display_name, position};
             else
@@ -310,11 +305,12 @@ void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t in
         if (!is_in_order && !peer->has_map_vehicle(vehicle.id))
         {
             const uint8_t map_type = vehicle.is_mission ? 2 : 1;
-            queue_add_map_vehicle(*events, vehicle.id, position, rotation, map_type, vehicle.is_editable);
+            send_record<c_server_to_client_event_add_map_vehicle>(*events, vehicle.id, position, rotation, map_type,
+                                                                  vehicle.is_editable);
             listed.push_back(vehicle.id);
         }
         else if (is_map_sync)
-            queue_update_map_vehicle(*events, vehicle.id, position, rotation);
+            send_record<c_server_to_client_event_update_map_vehicle>(*events, vehicle.id, position, rotation);
         if (!is_in_order && index < listed.size()) // a vehicle that a script hid and shows again was appended
             std::swap(listed[index], *std::find(listed.begin(), listed.end(), vehicle.id));
     }

@@ -162,7 +162,8 @@ int server_remove_auth(const c_script_call& call)
 
 int server_save(const c_script_call& call)
 {
-    queue_send_chat_message(call.network().requests, call.count == 0 ? mm_string("?save") : "?save " + call.text(1));
+    send_record<c_client_to_server_request_send_chat_message>(
+        call.network().requests, call.count == 0 ? mm_string("?save") : "?save " + call.text(1));
     return 0;
 }
 

@@ -152,7 +152,7 @@ int server_spawn_whirlpool(const c_script_call& call)
 
 int server_cancel_rogue_wave(const c_script_call& call)
 {
-    record_sender<c_client_to_server_request_cancel_rogue_wave>()(call.network().requests);
+    send_record<c_client_to_server_request_cancel_rogue_wave>(call.network().requests);
     return 0;
 }
 
@@ -326,7 +326,7 @@ int server_set_game_setting(const c_script_call& call)
         get_difficulty_settings().starting_currency =
             static_cast<uint32_t>(clamped<double>(lua_tonumber(call.lua, 2), 0, INT32_MAX));
     if (key == "unlock_all_islands" && call.flag(2))
-        record_sender<c_client_to_server_request_purchase_islands_all>()(network.requests);
+        send_record<c_client_to_server_request_purchase_islands_all>(network.requests);
 
     // Sent at once. A request would come back updates later and overwrite the settings that were changed meanwhile.
     c_server_to_client_event_sync_creative_menu_settings event;

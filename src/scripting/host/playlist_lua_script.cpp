@@ -134,13 +134,13 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
         if (!events || (peer->is_loopback && g_is_dedicated_server)) // nobody would read it
             continue;
         if (!savedata_error.empty() && peer->is_admin && informed_admins.insert(peer->steam_id).second)
-            queue_event_chat_message(*events, path, savedata_error);
+            send_record<c_server_to_client_event_chat_message>(*events, savedata_error, path);
         for (const mm_string& error : unreported_errors)
         {
-            queue_event_chat_message(*events, path, error);
-            queue_event_chat_message(
-                *events, "[Server]",
-                "If your game has recently updated; ?reload_scripts may fix errors in the default scripts!");
+            send_record<c_server_to_client_event_chat_message>(*events, error, path);
+            send_record<c_server_to_client_event_chat_message>(
+                *events, "If your game has recently updated; ?reload_scripts may fix errors in the default scripts!",
+                "[Server]");
         }
         is_reported = true;
     }

@@ -178,6 +178,6 @@ bool c_script_operators::set_seated(mm_network_api& network, uint32_t id, const 
                   (creature->alive || seat.get_pose() == seat.pose_lying) &&
                   (!seat.creature || seat.creature == creature);
     if (may_sit)
-        record_sender<c_client_to_server_request_attach_character_to_seat>()(network.requests, id, seat.get_address());
+        send_record<c_client_to_server_request_attach_character_to_seat>(network.requests, id, seat.get_address());
     return may_sit;
 }

@@ -26,10 +26,10 @@ void c_session_client::collect_local_requests(mm_network_api& network, c_request
     if (state == e_game_state::simulation && character)
         collect_movement(network, *character, out);
     for (const mm_string& line : chat_lines)
-        queue_send_chat_message(out, line);
+        send_record<c_client_to_server_request_send_chat_message>(out, line);
     chat_lines.clear();
     for (const voice_chunk& chunk : voice_chunks)
-        record_sender<c_client_to_server_request_send_voice_message>()(out, chunk.data, chunk.tag);
+        send_record<c_client_to_server_request_send_voice_message>(out, chunk.data, chunk.tag);
     voice_chunks.clear();
     for (std::unique_ptr<c_client_to_server_request> request; network.requests.pop(request);)
         out.push_back(std::move(request));
@@ -37,13 +37,13 @@ void c_session_client::collect_local_requests(mm_network_api& network, c_request
     if (++voice_state_counter == 15)
     {
         voice_state_counter = 0;
-        record_sender<c_client_to_server_request_update_voice_state>()(out, is_voice_active);
+        send_record<c_client_to_server_request_update_voice_state>(out, is_voice_active);
     }
     if (++statistics_counter == 60)
     {
         statistics_counter = 0;
-        record_sender<c_client_to_server_request_set_net_stats>()(out, network.network_tick,
-                                                                  {local_step_rate, received_update_lists.size(), 0});
+        send_record<c_client_to_server_request_set_net_stats>(out, network.network_tick,
+                                                              {local_step_rate, received_update_lists.size(), 0});
     }
 }
 
@@ -62,17 +62,17 @@ void c_session_client::collect_input(c_request_list& out)
         character->input = input;
 
     if (std::exchange(input.buttons_changed, false))
-        record_sender<c_client_to_server_request_set_input_buttons>()(out, input.buttons, input.buttons_extra);
+        send_record<c_client_to_server_request_set_input_buttons>(out, input.buttons, input.buttons_extra);
     for (uint8_t axis = 0; axis < std::size(input.axes); ++axis)
     {
         if (input.axes_changed & 1 << axis)
-            record_sender<c_client_to_server_request_set_input_axis>()(out, axis, input.axes[axis]);
+            send_record<c_client_to_server_request_set_input_axis>(out, axis, input.axes[axis]);
     }
     input.axes_changed = 0;
     if (std::exchange(input.move_changed, false))
-        record_sender<c_client_to_server_request_set_input_move>()(out, input.move, input.view);
+        send_record<c_client_to_server_request_set_input_move>(out, input.move, input.view);
     if (std::exchange(input.all_changed, false))
-        record_sender<c_client_to_server_request_set_input>()(out, input, 0);
+        send_record<c_client_to_server_request_set_input>(out, input, 0);
 }
 
 c_network_position get_network_position(const c_scene& scene, const c_scene_object_character& character)
@@ -95,7 +95,7 @@ void c_session_client::collect_movement(mm_network_api& network, const c_scene_o
         return;
     last_report_ms = now - last_report_ms < 2 * period_ms ? last_report_ms + period_ms : now;
     const c_network_position reported = get_network_position(session.scene, character);
-    record_sender<c_client_to_server_request_set_authoritative_transform>()(
+    send_record<c_client_to_server_request_set_authoritative_transform>(
         out, reported.position, character.get_position(), reported.vehicle_id, reported.body_index);
     if (!network.local_player)
         return;
@@ -105,7 +105,7 @@ void c_session_client::collect_movement(mm_network_api& network, const c_scene_o
     if (network.local_player->animation == sent_animation)
         return;
     sent_animation = network.local_player->animation;
-    auto request = std::make_unique<c_client_to_server_request_set_animation_state>();
-    static_cast<c_relayed_animation_state&>(*request) = sent_animation;
-    out.push_back(std::move(request));
+    c_client_to_server_request_set_animation_state request;
+    static_cast<c_relayed_animation_state&>(request) = sent_animation;
+    send_record<c_client_to_server_request_set_animation_state>(out, std::move(request));
 }

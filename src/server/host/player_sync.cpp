@@ -60,8 +60,8 @@ void send_players(const mm_network_api& network, mm_network_peer& joining)
             continue;
         message->players.push_back({peer->peer_id, peer->name, peer->is_host, peer->is_admin, peer->is_authorized});
         if (peer->character)
-            queue_event_spawn_player(*joining.get_events(), peer->peer_id, peer->character->id,
-                                     pseudo_object_to_buffer(*peer->character));
+            send_record<c_server_to_client_event_spawn_player>(
+                *joining.get_events(), peer->peer_id, peer->character->id, pseudo_object_to_buffer(*peer->character));
     }
     joining.list_queue.push_back(std::move(message));
 }
@@ -85,49 +85,51 @@ void send_time_and_weather(const c_session& session, const mm_network_peer& join
     const c_scene& scene = session.scene;
     const c_game_mode_settings& rules = get_game_mode_settings();
     if (!joining.is_loopback) // the rules may have changed since the answer to the handshake
-        record_sender<c_server_to_client_event_set_daylight_hours>()(events, rules.sunrise, rules.sunset,
-                                                                     rules.day_night_length);
+        send_record<c_server_to_client_event_set_daylight_hours>(events, rules.sunrise, rules.sunset,
+                                                                 rules.day_night_length);
     queue_time_and_date(events, *scene.clock);
-    queue_event_set_weather_stepping(events, !rules.override_weather);
-    queue_event_set_time_of_day_stepping(events, !rules.override_time);
-    queue_event_set_wildlife_enabled(events, session.application_data.wildlife_enabled);
+    send_record<c_server_to_client_event_set_weather_stepping>(events, !rules.override_weather);
+    send_record<c_server_to_client_event_set_time_of_day_stepping>(events, !rules.override_time);
+    send_record<c_server_to_client_event_set_wildlife_enabled>(events, session.application_data.wildlife_enabled);
     const c_ocean_tsunami& wave = scene.ocean->tsunami;
-    queue_event_spawn_rogue_wave(events, wave.origin, wave.lifetime, static_cast<uint32_t>(wave.state), wave.magnitude,
-                                 wave.scale, wave.base_time, static_cast<int32_t>(wave.type));
+    send_record<c_server_to_client_event_spawn_rogue_wave>(events, wave.origin, wave.lifetime,
+                                                           static_cast<uint32_t>(wave.state), wave.magnitude,
+                                                           wave.scale, wave.base_time, static_cast<int32_t>(wave.type));
 }
 
 void send_environment(const c_scene& scene, c_event_list& events)
 {
-    auto trees = std::make_unique<c_server_to_client_event_load_tree_states>();
-    scene.trees->write_tree_states(trees->tree_states);
-    events.push_back(std::move(trees));
+    c_server_to_client_event_load_tree_states trees;
+    scene.trees->write_tree_states(trees.tree_states);
+    send_record<c_server_to_client_event_load_tree_states>(events, std::move(trees));
 
-    auto oil = std::make_unique<c_server_to_client_event_load_oil_spill_states>();
-    oil->oil_spill_data.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
-    mm_byte_stream stream(oil->oil_spill_data, true);
+    c_server_to_client_event_load_oil_spill_states oil;
+    oil.oil_spill_data.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
+    mm_byte_stream stream(oil.oil_spill_data, true);
     scene.oil_spill->serialize_data(stream);
-    events.push_back(std::move(oil));
+    send_record<c_server_to_client_event_load_oil_spill_states>(events, std::move(oil));
 
-    mm_buffer hazards = write_binary(
+    c_server_to_client_event_load_env_state state;
+    state.hazards = write_binary(
         [&](mm_archive& archive)
         {
             scene.env_data->serialize_env_data(archive);
             scene.weather->serialize_tornadoes(archive);
         });
-    mm_buffer ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
-    mm_buffer wildlife = write_binary([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
-    mm_buffer volcanoes = write_binary([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
-    mm_buffer minerals = write_binary([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
-    mm_buffer oil_spill = write_binary([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
-    queue_event_load_env_state(events, hazards, ropes, wildlife, volcanoes, minerals, oil_spill);
+    state.ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
+    state.wildlife = write_binary([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
+    state.volcanoes = write_binary([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
+    state.minerals = write_binary([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
+    state.oil_spill = write_binary([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
+    send_record<c_server_to_client_event_load_env_state>(events, std::move(state));
 
     for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
     {
         if (!object->live) // dormant objects are sent when they go live
             continue;
-        queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
+        send_record<c_server_to_client_event_add_object>(events, object->id, pseudo_object_to_buffer(*object));
         if (const c_scene_object_creature* const creature = object->live->creature.get())
-            events.push_back(std::make_unique<c_server_to_client_event_sync_creature_state>(creature->get_state()));
+            send_record<c_server_to_client_event_sync_creature_state>(events, creature->get_state());
     }
 }
 
@@ -140,7 +142,7 @@ void send_followers(const c_scene& scene, c_event_list& events)
         if (!leader || leader->is_following())
             continue;
         for (; leader->follow.follower; leader = leader->follow.follower)
-            record_sender<c_server_to_client_event_character_follow_character>()(
+            send_record<c_server_to_client_event_character_follow_character>(
                 events, leader->peer_id, leader->record->id, leader->follow.follower->record->id);
     }
 }
@@ -148,23 +150,21 @@ void send_followers(const c_scene& scene, c_event_list& events)
 void send_research(const c_scene& scene, c_event_list& events)
 {
     for (const c_active_research& research : scene.tech_tree->active_research)
-        queue_event_add_local_research(events, static_cast<uint32_t>(research.type),
-                                       static_cast<uint32_t>(research.tech_id), research.component_name,
-                                       research.ticks);
-    auto unlocked = std::make_unique<c_server_to_client_event_set_unlocked_research>();
-    unlocked->research_ids = scene.game_data->unlocked_research;
-    events.push_back(std::move(unlocked));
-    auto components = std::make_unique<c_server_to_client_event_set_inventory>();
+        send_record<c_server_to_client_event_add_local_research>(events, static_cast<uint32_t>(research.type),
+                                                                 static_cast<uint32_t>(research.tech_id),
+                                                                 research.component_name, research.ticks);
+    send_record<c_server_to_client_event_set_unlocked_research>(events, scene.game_data->unlocked_research);
+    c_server_to_client_event_set_inventory components;
     for (const c_vehicle_component_definition* const definition : scene.tech_tree->definitions)
     {
         if (!(definition->flags &
               (component_flag_is_second_half | component_flag_not_researched | component_flag_is_hidden)))
-            components->entries.push_back({mm_string(definition->name), definition->unlocked});
+            components.entries.push_back({mm_string(definition->name), definition->unlocked});
     }
-    events.push_back(std::move(components));
+    send_record<c_server_to_client_event_set_inventory>(events, std::move(components));
     for (const c_tile_inventory& stock : scene.tiles->tile_inventories)
-        queue_event_update_workbench_inventory(events, stock.tile.x, stock.tile.y, stock.coal, stock.uranium,
-                                               stock.diesel, stock.jet_fuel);
+        send_record<c_server_to_client_event_update_workbench_inventory>(events, stock.tile.x, stock.tile.y, stock.coal,
+                                                                         stock.uranium, stock.diesel, stock.jet_fuel);
 }
 
 // Another player may be carrying the character of a player who returns.
@@ -188,13 +188,14 @@ void announce(const mm_network_api& network, const mm_network_peer& joining)
         c_event_list* const events = peer == &joining ? nullptr : peer->get_events();
         if (!events)
             continue;
-        record_sender<c_server_to_client_event_player_connected>()(
-            *events, joining.peer_id, joining.name, joining.is_host, joining.is_admin, joining.is_authorized);
+        send_record<c_server_to_client_event_player_connected>(*events, joining.peer_id, joining.name, joining.is_host,
+                                                               joining.is_admin, joining.is_authorized);
         if (!joining.is_host)
-            queue_event_add_hud_notification(*events, get_localized_text(4), get_localized_text_arg(5, joining.name),
-                                             5u);
+            send_record<c_server_to_client_event_add_hud_notification>(*events, get_localized_text(4),
+                                                                       get_localized_text_arg(5, joining.name), 5u);
         if (joining.character)
-            queue_event_spawn_player(*events, joining.peer_id, joining.character->id, character);
+            send_record<c_server_to_client_event_spawn_player>(*events, joining.peer_id, joining.character->id,
+                                                               character);
     }
 }
 
@@ -248,24 +249,26 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     post_event(session.logic_to_game, c_event_logic_to_game_add_peer_name{joining.name, joining.peer_id,
                                                                           joining.peer_id != network.own_peer_id});
 
-    record_sender<c_network_message_server_to_client_set_network_tick>()(
+    send_record<c_network_message_server_to_client_set_network_tick>(
         joining.list_queue, network.network_tick - 1, static_cast<uint32_t>(session.scene.clock->total_ticks));
     if (!joining.update_message)
         joining.open_update(network.network_tick, 0);
     c_event_list& events = *joining.get_events();
-    queue_event_set_currency(events, session.scene.game_data->currency, session.scene.game_data->research_points);
+    send_record<c_server_to_client_event_set_currency>(events, session.scene.game_data->currency,
+                                                       session.scene.game_data->research_points);
     send_players(network, joining);
     send_time_and_weather(session, joining, events);
     if (!joining.is_loopback)
-        record_sender<c_server_to_client_event_initialise_island_positions>()(events, session.scene.tiles->islands);
+        send_record<c_server_to_client_event_initialise_island_positions>(events, session.scene.tiles->islands);
     if (g_is_dedicated_server && !joining.is_host)
     {
         constexpr uint32_t text_joined = 2, text_players = 3, text_one_player = 2406;
         const auto count = network.count_players();
-        queue_event_add_hud_notification(events, get_localized_text(text_joined),
-                                         count == 1 ? get_localized_text(text_one_player)
-                                                    : get_localized_text_arg(text_players, std::to_string(count)),
-                                         7u);
+        send_record<c_server_to_client_event_add_hud_notification>(
+            events, get_localized_text(text_joined),
+            count == 1 ? get_localized_text(text_one_player)
+                       : get_localized_text_arg(text_players, std::to_string(count)),
+            7u);
     }
     send_map(*session.scene.tiles, events);
     if (!joining.is_loopback)
@@ -293,12 +296,15 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
         if (!receiver)
             continue;
         if (!joining.is_authorized && peer->is_admin)
-            queue_event_chat_message(*receiver, "[Server]",
-                                     "To authorize " + joining.name +
-                                         " to use workbenches and other tools, type: ?add_auth " +
-                                         std::to_string(joining.peer_id));
-        queue_event_set_sleep(*receiver, are_all_sleeping);
-        queue_event_sync_creative_menu_settings(*receiver, get_creative_menu_settings());
+            send_record<c_server_to_client_event_chat_message>(
+                *receiver,
+                "To authorize " + joining.name + " to use workbenches and other tools, type: ?add_auth " +
+                    std::to_string(joining.peer_id),
+                "[Server]");
+        send_record<c_server_to_client_event_set_sleep>(*receiver, are_all_sleeping);
+        c_server_to_client_event_sync_creative_menu_settings menu;
+        menu.settings = get_creative_menu_settings();
+        send_record<c_server_to_client_event_sync_creative_menu_settings>(*receiver, std::move(menu));
     }
     if (!joining.is_loopback) // on the server this would undo changes made before the event is applied
         session.scene.weather->tell(events);

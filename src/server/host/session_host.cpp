@@ -203,18 +203,18 @@ void c_session_host::send_player_states(mm_network_api& network)
         for (const mm_network_peer* const peer : network.joined_peers)
         {
             if (events && sends_statistics)
-                record_sender<c_server_to_client_event_set_net_stats>()(*events, tick_rate, peer->peer_id,
-                                                                        peer->statistics, peer->round_trip_ms);
+                send_record<c_server_to_client_event_set_net_stats>(*events, tick_rate, peer->peer_id, peer->statistics,
+                                                                    peer->round_trip_ms);
             if (!events || !sends_transforms || peer == receiver || !peer->character ||
                 (!peer->has_transform && peer->attached_vehicle_id == 0))
                 continue;
             const c_network_position place = get_relayed_position(*peer);
-            record_sender<c_server_to_client_event_set_peer_transform>()(*events, peer->peer_id, place.position,
-                                                                         place.vehicle_id, place.body_index);
-            auto animation = std::make_unique<c_server_to_client_event_set_animation_state>();
-            animation->peer_id = peer->peer_id;
-            static_cast<c_relayed_animation_state&>(*animation) = peer->animation;
-            events->push_back(std::move(animation));
+            send_record<c_server_to_client_event_set_peer_transform>(*events, peer->peer_id, place.position,
+                                                                     place.vehicle_id, place.body_index);
+            c_server_to_client_event_set_animation_state animation;
+            animation.peer_id = peer->peer_id;
+            static_cast<c_relayed_animation_state&>(animation) = peer->animation;
+            send_record<c_server_to_client_event_set_animation_state>(*events, std::move(animation));
         }
     }
 }

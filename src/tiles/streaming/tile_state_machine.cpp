@@ -115,7 +115,7 @@ void c_pseudo_data_tile::update_client(c_scene& scene, mm_network_api& network)
     if (instance && !is_wanted)
         unload(scene);
     if (state == e_tile_state::waiting_for_state && !std::exchange(is_state_requested, true))
-        record_sender<c_client_to_server_request_update_tile_state>()(network.requests, index.x, index.y);
+        send_record<c_client_to_server_request_update_tile_state>(network.requests, index.x, index.y);
     if (is_simulating())
         simulate_tile(scene, *instance);
 }

@@ -197,7 +197,7 @@ void c_tile_streaming_manager::follow_players(mm_network_api& network)
         }
         if (c_event_list* const events = peer->waiting_to_spawn ? peer->get_events() : nullptr)
         {
-            queue_event_notify_ready_to_spawn(*events);
+            send_record<c_server_to_client_event_notify_ready_to_spawn>(*events);
             peer->waiting_to_spawn = false;
         }
     }
@@ -244,7 +244,7 @@ void c_tile_streaming_manager::answer_state_requests(const c_scene& scene, mm_ne
         const auto [delta, is_new] = deltas.try_emplace(tile);
         if (is_new && !definition->pristine_state.empty())
             encode_buffer_delta(definition->pristine_state, definition->write_state(*scene.physics), delta->second);
-        record_sender<c_server_to_client_event_update_tile_state>()(*events, x, z, delta->second);
+        send_record<c_server_to_client_event_update_tile_state>(*events, x, z, delta->second);
         const mm_vec3d center = tile_index_to_world(tile->index);
         constexpr mm_vec3d half = {tile_side / 2.0, 1e6, tile_side / 2.0};
         send_object_states(scene, {center - half, center + half}, *peer);

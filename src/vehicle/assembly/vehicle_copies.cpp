@@ -69,7 +69,7 @@ void c_vehicle_local_container::request_vehicle_states(c_request_queue& requests
             continue;
         }
         entry->state = e_vehicle_entry_state::waiting_for_state;
-        record_sender<c_client_to_server_request_get_vehicle_state>()(requests, entry->vehicle_id);
+        send_record<c_client_to_server_request_get_vehicle_state>(requests, entry->vehicle_id);
     }
 }
 

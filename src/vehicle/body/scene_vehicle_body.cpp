@@ -446,7 +446,8 @@ void c_scene_vehicle_body::update_fire(const c_component_tick& context)
 {
     std::vector<mm_vec3i> voxels;
     if (fire.update(simulation, voxels))
-        queue_extinguish_vehicle_body_fire(context.network.requests, context.vehicle_id, unique_id);
+        send_record<c_client_to_server_request_extinguish_vehicle_body_fire>(context.network.requests,
+                                                                             context.vehicle_id, unique_id);
     if (fire.count_cells() == 0)
         return;
     for (const mm_vec3i& voxel : voxels)

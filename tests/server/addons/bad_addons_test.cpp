@@ -28,7 +28,7 @@ TEST_F(bad_addons, long_command_reaches_the_script)
     std::string line = "?w";
     for (int i = 0; i < 199; ++i)
         line += " x";
-    queue_send_chat_message(player.requests(), mm_string(line));
+    send_record<c_client_to_server_request_send_chat_message>(player.requests(), mm_string(line));
     session.run(10);
     EXPECT_THAT(get_chat(), Contains("n|200"));
 }

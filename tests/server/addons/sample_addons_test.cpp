@@ -52,7 +52,7 @@ protected:
     }
     void say(bare_client& player, const char* line)
     {
-        queue_send_chat_message(player.requests(), mm_string(line));
+        send_record<c_client_to_server_request_send_chat_message>(player.requests(), mm_string(line));
         session.run(30);
     }
     std::string evaluate(uint32_t addon, const std::string& expression)

@@ -252,20 +252,20 @@ TEST_F(server_functions, callbacks_tell_what_players_do)
 
     run("setPlayerPos(1, at(30, 20, 3))");
     session.run(5);
-    record_sender<c_client_to_server_request_use_vehicle_button>()(player.requests(), c_component_address{1, 0, {}},
-                                                                   true, mm_vec3(), false, mm_string("horn"));
+    send_record<c_client_to_server_request_use_vehicle_button>(player.requests(), c_component_address{1, 0, {}}, true,
+                                                               mm_vec3(), false, mm_string("horn"));
     expect("onButton", {"onButtonPress 1 1 horn true"});
-    record_sender<c_client_to_server_request_collect_dynamic_item>()(player.requests(), 2, c_item_data(), item, 0,
-                                                                     c_item_data());
+    send_record<c_client_to_server_request_collect_dynamic_item>(player.requests(), 2, c_item_data(), item, 0,
+                                                                 c_item_data());
     expect("onEquipment", {"onEquipmentPickup " + player_text + " " + std::to_string(item) + " 11"});
 
     run("setSeated(player, v, 'helm')");
     expect("onPlayer", {"onPlayerSit 1 1 helm"});
-    record_sender<c_client_to_server_request_detach_character_from_seat>()(player.requests(), player_id);
+    send_record<c_client_to_server_request_detach_character_from_seat>(player.requests(), player_id);
     expect("onPlayer", {"onPlayerUnsit 1 1 helm"});
     run("setSeated(player, v, 'helm')");
     expect("onPlayer", {"onPlayerSit 1 1 helm"});
-    record_sender<c_client_to_server_request_fast_travel>()(player.requests(), mm_vec3d{500, 2, 0}, false);
+    send_record<c_client_to_server_request_fast_travel>(player.requests(), mm_vec3d{500, 2, 0}, false);
     expect("onPlayer", {"onPlayerUnsit 1 1 helm"});
     run("setSeated(dog, v, 'helm')");
     expect("onCreature", {"onCreatureSit " + dog_text + " 1 helm"});
@@ -282,8 +282,7 @@ TEST_F(server_functions, callbacks_tell_what_players_do)
     run("setPlayerPos(1, at(5, 3, 5)) setObjectPos(dog, at(4, 3, 4)) setObjectPos(man, at(5, 3, 4))");
     session.run(5);
     for (const uint32_t carried : {dog, man})
-        record_sender<c_client_to_server_request_attach_character_to_character>()(player.requests(), player_id,
-                                                                                  carried);
+        send_record<c_client_to_server_request_attach_character_to_character>(player.requests(), player_id, carried);
     expect("onC", {"onCreaturePickup " + player_text + " " + dog_text + " 18",
                    "onCharacterPickup " + player_text + " " + std::to_string(man)});
 }
@@ -404,8 +403,8 @@ TEST_F(server_functions, loot_pays_once_and_only_loot_does)
 {
     run("setCurrency(0) loot = spawnObject(at(3, 0, 3), 24) crate = spawnObject(at(6, 0, 6), 2)");
     for (const char* object : {"crate", "loot", "loot"})
-        record_sender<c_client_to_server_request_collect_loot>()(player.requests(),
-                                                                 static_cast<uint32_t>(std::stoi(evaluate(object))));
+        send_record<c_client_to_server_request_collect_loot>(player.requests(),
+                                                             static_cast<uint32_t>(std::stoi(evaluate(object))));
     session.run(10);
     ASSERT_EQ(player.get_events<c_server_to_client_event_give_rewards>().size(), 1u);
     EXPECT_EQ(scene.game_data->currency, last_event<c_server_to_client_event_give_rewards>().rewards[0].amount);

@@ -200,10 +200,9 @@ TEST_F(crew_session_slow, radio_carries_a_voice_from_a_microphone_to_a_distant_s
 {
     using block = c_scene_vehicle_component_logic_gate;
     bare_client &ada = session.join(10), &bob = session.join(11);
-    const auto move_to = [&](bare_client& player, const mm_vec3d& position)
-    {
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(player.requests(), position, position,
-                                                                                0u, 0u);
+    const auto move_to = [&](bare_client& player, const mm_vec3d& position) {
+        send_record<c_client_to_server_request_set_authoritative_transform>(player.requests(), position, position, 0u,
+                                                                            0u);
     };
     const auto position_of = [&](uint32_t id) { return get<block>(session.server, id, {}).get_world_position(); };
     const uint32_t studio = spawn(vehicle_design()
@@ -216,7 +215,7 @@ TEST_F(crew_session_slow, radio_carries_a_voice_from_a_microphone_to_a_distant_s
         vehicle_design().add("speaker", {}).add("radio_small", {1, 0, 0}).link({1, 0, 1}, {}, e_logic_node_type::audio),
         {170, 200, 0});
     vehicle_rig::set_input(*world.local_vehicles->find_vehicle(studio), {1, 0, 0}, true);
-    record_sender<c_client_to_server_request_update_voice_state>()(ada.requests(), true);
+    send_record<c_client_to_server_request_update_voice_state>(ada.requests(), true);
 
     for (const double distance : {5, 21})
     {
@@ -227,7 +226,7 @@ TEST_F(crew_session_slow, radio_carries_a_voice_from_a_microphone_to_a_distant_s
             session.run(1);
         }
         EXPECT_EQ(get<block>(session.server, outpost, {}).output_bool.value, distance < 20);
-        record_sender<c_client_to_server_request_send_voice_message>()(ada.requests(), mm_buffer("hi", 2), 0);
+        send_record<c_client_to_server_request_send_voice_message>(ada.requests(), mm_buffer("hi", 2), 0);
         session.run(10);
         const auto voices = bob.get_events<c_server_to_client_event_voice_message>();
         ASSERT_FALSE(voices.empty());

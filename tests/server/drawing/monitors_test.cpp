@@ -95,7 +95,7 @@ TEST_F(monitors_slow, frames_tolerate_the_values_of_scripts_and_other_players)
     spawn_monitor("function onDraw() screen.drawMap(0, 0, 0) screen.drawMap(0, 0, -1) screen.drawMap(0, 0, 1e30) "
                   "screen.drawMap(0/0, 0, 0/0) end");
     bare_client& other = session.join(9);
-    record_sender<c_client_to_server_request_teleport>()(other.requests(), origin + mm_vec3d{1, 1, 3});
+    send_record<c_client_to_server_request_teleport>(other.requests(), origin + mm_vec3d{1, 1, 3});
     const auto find_other = [&]() -> c_pseudo_object*
     {
         for (const std::unique_ptr<c_pseudo_object>& object : seen.dynamics->objects)

@@ -79,7 +79,7 @@ TEST_F(environment_events, particles_rise_and_the_smoke_of_a_flare_follows_it)
     c_particle_manager& particles = *client.application.scene->particles;
     c_event_list& told = *guest.get_events();
     for (const int32_t kind : {37, -1, 36})
-        record_sender<c_server_to_client_event_pfx_play_once>()(told, kind, mm_vec3d(), 0.0f, 1.0f);
+        send_record<c_server_to_client_event_pfx_play_once>(told, kind, mm_vec3d(), 0.0f, 1.0f);
     auto launch = std::make_unique<c_server_to_client_event_launch_flare>();
     launch->velocity = {0, 0, -50};
     told.push_back(std::move(launch));

@@ -46,7 +46,7 @@ protected:
     template <class event, class... field> void tell(const field&... fields)
     {
         c_event_list told;
-        record_sender<event>()(told, fields...);
+        send_record<event>(told, fields...);
         apply_game_events(client.session, told);
     }
     c_pseudo_object& character_of(uint16_t player) { return *client.network.find_player(player)->character; }

@@ -30,8 +30,8 @@ protected:
     {
         c_request_list& requests = client.requests();
         for (uint32_t i = 0; i < count; ++i)
-            record_sender<c_client_to_server_request_place_bomb>()(
-                requests, c_component_address{c_pseudo_object::no_id, 1}, false, -1, c_wire_matrix(at(2.0 * i, 20, 0)));
+            send_record<c_client_to_server_request_place_bomb>(requests, c_component_address{c_pseudo_object::no_id, 1},
+                                                               false, -1, c_wire_matrix(at(2.0 * i, 20, 0)));
     }
 };
 
@@ -76,8 +76,10 @@ TEST_F(abuse, a_peer_that_never_loads_can_be_kicked_or_banned_and_times_out)
     for (bare_client* client : silent)
         client->shake_hands();
     run(5);
-    queue_send_chat_message(admin.requests(), "?kick " + std::to_string(silent[0]->get_id()));
-    queue_send_chat_message(admin.requests(), "?ban " + std::to_string(silent[1]->get_id()));
+    send_record<c_client_to_server_request_send_chat_message>(admin.requests(),
+                                                              "?kick " + std::to_string(silent[0]->get_id()));
+    send_record<c_client_to_server_request_send_chat_message>(admin.requests(),
+                                                              "?ban " + std::to_string(silent[1]->get_id()));
     run(5);
     EXPECT_TRUE(silent[0]->is_disconnected && silent[1]->is_disconnected);
     EXPECT_TRUE(network.settings.blacklist == mm_ring_queue<uint64_t>{12});
@@ -117,9 +119,9 @@ TEST_F(abuse, chat_and_voice_are_limited_per_account)
         const size_t samples = listener.get_events<c_server_to_client_event_voice_message>().size();
         c_request_list& requests = speaker.requests();
         for (uint32_t i = 0; i < 32 + extra; ++i)
-            queue_send_chat_message(requests, std::string(1024 - 100, 'x'));
+            send_record<c_client_to_server_request_send_chat_message>(requests, std::string(1024 - 100, 'x'));
         for (uint32_t i = 0; i < 64 + extra; ++i)
-            record_sender<c_client_to_server_request_send_voice_message>()(requests, voice, 0);
+            send_record<c_client_to_server_request_send_voice_message>(requests, voice, 0);
         run(60);
         EXPECT_EQ(listener.get_events<c_server_to_client_event_chat_message>().size() - lines, 32u);
         EXPECT_EQ(listener.get_events<c_server_to_client_event_voice_message>().size() - samples, 64u);
@@ -136,9 +138,9 @@ TEST_F(abuse, respawning_drops_no_more_than_the_object_budget)
     for (int round = 0; round < 100; ++round)
     {
         for (int32_t slot = 1; slot <= 8; ++slot)
-            record_sender<c_client_to_server_request_sync_item_slot>()(
+            send_record<c_client_to_server_request_sync_item_slot>(
                 requests, slot, c_item_data{.item = c_item_data::inventory_equipment_strobe_light});
-        record_sender<c_client_to_server_request_respawn_player>()(requests);
+        send_record<c_client_to_server_request_respawn_player>(requests);
     }
     ASSERT_TRUE(run_until([&] { return count_objects(e_dynamic_object_type::item) > 0; }, 100));
     EXPECT_EQ(count_objects(e_dynamic_object_type::item), 64u);
@@ -150,7 +152,8 @@ TEST_F(abuse, tying_ropes_is_limited_like_creating_objects)
     c_request_list& requests = client.requests();
     for (const bool ties : {true, false})
         for (int i = 0; i < 80; ++i)
-            queue_use_rope_hook(requests, c_component_address(), 1, c_item_data(), ties);
+            send_record<c_client_to_server_request_use_rope_hook>(requests, c_component_address(), 1, c_item_data(),
+                                                                  ties);
     run(30);
     const auto events = client.get_events<c_server_to_client_event_use_rope_hook>();
     EXPECT_EQ(std::ranges::count(events, true, [](const auto* event) { return event->attach; }), 64);

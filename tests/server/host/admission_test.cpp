@@ -121,7 +121,7 @@ TEST_F(admission, refused_client_receives_only_the_reason)
         bare_client& outside = connect(11);
         refused.prepare(outside.shake_hands("open"));
         outside.set_loaded();
-        queue_send_chat_message(outside.requests(inside.get_id()), "let me in");
+        send_record<c_client_to_server_request_send_chat_message>(outside.requests(inside.get_id()), "let me in");
         run(round_trip);
         EXPECT_EQ(get_answers(outside), refused.answers);
         EXPECT_EQ(outside.heard.size(), 1u);
@@ -213,8 +213,8 @@ TEST_F(admission, sender_is_the_connection_not_the_claimed_id)
         c_request_list& requests = eve.requests(claimed);
         for (const std::string& line : {"?ban " + other, "?kick " + other, "?add_admin " + own, "?add_auth " + own,
                                         std::string("?save"), std::string("it's me")})
-            queue_send_chat_message(requests, line);
-        record_sender<c_client_to_server_request_ban_steam_id>()(requests, 12, true);
+            send_record<c_client_to_server_request_send_chat_message>(requests, line);
+        send_record<c_client_to_server_request_ban_steam_id>(requests, 12, true);
     }
     run(round_trip);
     EXPECT_EQ(get_chat(victim), "Player 11: it's me\nPlayer 11: it's me\nPlayer 11: it's me\n");
@@ -225,10 +225,10 @@ TEST_F(admission, sender_is_the_connection_not_the_claimed_id)
     for (const std::string& line : {"?kick  " + other, "?Kick " + other, "?kick " + other + " ", "?kick x" + other,
                                     "?kick " + std::to_string(admin.get_id()), std::string("?kick 0"),
                                     std::string("?ban -1"), std::string("?ban 99999999999999999999"), std::string("?")})
-        queue_send_chat_message(admin.requests(), line);
+        send_record<c_client_to_server_request_send_chat_message>(admin.requests(), line);
     run(round_trip);
     EXPECT_EQ(count_joined(), 3u);
-    queue_send_chat_message(admin.requests(), "?kick " + other);
+    send_record<c_client_to_server_request_send_chat_message>(admin.requests(), "?kick " + other);
     run(round_trip);
     EXPECT_TRUE(victim.is_disconnected);
     EXPECT_TRUE(get_chat(eve).ends_with("me\n[Server]: Kicked Player 12\n"));
@@ -248,7 +248,7 @@ TEST_F(admission, joiner_receives_changes_made_just_before)
     auto change = std::make_unique<c_client_to_server_request_sync_creative_menu_settings>();
     change->settings = wanted;
     admin.requests().push_back(std::move(change));
-    record_sender<c_client_to_server_request_set_time_of_day>()(admin.requests(), 7, 3);
+    send_record<c_client_to_server_request_set_time_of_day>(admin.requests(), 7, 3);
     run(1);
     newcomer.set_loaded();
     run(60);
@@ -293,7 +293,7 @@ TEST_F(admission, rejected_ticket_disconnects_the_player)
 TEST_F(admission, fast_forward_ends_when_the_last_sleeper_leaves)
 {
     bare_client& sleeper = join(10);
-    record_sender<c_client_to_server_request_set_sleep>()(sleeper.requests(), true);
+    send_record<c_client_to_server_request_set_sleep>(sleeper.requests(), true);
     run(round_trip);
     EXPECT_EQ(server.application.scene->clock->rate, 400);
     sleeper.link.post_disconnect();
@@ -310,8 +310,8 @@ TEST_F(admission, survives_maximum_length_names_and_messages)
     longest.resize(mm_byte_stream::max_string_length, '<');
     loud.shake_hands().name = longest;
     loud.set_loaded();
-    queue_send_chat_message(loud.requests(), longest);
-    queue_send_chat_message(loud.requests(), "still readable");
+    send_record<c_client_to_server_request_send_chat_message>(loud.requests(), longest);
+    send_record<c_client_to_server_request_send_chat_message>(loud.requests(), "still readable");
     run(60);
     EXPECT_TRUE(get_chat(listener).ends_with(": still readable\n"));
 

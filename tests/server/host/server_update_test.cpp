@@ -68,8 +68,8 @@ TEST_F(server_update, sends_all_statistics_and_other_players_positions)
     using place = c_server_to_client_event_set_peer_transform;
     bare_client& walker = join(10);
     bare_client& silent = join(11);
-    record_sender<c_client_to_server_request_set_authoritative_transform>()(walker.requests(), mm_vec3d{1, 2, 3},
-                                                                            mm_vec3d{1, 2, 3}, 0u, 0u);
+    send_record<c_client_to_server_request_set_authoritative_transform>(walker.requests(), mm_vec3d{1, 2, 3},
+                                                                        mm_vec3d{1, 2, 3}, 0u, 0u);
     run(600);
     const auto count_all = [&]
     {

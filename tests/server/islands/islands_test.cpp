@@ -69,8 +69,8 @@ struct island_session
     c_pseudo_data_tile& get_home() const { return *scene.tiles->find_tile_at({}); }
     void fly_to(const mm_vec3d& position, e_tile_state awaited_at_home)
     {
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(visitor->requests(), position, position,
-                                                                                0u, 0u);
+        send_record<c_client_to_server_request_set_authoritative_transform>(visitor->requests(), position, position, 0u,
+                                                                            0u);
         ASSERT_TRUE(session.run_until([&] { return get_home().state == awaited_at_home; }, 1000));
     }
     void leave_home() { fly_to({5000, 10, 0}, e_tile_state::stored); }
@@ -80,7 +80,7 @@ struct island_session
         session.network.joined_peers[1]->is_admin = true;
         const auto count_answers = [&] { return visitor->get_events<c_server_to_client_event_chat_message>().size(); };
         const size_t before = count_answers();
-        queue_send_chat_message(visitor->requests(), "?save");
+        send_record<c_client_to_server_request_send_chat_message>(visitor->requests(), "?save");
         ASSERT_TRUE(poll_until([&] { return count_answers() > before; }, [&] { session.run(1); }));
         EXPECT_EQ(visitor->get_events<c_server_to_client_event_chat_message>().back()->message, "Saving Game..");
     }
@@ -190,7 +190,7 @@ TEST(islands_slow, open_door_survives_a_full_disk_and_a_kill)
     island.come_home();
     const auto button =
         static_cast<int32_t>(island.get_home().get_definition()->find_object_by_id("door_button")->object_index);
-    record_sender<c_client_to_server_request_use_interactable>()(island.visitor->requests(), button, true);
+    send_record<c_client_to_server_request_use_interactable>(island.visitor->requests(), button, true);
     ASSERT_TRUE(island.session.run_until([&] { return get_door().pos_factor == 1; }, 1000));
     {
         const full_disk disk(/*largest_file*/ 0);
@@ -221,7 +221,7 @@ TEST(islands_slow, purchase_is_kept_through_visits_and_saves)
     const auto is_workbench_usable = [&] { return island.get_home().get_definition()->interactables[1].is_enabled; };
     island.come_home();
     EXPECT_FALSE(is_workbench_usable());
-    record_sender<c_client_to_server_request_purchase_island>()(island.visitor->requests(), 0, 0, false);
+    send_record<c_client_to_server_request_purchase_island>(island.visitor->requests(), 0, 0, false);
     ASSERT_TRUE(island.session.run_until(is_workbench_usable, 100));
     for (int visit = 0; visit < 3; ++visit)
     {
@@ -261,8 +261,8 @@ TEST(islands_slow, ground_and_vehicles_load_while_many_players_fly_apart)
             bare_client& flyer = *session.bare_clients[i];
             flyer.heard.clear();
             if (tick % 5 == 0)
-                record_sender<c_client_to_server_request_set_authoritative_transform>()(flyer.requests(), position,
-                                                                                        position, 0u, 0u);
+                send_record<c_client_to_server_request_set_authoritative_transform>(flyer.requests(), position,
+                                                                                    position, 0u, 0u);
             const c_pseudo_data_tile* const ground = tiles.find_tile_at(position);
             ticks_without_ground += tick > warm_up_ticks && !(ground && ground->is_simulating());
         }
@@ -303,8 +303,8 @@ TEST(islands_slow, hostile_client_does_not_disturb_the_islands)
     const c_tile_streaming_manager& tiles = *island.scene.tiles;
     const auto report = [&](const mm_vec3d& position)
     {
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(hostile.requests(), position, position,
-                                                                                0u, 0u);
+        send_record<c_client_to_server_request_set_authoritative_transform>(hostile.requests(), position, position, 0u,
+                                                                            0u);
     };
 
     island.come_home();
@@ -316,7 +316,7 @@ TEST(islands_slow, hostile_client_does_not_disturb_the_islands)
     while (!island.get_home().is_simulating())
     {
         uses_while_loading += island.get_home().state == e_tile_state::loading;
-        record_sender<c_client_to_server_request_use_interactable>()(hostile.requests(), button, true);
+        send_record<c_client_to_server_request_use_interactable>(hostile.requests(), button, true);
         session.run(1);
         ASSERT_LT(session.network.network_tick, 10000u);
     }
@@ -338,7 +338,7 @@ TEST(islands_slow, hostile_client_does_not_disturb_the_islands)
         report(positions[uint64_t{sent} * std::size(positions) / request_count]);
         c_request_list& flood = hostile.requests();
         for (uint32_t i = 0; i < requests_per_update; ++i)
-            record_sender<c_client_to_server_request_update_tile_state>()(flood, 90, 90);
+            send_record<c_client_to_server_request_update_tile_state>(flood, 90, 90);
         session.run(1);
         ASSERT_TRUE(island.get_home().is_simulating());
         most_memory = std::max(most_memory, size_t{mallinfo2().uordblks});

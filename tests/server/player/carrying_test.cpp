@@ -98,14 +98,16 @@ TEST_F(carrying, hostile_items_leave_a_hopper_as_it_was)
         coal.uses = material;
         bob.ask<c_client_to_server_request_sync_item_slot>(1, coal);
         for (const int32_t slot : {1, -1})
-            queue_load_coal(bob.network->requests, hopper_address, slot, coal, /*take_out*/ false);
+            send_record<c_client_to_server_request_load_coal>(bob.network->requests, hopper_address, slot, coal,
+                                                              /*take_out*/ false);
     }
-    queue_load_coal(bob.network->requests, hopper_address, 1, coal, /*take_out*/ true);
+    send_record<c_client_to_server_request_load_coal>(bob.network->requests, hopper_address, 1, coal,
+                                                      /*take_out*/ true);
     bob.ask<c_client_to_server_request_use_vehicle_inventory>(-1, hopper_address, coal);
     bob.ask<c_client_to_server_request_set_active_inventory_slot>(-1);
     const c_item_data rope = {.item = c_item_data::inventory_equipment_rope, .uses = -7};
     for (const bool attaches : {true, true, false})
-        queue_use_rope_hook(bob.network->requests, hook_address, 2, rope, attaches);
+        send_record<c_client_to_server_request_use_rope_hook>(bob.network->requests, hook_address, 2, rope, attaches);
     session.run(60);
 
     EXPECT_TRUE(std::ranges::equal(store.coal_island->amount, before));

@@ -144,7 +144,7 @@ TEST(requests, rate_limit_refills_over_time)
     {
         c_request_list requests;
         for (uint32_t i = 0; i < asked; ++i)
-            record_sender<c_client_to_server_request_set_throwing>()(requests, true);
+            send_record<c_client_to_server_request_set_throwing>(requests, true);
         handle_client_request(server.session, player, requests);
         return take<c_server_to_client_event_set_throwing>(player).size();
     };
@@ -163,7 +163,7 @@ TEST(requests, count_by_their_size)
     mm_network_peer& player = server.join(1, {});
     c_request_list requests;
     for (int i = 0; i < 1000; ++i)
-        queue_send_chat_message(requests, "as if it were long").wire_size = 8191;
+        send_record<c_client_to_server_request_send_chat_message>(requests, "as if it were long").wire_size = 8191;
     handle_client_request(server.session, player, requests);
     EXPECT_EQ(take<c_server_to_client_event_chat_message>(player).size(), 128u);
 }

@@ -252,8 +252,8 @@ TEST_F(despawned_partners_slow, players_can_leave_who_stand_against_a_turning_wh
             {
                 const mm_vec3d place = mat4d_get_translation(wheel.sphere->transform) + mm_vec3d{0, 0, 0.6};
                 for (const auto& player : bare_clients)
-                    record_sender<c_client_to_server_request_set_authoritative_transform>()(player->requests(), place,
-                                                                                            place, 0u, 0u);
+                    send_record<c_client_to_server_request_set_authoritative_transform>(player->requests(), place,
+                                                                                        place, 0u, 0u);
                 return wheel.anchors.size() == player_count && vec3_length(wheel.sphere->angular_velocity) > 5;
             },
             500))

@@ -35,7 +35,7 @@ struct fortune_slow : testing::Test
     uint32_t draw(size_t count) { return static_cast<uint32_t>(random() % count); }
     template <class request, class... field> void ask(const field&... fields)
     {
-        record_sender<request>()(client.requests(), fields...);
+        send_record<request>(client.requests(), fields...);
     }
 
     static mm_vec3i get_voxel(int32_t part) { return {part % 8 * 5, 0, part / 8 * 8}; }
@@ -86,9 +86,9 @@ struct fortune_slow : testing::Test
         const c_item_data item = draw_item(slot);
         const uint32_t action = draw(8);
         if (action < 2)
-            queue_load_coal(client.requests(), part, slot, item, draw(2) > 0);
+            send_record<c_client_to_server_request_load_coal>(client.requests(), part, slot, item, draw(2) > 0);
         else if (action < 4)
-            queue_reload_ammo_belt(client.requests(), part, slot, item, draw(2) > 0);
+            send_record<c_client_to_server_request_reload_ammo_belt>(client.requests(), part, slot, item, draw(2) > 0);
         else if (action < 6)
             ask<c_client_to_server_request_use_vehicle_inventory>(slot, part, item);
         else if (action == 6)

@@ -32,8 +32,7 @@ TEST(armed_vehicles, cost_exactly_their_price_and_ammunition_when_four_players_b
     {
         bare_client& player = session.join(10 + i);
         session.network.find_joined_peer(player.get_id())->is_authorized = true;
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(player.requests(), harbor, harbor, 0u,
-                                                                                0u);
+        send_record<c_client_to_server_request_set_authoritative_transform>(player.requests(), harbor, harbor, 0u, 0u);
     }
 
     const std::string design = vehicle_text({part("weapon_rocket_launcher", 0)});

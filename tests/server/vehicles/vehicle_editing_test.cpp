@@ -578,8 +578,8 @@ TEST_F(hosted_editing_slow, opens_the_workbench_and_spawns_from_it)
 {
     const c_scene_object* const workbench = tile->get_definition()->find_object_by_id("island12_area");
     ASSERT_TRUE(workbench);
-    record_sender<c_client_to_server_request_use_workbench>()(network->requests,
-                                                              static_cast<int32_t>(workbench->object_index));
+    send_record<c_client_to_server_request_use_workbench>(network->requests,
+                                                          static_cast<int32_t>(workbench->object_index));
     ASSERT_TRUE(tick_until([&] { return application.get_game_state() == e_game_state::vehicle_editor; }));
     auto& state = static_cast<c_game_state_vehicle_editor&>(*application.game_states->current);
     state.handle_ui_action(application.get_state_context(), static_cast<uint32_t>(e_editor_action::spawn));

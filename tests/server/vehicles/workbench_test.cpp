@@ -82,7 +82,7 @@ TEST_F(workbench, refunds_a_vehicle_once)
 
     c_request_list requests;
     for (int i = 0; i < 2; ++i)
-        record_sender<c_client_to_server_request_edit_vehicle>()(requests, 1u);
+        send_record<c_client_to_server_request_edit_vehicle>(requests, 1u);
     handle_client_request(session, ada, requests);
     EXPECT_EQ(currency, 10000);
     EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("hinge_b")));

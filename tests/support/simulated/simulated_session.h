@@ -37,7 +37,7 @@ struct simulated_machine
 
     template <class request, class... field> void ask(const field&... fields)
     {
-        record_sender<request>()(network->requests, fields...);
+        send_record<request>(network->requests, fields...);
     }
     std::vector<uint16_t> get_player_ids() const; // ascending
 

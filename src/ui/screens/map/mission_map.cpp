@@ -54,7 +54,7 @@ c_mission_map::c_mission_map(mm_platform& platform, mm_resource_manager& resourc
 
 template <class request, class... field> void c_mission_map::send(const field&... fields)
 {
-    record_sender<request>()(application_data.network->requests, fields...);
+    send_record<request>(application_data.network->requests, fields...);
 }
 
 // ---- Opening and closing ----

@@ -56,12 +56,12 @@ void c_scene_vehicle_component_flare_launcher::update(const c_component_tick& co
     is_used = true;
     if (!g_is_server)
         return;
-    auto request = std::make_unique<c_client_to_server_request_launch_flare>();
-    request->position = get_world_position() + vec3d_init_from_vec3(get_world_up() * 0.5f);
-    request->velocity = get_world_up() * launch_speed;
-    request->flare_color =
+    c_client_to_server_request_launch_flare request;
+    request.position = get_world_position() + vec3d_init_from_vec3(get_world_up() * 0.5f);
+    request.velocity = get_world_up() * launch_speed;
+    request.flare_color =
         std::bit_cast<int32_t>(flare_colors[flare_color < std::size(flare_colors) ? flare_color : 0].color);
-    request->flare = true;
-    request->special_kind = flare_type == chaff;
-    context.network.requests.push(std::move(request));
+    request.flare = true;
+    request.special_kind = flare_type == chaff;
+    send_record<c_client_to_server_request_launch_flare>(context.network.requests, std::move(request));
 }

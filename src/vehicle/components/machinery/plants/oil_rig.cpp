@@ -73,7 +73,7 @@ void c_scene_vehicle_component_oil_rig::on_vehicle_built(const c_vehicle_build_s
 {
     attach_drill_rope(services.emitters);
     if (g_is_server && is_reset && has_spawn_rod && get_kind() == e_oil_rig_kind::storage)
-        record_sender<c_client_to_server_request_spawn_drill_rod_storage>()(
+        send_record<c_client_to_server_request_spawn_drill_rod_storage>(
             services.network.requests, body->vehicle->vehicle_id, body->unique_id, voxel_position);
 }
 
