@@ -40,15 +40,6 @@ void c_scene_vehicle_component_solid_rocket::build_property_panel(c_property_row
         propulsion::add_percent_slider(rows, "Burn Time", fuel_factor, 1);
 }
 
-void c_scene_vehicle_component_solid_rocket::create_physics(mm_physics_scene& physics,
-                                                            mm_physics_scene_object& body_object, const mm_vec3&)
-{
-    if (!is_nozzle())
-        return;
-    exhaust_ghost = propulsion::create_sphere_ghost(physics, get_exhaust_center(), rocket_exhaust_radius);
-    physics.set_object_ghost_ignore_collisions(exhaust_ghost, &body_object, true);
-}
-
 mm_vec3d c_scene_vehicle_component_solid_rocket::get_exhaust_center() const
 {
     return get_world_position() + vec3d_init_from_vec3(get_world_up() * (rocket_exhaust_radius + 0.125f));
@@ -74,7 +65,7 @@ void c_scene_vehicle_component_solid_rocket::update(const c_component_tick& cont
     is_ignited |= read_bool(0);
     is_burning = is_ignited && get_condition() > 0 && rocket_fuel->fuel_burned < rocket_fuel->fuel_capacity;
     if (!is_burning)
-        return;
+        return destroy_physics(context.physics);
     ++rocket_fuel->fuel_burned;
     const mm_vec3d position = get_world_position();
     mm_mat4d exhaust;
@@ -82,6 +73,11 @@ void c_scene_vehicle_component_solid_rocket::update(const c_component_tick& cont
     propulsion::emit_engine_fire(context, exhaust.columns[3].xyz, 1);
     if (exhaust_ghost)
         context.physics.set_transform_ghost(exhaust_ghost, exhaust);
+    else
+    {
+        exhaust_ghost = propulsion::create_sphere_ghost(context.physics, exhaust.columns[3].xyz, rocket_exhaust_radius);
+        context.physics.set_object_ghost_ignore_collisions(exhaust_ghost, &context.body_object, true);
+    }
     if (!g_is_server)
         return;
     const float thrust =

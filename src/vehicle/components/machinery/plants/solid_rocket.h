@@ -15,8 +15,6 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     bool can_rename() const override { return is_nozzle(); }
     void build_property_panel(c_property_rows& rows) override;
-    void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
-                        const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
     uint32_t get_physics_object_count() const override { return is_nozzle(); }
     void register_update_lists(c_component_update_lists& lists) override;
@@ -35,5 +33,5 @@ public:
 private:
     mm_vec3d get_exhaust_center() const;
 
-    mm_physics_ghost_object* exhaust_ghost = nullptr;
+    mm_physics_ghost_object* exhaust_ghost = nullptr; // while it burns
 };

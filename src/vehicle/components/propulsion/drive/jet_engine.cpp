@@ -402,11 +402,9 @@ static float get_blast_length(const c_vehicle_component_definition& definition)
     return static_cast<float>(definition.settings->door_up_dist) * 3.8f;
 }
 
-void c_scene_vehicle_component_jet_engine::create_physics(mm_physics_scene& physics,
-                                                          mm_physics_scene_object& body_object, const mm_vec3&)
+void c_scene_vehicle_component_jet_engine::create_exhaust(mm_physics_scene& physics,
+                                                          mm_physics_scene_object& body_object)
 {
-    if (get_kind() != e_jet_module::nozzle)
-        return;
     const float half_width = static_cast<float>(definition->settings->door_up_dist) * 0.5f;
     mm_vec3 half_extents = {half_width, half_width, half_width};
     half_extents[is_vectoring() ? 2 : 1] = get_blast_length(*definition) / 2;
@@ -432,12 +430,14 @@ mm_mat4d c_scene_vehicle_component_jet_engine::get_exhaust_transform() const
     return body->physics_object->transform * make_frame(rigid_rotation(*this) * turn, center);
 }
 
-void c_scene_vehicle_component_jet_engine::apply_body_forces(mm_physics_scene& physics, mm_physics_scene_object&,
-                                                             const mm_vec3&)
+void c_scene_vehicle_component_jet_engine::apply_body_forces(mm_physics_scene& physics,
+                                                             mm_physics_scene_object& body_object, const mm_vec3&)
 {
+    if (get_kind() != e_jet_module::nozzle || !is_hot())
+        return destroy_physics(physics);
     blast_contacts.clear();
-    if (!exhaust_ghost || !is_hot())
-        return;
+    if (!exhaust_ghost)
+        return create_exhaust(physics, body_object);
     const float strength = clamped(1 - number_inputs[0].value, 0.1f, 1.0f) * 50;
     for (const mm_physics_ghost_contact& contact : exhaust_ghost->contacts)
         blast_contacts.push_back({contact.point, contact.other, strength});

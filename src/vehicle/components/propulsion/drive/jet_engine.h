@@ -61,8 +61,6 @@ public:
     void release_sfx_definitions() override { sound.clear(); }
     void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) override;
     void register_update_lists(c_component_update_lists& lists) override;
-    void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
-                        const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
     uint32_t get_physics_object_count() const override { return get_kind() == e_jet_module::nozzle; }
 
@@ -117,9 +115,10 @@ private:
     void update_nozzle(const c_component_tick& context);
     void update_exhaust_effects(const c_component_tick& context, const mm_vec3d& position, const mm_vec3& axis);
     mm_mat4d get_exhaust_transform() const;
+    void create_exhaust(mm_physics_scene& physics, mm_physics_scene_object& body_object);
     void update_sound(float gain);
 
-    mm_physics_ghost_object* exhaust_ghost = nullptr;
+    mm_physics_ghost_object* exhaust_ghost = nullptr; // while it is hot
     c_physics_user_record exhaust_record;
     mm_shared_ptr<mm_vec3> impulse_memory{new mm_vec3};
     mm_shared_ptr<c_particle_emitter> flame_emitter, smoke_emitter;
