@@ -1,7 +1,9 @@
 // Corrects clients' copies of objects and vehicles from the server's state. What moves comes first, then the stalest.
+#include "characters/character.h"
 #include "foundation/io/archive.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
+#include "physics/physics_scene_object.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/streaming/world_sync.h"
@@ -34,6 +36,21 @@ void resend_object(mm_network_api& network, c_pseudo_object& object)
     network.send_to_remote_peers<c_server_to_client_event_update_object>(object.id, pseudo_object_to_buffer(object));
 }
 
+// Characters who only stand there are awake, but their copies stay in place just as well.
+static bool is_still(const c_pseudo_object& object)
+{
+    constexpr float max_speed = 0.1f;
+    const c_scene_object_character* const character = object.live->character.get();
+    return object.live->is_at_rest() || (character && vec3_length(character->get_body()->linear_velocity) < max_speed);
+}
+
+static bool is_rest_known(const c_pseudo_object& object)
+{
+    constexpr double tolerance = 0.05; // meters
+    return object.is_rest_sent && is_still(object) &&
+           vec3d_distance_squared(object.get_position(), object.sent_position) < tolerance * tolerance;
+}
+
 // The budget grows with the number of objects that move, so that each one is corrected as often in a large world as in
 // a small one. The copies of resting objects are right once their last state has arrived.
 void c_world_sync::sync_object_states(const c_scene& scene, mm_network_api& network)
@@ -54,7 +71,7 @@ void c_world_sync::sync_object_states(const c_scene& scene, mm_network_api& netw
     {
         if (!is_corrected_by_state(*object))
             continue;
-        const bool is_known = object->live->is_at_rest() && object->is_rest_sent;
+        const bool is_known = is_rest_known(*object);
         moving += !is_known;
         const uint32_t pause = min(network.network_tick - object->last_sync_tick, 1000000u);
         if (pause >= least_pause || object->last_sync_tick == 0)
@@ -69,7 +86,8 @@ void c_world_sync::sync_object_states(const c_scene& scene, mm_network_api& netw
             return;
         c_pseudo_object& object = *next.object;
         object.last_sync_tick = network.network_tick;
-        object.is_rest_sent = object.live->is_at_rest();
+        object.is_rest_sent = is_still(object);
+        object.sent_position = object.get_position();
         const mm_buffer state = write_object_state(scene, object);
         network.send_to_remote_peers<c_server_to_client_event_sync_object_physics>(object.id, state);
         state_budget -= static_cast<float>(state.size);

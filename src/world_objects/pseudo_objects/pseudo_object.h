@@ -118,7 +118,8 @@ public:
     bool on_map = false;
     mm_loose_octree<c_pseudo_object*>::item* octree_leaf = nullptr; // set while registered in the octree
     uint32_t last_sync_tick = 0;                                    // network tick at which its state was last sent
-    bool is_rest_sent = false;                                      // its state has been sent since it came to rest
+    mm_vec3d sent_position;                                         // in that state
+    bool is_rest_sent = false;                                      // nothing moved it then
     mm_aabb bounds;                                                 // in local space
     uint32_t time_alive = 0;                                        // ticks
     uint32_t lifespan = 0;                                          // ticks; 0 is unlimited

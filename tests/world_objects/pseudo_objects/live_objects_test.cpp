@@ -373,6 +373,28 @@ TEST_F(live_objects, states_are_sent_and_correct_client_copies)
     EXPECT_EQ(copied_crate.movable->body->linear_velocity, crate.movable_velocity);
 }
 
+TEST_F(live_objects, characters_who_stand_are_hardly_corrected_and_those_who_move_are)
+{
+    constexpr int count = 20;
+    network.joined_peers.push_back(&player);
+    scene.physics->create_box({0, -10, 0}, {1000, 10, 1000}, 0, 0, 0, false, false);
+    std::vector<const c_pseudo_object*> crowd;
+    for (int i = 0; i < count; ++i)
+        crowd.push_back(&add(e_type::character, at(3.0 * i, 1.5, 0),
+                             [](c_pseudo_object& npc) { npc.char_type = e_char_type::npc; }));
+    const auto count_corrections = [&](int ticks)
+    {
+        const size_t before = told<c_server_to_client_event_sync_object_physics>().size();
+        run(ticks);
+        return told<c_server_to_client_event_sync_object_physics>().size() - before;
+    };
+    run(300); // they come to rest
+    EXPECT_LT(count_corrections(600), count);
+    for (const c_pseudo_object* npc : crowd)
+        scene.physics->set_linear_velocity(npc->live->character->get_body(), {0, 3, 0});
+    EXPECT_GE(count_corrections(90), count / 2);
+}
+
 TEST_F(live_objects, load_and_unload_with_the_vehicle_under_them)
 {
     c_vehicle_record& vehicle = add_vehicle(at(1905, 0, 0));
