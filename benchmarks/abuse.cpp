@@ -550,7 +550,7 @@ void spawn_vehicles(attack_run& run, const std::string& xml)
                    [&]
                    {
                        c_network_message_list list;
-                       transform[12] += 20;
+                       transform[12] = transform[12] < 200 ? transform[12] + 20 : 0; // within reach of the workbench
                        queue_message_client_to_server_request_spawn_vehicle(list, transform, "bench", {}, compressed,
                                                                             {}, 0, "Vehicle");
                        client.post(std::move(list), 1);
@@ -688,7 +688,15 @@ std::string make_vehicle(const std::string& definition, int count, int spacing, 
 
 std::vector<std::string> make_random_vehicles()
 {
-    constexpr int vehicle_count = 100, kinds = 5, parts_per_vehicle = 3000;
+    constexpr int vehicle_count = 100, kinds = 5, parts_per_vehicle = 3000, scripts_per_vehicle = 3;
+    const std::string scripts[] = {
+        "while true do end",
+        "function onTick() for i = 1, 4e5 do local s = i * i end end",
+        "function onTick() for i = 1, 32 do output.setNumber(i, math.random()) end end",
+        "function onTick() t = t or {} t[#t + 1] = tostring(#t):rep(1e4) end",
+        "function onDraw() while true do end end",
+        "function onTick() table.sort({3, 1, 2}, function() while true do end end) end",
+    };
     mm_file_system files;
     c_vehicle_component_definition_library library;
     library.load_definitions(files);
@@ -709,6 +717,9 @@ std::vector<std::string> make_random_vehicles()
                 xml += make_placed_part(
                     std::string(chosen[static_cast<size_t>(pick(kinds))]->name), pick(80) - 40, pick(40), pick(80) - 40,
                     "custom_name=\"" + std::to_string(pick(9)) + "\" channel=\"" + std::to_string(pick(3)) + "\"");
+            for (int script = 0; body == 0 && script < scripts_per_vehicle; ++script)
+                xml += R"(<c d="microprocessor">)" + std::string(upright) + "><vp x=\"" + std::to_string(script * 4) +
+                       "\" y=\"-9\"/>" + script_microcontroller_xml(scripts[pick(std::size(scripts))]) + "</o></c>";
             xml += "</components></body>";
         }
         xml += "</bodies><logic_node_links>";
@@ -903,7 +914,7 @@ void spawn_all(attack_run& run, const vehicle_attack& tried)
         compress_buffer(mm_buffer(vehicles[i].data(), static_cast<uint32_t>(vehicles[i].size())), compressed);
         mm_mat4d transform;
         transform.columns[3].xyz = {-200 + tried.spacing * static_cast<double>(i % 10), 30,
-                                    tried.spacing * static_cast<double>(i / 10)};
+                                    tried.spacing * (static_cast<double>(i / 10) - 4.5)};
         c_network_message_list list;
         queue_message_client_to_server_request_spawn_vehicle(list, transform, "hostile", {}, compressed, {}, 0,
                                                              "Vehicle");
@@ -967,7 +978,10 @@ bool measure_vehicles(const vehicle_attack& tried)
     std::ifstream log(server.folder / "log");
     uint32_t switched_off = 0;
     for (std::string line; std::getline(log, line);)
+    {
         switched_off += line.find("is switched off") != std::string::npos;
+        run.has_failed = run.has_failed || line.find("isn't at that workbench") != std::string::npos;
+    }
     const bool is_good = run.is_under_way && !run.has_failed && has_stopped && arrival <= max_arrival_wait_ms &&
                          after <= max_wait_ms && after_restart <= max_arrival_wait_ms;
     std::printf("%-32s %9u ms %9u ms %9u ms %7u off %5u MB%s\n", tried.name, arrival, after, after_restart,

@@ -1,7 +1,11 @@
-// Measures what each component costs in a tick, alone and in masses, to find work that grows faster than their number.
+// Measures what each component costs in a tick while it runs, alone and in masses, to find work that grows faster than
+// their number.
 //
-// Prints the most expensive components, and fails if one of them breaks a limit.
+// Each component has power and fuel, and all its inputs are on. Some sensors search through what other components emit;
+// these pairs are measured together. Prints the most expensive ones, and fails if one of them breaks a limit. Arguments
+// select components by a part of their name.
 #include "cpu_time.h"
+#include "serialisation/game_settings.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -13,61 +17,143 @@
 namespace
 {
 constexpr int few = 250, many = 2000;
-constexpr double max_growth = 2;        // of the cost per component
-constexpr double max_microseconds = 20; // per component and tick
+constexpr double max_growth = 2;  // of the cost per component
+constexpr double min_notable = 2; // microseconds per component and tick; growth below it doesn't count
+// Milliseconds per tick. The server switches a vehicle off that needs 48 ms for a few seconds. Until then, nobody may
+// wait longer than 250 ms for an update.
+constexpr double max_vehicle_cost = 200;
+constexpr int max_physics_objects = 1024; // of a vehicle that the server accepts
+constexpr double height = 200, depth = -200;
 
-// Lays the components out in a cube, in this many bodies, which don't touch.
-vehicle_design make_cube(const c_vehicle_component_definition& definition, int count, int bodies)
+struct measured_design
 {
-    constexpr int side = 16;
-    const mm_vec3i extent = definition.voxel_max - definition.voxel_min + mm_vec3i{2, 2, 2};
+    std::string name;
+    std::vector<const c_vehicle_component_definition*> parts; // used in turn
+    double altitude = height;
+};
+
+// Lays the parts out side by side, in this many bodies. Only large parts need several layers.
+vehicle_design make_layers(const measured_design& measured, int count, int bodies)
+{
+    constexpr int width = 480, longest_side = 45;
+    mm_vec3i extent;
+    for (const c_vehicle_component_definition* part : measured.parts)
+    {
+        const mm_vec3i size = part->voxel_max - part->voxel_min + mm_vec3i{2, 2, 2};
+        extent = {std::max(extent.x, size.x), std::max(extent.y, size.y), std::max(extent.z, size.z)};
+    }
+    const int side = std::min(longest_side, width / std::max(extent.x, extent.z));
     vehicle_design design;
     for (int i = 0; i < count; ++i)
     {
         if (i != 0 && i % (count / bodies) == 0)
             design.next_body();
         const mm_vec3i place = {i % side, i / (side * side), i / side % side};
-        design.add(std::string(definition.name),
-                   {place.x * extent.x - 120, place.y * extent.y - 120, place.z * extent.z - 120});
+        design.add(std::string(measured.parts[static_cast<size_t>(i) % measured.parts.size()]->name),
+                   {place.x * extent.x - width / 2, place.y * extent.y, place.z * extent.z - width / 2});
     }
     return design.make_static();
 }
 
-// Returns the microseconds per component and tick.
-double measure(const c_vehicle_component_definition& definition, int count, int bodies)
+void switch_on(const c_scene_vehicle& vehicle)
 {
-    constexpr int ticks = 3;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+            for (uint32_t i = 0; i < component->get_logic_slot_count(); ++i)
+            {
+                component->get_logic_slot(i)->set_value(true);
+                component->get_logic_slot(i)->set_value(0.5f);
+            }
+}
+
+struct measurement
+{
+    double cost = 0; // microseconds per component and tick
+    int objects = 0; // physics objects of all components
+};
+
+measurement measure(const measured_design& measured, int count, int bodies)
+{
+    constexpr int ticks = 4;
     vehicle_rig rig;
-    rig.spawn(make_cube(definition, count, bodies), {3000, 200, 2000});
+    get_game_mode_settings().infinite_batteries = get_game_mode_settings().infinite_fuel = true;
+    const c_scene_vehicle& vehicle = rig.spawn(make_layers(measured, count, bodies), {3000, measured.altitude, 2000});
+    measurement result;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (const c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+            result.objects += static_cast<int>(component->get_physics_object_count());
+    switch_on(vehicle);
     rig.tick(2);
     const double start = get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID);
     rig.tick(ticks);
-    return (get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) - start) * 1000 / ticks / count;
+    result.cost = (get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) - start) * 1000 / ticks / count;
+    return result;
+}
+
+bool is_affordable(const measured_design& measured, bool is_selected)
+{
+    constexpr int most_bodies = 200;
+    const measurement alone = measure(measured, few, 1);
+    const int most = alone.objects > 0 ? (max_physics_objects - most_bodies) * few / alone.objects : many;
+    const int count = std::min(many, most);
+    const double massed = measure(measured, count, 1).cost,
+                 divided = measure(measured, count, std::min(count, most_bodies)).cost;
+    const double vehicle_cost = std::max(massed, divided) * count / 1000;
+    const bool is_good =
+        (massed <= max_growth * alone.cost || massed <= min_notable) && vehicle_cost <= max_vehicle_cost;
+    if (!is_good || massed > min_notable || is_selected)
+        std::printf("%-48s %10.2f %10.2f %10.2f %6d %7.1f ms%s\n", measured.name.c_str(), alone.cost, massed, divided,
+                    count, vehicle_cost, is_good ? "" : "  TOO MUCH");
+    std::fflush(stdout);
+    return is_good;
+}
+
+std::vector<measured_design> collect_designs(const c_vehicle_component_definition_library& library)
+{
+    std::vector<measured_design> designs;
+    for (const c_vehicle_component_definition* definition : library.definitions)
+    {
+        constexpr uint32_t halves = component_flag_has_second_half | component_flag_is_second_half;
+        const mm_vec3i extent = definition->voxel_max - definition->voxel_min + mm_vec3i{1, 1, 1};
+        const bool has_behavior = definition->type != 0;
+        if (has_behavior && !(definition->flags & halves) && std::max({extent.x, extent.y, extent.z}) <= 14)
+            designs.push_back({std::string(definition->name), {definition}});
+    }
+
+    const struct
+    {
+        const char *emitter, *sensor;
+        double altitude = height;
+    } pairs[] = {
+        {"sensor_laser", "sensor_laser_point"},
+        {"transponder", "transponder_locator"},
+        {"propeller", "sonar", depth},
+        {"sonar", "sensor_sonar", depth},
+        {"wheel_medium", "radar"},
+        {"wheel_medium", "sensor_radar"},
+        {"wheel_medium", "sensor_radar_composite"},
+        {"heater", "sensor_temperature"},
+        {"reactor_fuel_rod", "sensor_radiation"},
+        {"speaker", "microphone"},
+        {"radio_large", "radio_small"},
+    };
+    for (const auto& [emitter, sensor, altitude] : pairs)
+        designs.push_back({std::string(emitter) + " and " + sensor,
+                           {library.find_definition(emitter), library.find_definition(sensor)},
+                           altitude});
+    return designs;
 }
 } // namespace
 
 int main(int argc, char** argv)
 {
     bool is_good = true;
-    std::printf("%-36s %10s %10s %10s  (microseconds per component and tick)\n", "", "250", "2000", "in bodies");
-    vehicle_rig library;
-    for (const c_vehicle_component_definition* definition : library.scene.tech_tree->definitions)
-    {
-        constexpr uint32_t halves = component_flag_has_second_half | component_flag_is_second_half;
-        const mm_vec3i extent = definition->voxel_max - definition->voxel_min + mm_vec3i{1, 1, 1};
-        const bool has_behavior = definition->type != 0;
-        if (!has_behavior || definition->flags & halves || std::max({extent.x, extent.y, extent.z}) > 14 ||
-            (argc > 1 && std::string_view(definition->name).find(argv[1]) == std::string_view::npos))
-            continue;
-        const double alone = measure(*definition, few, 1), massed = measure(*definition, many, 1);
-        const double divided = measure(*definition, many, 200);
-        const bool is_excessive =
-            (massed > max_growth * alone && massed > 1) || massed > max_microseconds || divided > 2 * max_microseconds;
-        is_good &= !is_excessive;
-        if (is_excessive || massed > 1 || argc > 1)
-            std::printf("%-36s %10.2f %10.2f %10.2f%s\n", std::string(definition->name).c_str(), alone, massed, divided,
-                        is_excessive ? "  TOO MUCH" : "");
-        std::fflush(stdout);
-    }
+    std::printf("%-48s %10s %10s %10s %6s %10s\n", "microseconds per component and tick:", "250", "many", "in bodies",
+                "many", "together");
+    const vehicle_rig library;
+    for (const measured_design& measured : collect_designs(*library.scene.tech_tree))
+        if (argc == 1 || std::any_of(argv + 1, argv + argc,
+                                     [&](const char* part) { return std::strstr(measured.name.c_str(), part); }))
+            is_good &= is_affordable(measured, argc > 1);
     return is_good ? 0 : 1;
 }

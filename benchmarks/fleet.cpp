@@ -1,9 +1,11 @@
 // Measures every thread's CPU time per tick in a busy world: the islands with their addons, 32 players, 100 other
 // characters, 20 creatures, 20 cars ashore and 50 motor boats of over 1,000 components. Meanwhile another player joins,
 // the world is saved, and a ship of 100,000 blocks and 150 more boats arrive. Then it measures the physics of the boats
-// and cars in a world without the other characters and creatures. The players are stand-ins on a simulated network that
-// download vehicles as a client does. Run it from the project's folder.
+// and cars in a world without the other characters and creatures, and whether the server keeps them all running on a
+// machine that is twice too slow. The players are stand-ins on a simulated network that download vehicles as a client
+// does. Run it from the project's folder.
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -12,6 +14,8 @@
 #include <numeric>
 #include <sstream>
 #include <thread>
+
+#include <dlfcn.h>
 #include <unistd.h>
 
 #include "cpu_time.h"
@@ -31,6 +35,24 @@
 #include "serialisation/game_data.h"
 #include "support/simulated/simulated_session.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+
+// How many times as long the processor takes for everything, as far as the server can measure it.
+static std::atomic<double> slowness = 1;
+
+// Replaces the C library's function in this program.
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept
+{
+    static const auto original = reinterpret_cast<int (*)(clockid_t, timespec*)>(dlsym(RTLD_NEXT, "clock_gettime"));
+    const int result = original(clock, time);
+    if (clock == CLOCK_THREAD_CPUTIME_ID)
+    {
+        static thread_local int64_t used = 0, reported = 0; // nanoseconds
+        const int64_t now = int64_t{time->tv_sec} * 1'000'000'000 + time->tv_nsec;
+        reported += static_cast<int64_t>(static_cast<double>(now - std::exchange(used, now)) * slowness);
+        *time = {reported / 1'000'000'000, reported % 1'000'000'000};
+    }
+    return result;
+}
 
 namespace
 {
@@ -103,8 +125,10 @@ public:
         const double cost = measure_mean_cost() - cost_without_boats;
 
         sent_bytes = 0;
+        event_bytes.clear();
         is_ok &= drive();
         is_ok &= report("sent to each player", sent_bytes / (double{drive_ticks} * tick_ms * player_count), 64, "KB/s");
+        print_largest_events();
 
         add_player();
         is_ok &= run_phase("a player joins", [&] { return do_all_have(vehicle_count); });
@@ -126,11 +150,16 @@ public:
         const double cost_before = measure_mean_cost();
         for (uint32_t count = 2 * boat_count; count <= 4 * boat_count; count += boat_count)
         {
+            constexpr uint32_t swim_ticks = 20; // until the server sees the players beside their next boats
+            meeting_point = get_berth(count - boat_count);
+            run_for(swim_ticks);
             for (uint32_t i = count - boat_count; i < count; ++i)
                 spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
             const std::string name = std::to_string(count) + " boats";
             static_cast<void>(run_phase(name, [&] { return do_all_have(count + car_count + 1); }));
+            is_ok &= do_all_have(count + car_count + 1);
         }
+        meeting_point = get_berth(0);
         const double ratio = (measure_mean_cost() - cost_before) / 3 / cost;
         is_ok &= report("cost of each of them, compared with the first 50", ratio, 1.1, "x");
         return is_ok;
@@ -144,7 +173,8 @@ public:
         is_ok &= drive();
         const std::vector<double>& physics = times["physics"];
         const double mean = std::accumulate(physics.end() - drive_ticks, physics.end(), 0.0) / drive_ticks;
-        return report("physics of the boats and cars alone, on average", mean, 3, "ms") && is_ok;
+        is_ok &= report("physics of the boats and cars alone, on average", mean, 3, "ms");
+        return run_on_slow_machine() && is_ok;
     }
 
 private:
@@ -180,6 +210,33 @@ private:
         run_for(300);
         shipped_vehicle_count = scene.vehicles->records.size();
         times.clear();
+    }
+
+    void print_largest_events() const
+    {
+        constexpr size_t row_count = 6;
+        std::vector<std::pair<double, int32_t>> rows;
+        for (const auto& [type_id, bytes] : event_bytes)
+            rows.emplace_back(bytes / (double{drive_ticks} * tick_ms * player_count), type_id);
+        std::ranges::sort(rows, std::greater());
+        rows.resize(std::min(rows.size(), row_count));
+        for (const auto& [rate, type_id] : rows)
+            std::printf("  %-68s %8.3f KB/s\n", get_event_name(static_cast<uint32_t>(type_id)), rate);
+    }
+
+    // The ticks take as long as two, so the server falls behind. It must blame no vehicle for that.
+    bool run_on_slow_machine()
+    {
+        const std::vector<double>& main = times["main"];
+        const double tick_time = std::accumulate(main.end() - drive_ticks, main.end(), 0.0) / drive_ticks;
+        slowness = 2 * tick_ms / tick_time;
+        run_for(drive_ticks);
+        const double slow_time = std::accumulate(main.end() - drive_ticks, main.end(), 0.0) / drive_ticks;
+        slowness = 1;
+        std::printf("on a machine that needs %.1f ms for a tick\n", slow_time);
+        const auto& records = session.server.application.scene->vehicles->records;
+        const auto lost = std::ranges::count_if(records, [](const auto& record) { return record->is_switched_off; });
+        return report("vehicles that are switched off there", static_cast<double>(lost), 0, "vehicles");
     }
 
     bool add_cars()
@@ -257,13 +314,16 @@ private:
             return;
         c_request_list& requests = player.requests();
         // They swim side by side, between the boats and the shore.
-        const mm_vec3d place = harbor + mm_vec3d{(player.carrier.account - 100) * 4.0 - 64, 0, 25};
+        const mm_vec3d place = meeting_point + mm_vec3d{(player.carrier.account - 100) * 4.0, 0, 25};
         send_record<c_client_to_server_request_set_authoritative_transform>(requests, place, place, 0u, 0u);
         for (const auto* added : player.get_events<c_server_to_client_event_add_vehicle>())
             send_record<c_client_to_server_request_get_vehicle_data>(requests, added->vehicle_id);
         for (const auto* data : player.get_messages<c_network_message_server_to_client_set_vehicle_data>())
             send_record<c_client_to_server_request_get_vehicle_state>(requests, data->vehicle_id);
         vehicle_counts[&player] += player.get_events<c_server_to_client_event_set_initial_vehicle_state>().size();
+        for (const auto* update : player.get_messages<c_network_message_server_to_client_update>())
+            for (const std::unique_ptr<c_server_to_client_event>& event : update->events)
+                event_bytes[event->type_id] += static_cast<uint32_t>(event->wire_size);
         player.heard.clear();
     }
 
@@ -405,7 +465,9 @@ private:
     std::map<const bare_client*, uint32_t> vehicle_counts;   // the vehicles that each player has downloaded
     size_t shipped_vehicle_count = 0;                        // the world's own
     std::vector<mm_vec3d> arrivals;                          // where the vehicles were before they drove
+    mm_vec3d meeting_point = get_berth(0);                   // where the players swim
     size_t sent_bytes = 0;
+    std::map<int32_t, size_t> event_bytes; // by type
     thread_meter threads;
     std::vector<double> reference_times;
     std::map<std::string, std::vector<double>> times;
