@@ -311,6 +311,7 @@ public:
     bool in_bed = false;
     float wetness = 0; // 0 to 1, for drawing
     float cold = 0;
+    float ambient_temperature = 20, radiation = 0; // as sampled last
 
     // ---- Equipment ----
 

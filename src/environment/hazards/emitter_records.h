@@ -11,6 +11,7 @@ class c_pseudo_object;
 class c_scene_vehicle_component_base;
 class mm_archive;
 struct c_vehicle_compartment;
+struct mm_physics_scene_object;
 
 // ---- Heat and hazards ----
 
@@ -133,6 +134,15 @@ struct c_scene_engine_noise
     mm_vec3d position;
     float level = 0;
     uint32_t vehicle_id = 0;
+};
+
+// Something that a radar or a sonar can detect.
+struct c_signal_source
+{
+    float signal_size = 0; // an object's mass, or the strength of chaff or of a noise
+    mm_vec3d position;
+    mm_physics_scene_object* object = nullptr; // null for chaff, noises and unloaded vehicles
+    uint32_t vehicle_id = 0;                   // 0 unless it is a vehicle
 };
 
 // A sound that creatures and characters notice.

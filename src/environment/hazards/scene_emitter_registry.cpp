@@ -51,6 +51,8 @@ mm_ring_queue<uint32_t> c_scene_emitter_registry::update(const c_scene_ocean& oc
     static constexpr uint32_t water_check_interval = 61;
     static constexpr uint32_t max_noise_age = 64;
 
+    for (c_search_turns& turns : search_turns)
+        turns.begin_tick();
     release_unowned(logic_part_entries);
     release_unowned(heat_sources);
     release_unowned(fire_sources);
@@ -143,6 +145,19 @@ void c_scene_emitter_registry::serialize_env_data(mm_archive& archive)
                                     drill_rods.emplace_back(new c_env_drill_rod);
                                 drill_rods[i]->serialize(archive);
                             });
+}
+
+// ---- Searching ----
+
+bool c_scene_emitter_registry::may_sample_heat(e_emitter_search search)
+{
+    const uint32_t flares = particles ? particles->flare_effects.size() : 0;
+    return get_turns(search).take(heat_sources.size() + fire_sources.size() + flares);
+}
+
+bool c_scene_emitter_registry::may_sample_radiation(e_emitter_search search)
+{
+    return get_turns(search).take(radiation_sources.size());
 }
 
 // ---- Adding ----
@@ -270,15 +285,23 @@ float c_scene_emitter_registry::sample_max_intensity(const mm_vec3d& point) cons
 
 void c_scene_emitter_registry::reset_sensor_counts()
 {
-    for (const mm_shared_ptr<player_sensor_entry>& sensor : logic_part_entries)
-        sensor->count = 0;
+    const uint32_t affordable = max_pair_tests / max(std::exchange(counted_characters, 0), 1u);
+    first_counting_sensor += counting_sensors;
+    if (affordable >= logic_part_entries.size() || first_counting_sensor >= logic_part_entries.size())
+        first_counting_sensor = 0;
+    counting_sensors = min(max(affordable, 1u), logic_part_entries.size() - first_counting_sensor);
+    for (uint32_t i = 0; i < counting_sensors; ++i)
+        logic_part_entries[first_counting_sensor + i]->count = 0;
 }
 
 void c_scene_emitter_registry::count_character(uint32_t kind, const mm_vec3d& position, uint32_t vehicle_id,
                                                uint32_t body_id, uint32_t compartment_index)
 {
-    for (const mm_shared_ptr<player_sensor_entry>& sensor : logic_part_entries)
+    ++counted_characters;
+    const uint32_t end = min(first_counting_sensor + counting_sensors, logic_part_entries.size());
+    for (uint32_t i = first_counting_sensor; i < end; ++i)
     {
+        const mm_shared_ptr<player_sensor_entry>& sensor = logic_part_entries[i];
         const bool is_wanted = kind < 32 && sensor->mask >> kind & 1;
         const bool shares_location =
             sensor->vehicle_id == vehicle_id &&

@@ -11,6 +11,7 @@
 #include "foundation/containers/loose_tree.h"
 #include "foundation/containers/shared_ptr.h"
 #include "serialisation/world/environment_records.h"
+#include "vehicle/framework/work_share.h"
 
 class c_audio_loop_emitter;
 class c_particle_manager;
@@ -61,6 +62,22 @@ private:
     mm_loose_octree<record> tree{{}, 1024, 4};
 };
 
+// What searches through the lists of the registry, in turns if there is much to search.
+enum class e_emitter_search
+{
+    lasers, // the distances that they measure
+    laser_points,
+    transponders,         // by locators
+    transponder_register, // by transponders that are switched on
+    noises,
+    radar_targets,
+    heat, // by vehicles and their sensors
+    heat_at_characters,
+    radiation, // by sensors
+    radiation_at_characters,
+    count
+};
+
 class c_scene_emitter_registry
 {
 public:
@@ -71,6 +88,11 @@ public:
 
     // Reads or writes the state stored in a save and sent to a joining player.
     void serialize_env_data(mm_archive& archive);
+
+    c_search_turns& get_turns(e_emitter_search search) { return search_turns[static_cast<size_t>(search)]; }
+    // Return whether it is the caller's turn to call get_local_temperature or get_radiation_level.
+    bool may_sample_heat(e_emitter_search search = e_emitter_search::heat);
+    bool may_sample_radiation(e_emitter_search search = e_emitter_search::radiation);
 
     // ---- Adding entries. The caller keeps the returned handle for as long as the entry should exist ----
 
@@ -92,7 +114,8 @@ public:
     mm_shared_ptr<c_scene_transponder> get_character_transponder(int32_t id);
 
     // Player sensors: once per tick, reset the counts and then count every live character. `kind` is its e_char_type,
-    // and the last three arguments name its compartment, with a vehicle id of 0 outside.
+    // and the last three arguments name its compartment, with a vehicle id of 0 outside. If there are too many sensors,
+    // each tick updates the next ones.
     void reset_sensor_counts();
     void count_character(uint32_t kind, const mm_vec3d& position, uint32_t vehicle_id, uint32_t body_id,
                          uint32_t compartment_index);
@@ -117,6 +140,7 @@ public:
     mm_ring_queue<c_scene_influence_sphere> influence_spheres;
     bool is_audible_list_closed = false;
     mm_ring_queue<c_scene_radar_return> radar_returns;
+    std::vector<c_signal_source> radar_targets; // Collected by the first radar of a tick; see collect_radar_sources.
     mm_ring_queue<c_scene_vehicle_snapshot> vehicle_snapshots; // Rebuilt by every server update.
     std::vector<uint32_t> radar_detected_vehicles;             // Those already reported in this tick.
     mm_ring_queue<c_scene_laser_point> laser_points;           // Rebuilt every tick.
@@ -130,4 +154,7 @@ private:
     void update_radar_returns();
 
     uint32_t water_check_countdown = 0; // Ticks until fires are next tested for submersion.
+    std::array<c_search_turns, static_cast<size_t>(e_emitter_search::count)> search_turns;
+    uint32_t first_counting_sensor = 0, counting_sensors = 0; // The player sensors that this tick updates.
+    uint32_t counted_characters = 0;                          // In this tick.
 };

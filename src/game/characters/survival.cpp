@@ -203,9 +203,10 @@ void c_survival_step::update_warmth()
     constexpr float max_warmth = 5;
 
     const bool is_insulated = wears(c_item_data::inventory_outfit_arctic);
-    const float temperature =
-        get_local_temperature(position, *scene.env_data, *scene.ocean, *scene.weather, character.is_sheltered);
-    const float difference = temperature + (is_insulated ? 25 : 0) - record.pseudo_temp;
+    if (scene.env_data->may_sample_heat(e_emitter_search::heat_at_characters))
+        character.ambient_temperature =
+            get_local_temperature(position, *scene.env_data, *scene.ocean, *scene.weather, character.is_sheltered);
+    const float difference = character.ambient_temperature + (is_insulated ? 25 : 0) - record.pseudo_temp;
     const float max_gain = (1 - character.wetness) * (is_insulated || is_near_heat() ? 0.2f : 0.1f);
     float rate = character.submersion > 0 ? clamped(difference, -0.05f * (has_air_tank() ? 0.4f : 1), 0.25f)
                                           : clamped(difference, -0.01f, max_gain);
@@ -223,8 +224,9 @@ void c_survival_step::update_warmth()
 
 void c_survival_step::absorb_radiation()
 {
-    const float exposure =
-        get_character_radiation(scene, character) * (wears(c_item_data::inventory_outfit_hazmat) ? 0.05f : 1);
+    if (scene.env_data->may_sample_radiation(e_emitter_search::radiation_at_characters))
+        character.radiation = get_character_radiation(scene, character);
+    const float exposure = character.radiation * (wears(c_item_data::inventory_outfit_hazmat) ? 0.05f : 1);
     record.pseudo_radiation = clamped(record.pseudo_radiation + (exposure + radiation_rate) * seconds, 0.0f, 100.0f);
     set_debuff(debuff_irradiated, record.pseudo_radiation > 10);
     if (record.pseudo_radiation > 10)

@@ -12,6 +12,7 @@
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/framework/work_share.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -76,8 +77,13 @@ void update_mineral_mining(c_scene& scene, mm_network_api& network)
 
 void collect_loose_resources(c_scene& scene, mm_network_api& network)
 {
-    for (const mm_shared_ptr<c_scene_steam_entry>& funnel : scene.env_data->steam_entries)
+    const auto& funnels = scene.env_data->steam_entries;
+    const uint32_t piece_count = scene.env_data->object_points.size();
+    const uint32_t affordable = min(funnels.size(), 1 + max_pair_tests / max(piece_count, 1u));
+    const uint64_t first = affordable < funnels.size() ? uint64_t{network.network_tick} * affordable : 0;
+    for (uint32_t i = 0; i < affordable; ++i)
     {
+        const mm_shared_ptr<c_scene_steam_entry>& funnel = funnels[static_cast<uint32_t>((first + i) % funnels.size())];
         if (!funnel || !funnel->component)
             continue;
         const mm_mat4d to_funnel = mat4d_inverse(funnel->transform);

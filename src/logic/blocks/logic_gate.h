@@ -173,7 +173,7 @@ public:
     mm_shared_ptr<c_scene_audio_source> audio_source;
     mm_shared_ptr<player_sensor_entry> sensor_entry;
     mm_shared_ptr<c_scene_transponder> transponder_entry;
-    float locator_accumulator = 0;
+    float locator_accumulator = 0, locator_signal = 0;
 
     const c_vehicle_compartment* compartment = nullptr; // null outside
     uint32_t compartment_vehicle_id = 0, compartment_body_id = 0, compartment_index = 0;

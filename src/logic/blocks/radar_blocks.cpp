@@ -66,13 +66,18 @@ void update_radar_sensor(block& gate, const c_component_tick& context)
     const auto subtype = static_cast<e_radar_subtype>(settings.logic_gate_subtype);
     const bool is_sonar = subtype == e_radar_subtype::sonar, is_wide = subtype == e_radar_subtype::wide;
 
+    const bool is_working =
+        has_radar_power(gate, subtype) && is_in_working_medium(gate.get_world_position(), context.ocean, is_sonar);
+    const std::vector<c_signal_source>* const sources = is_working ? &collect_radar_sources(context) : nullptr;
+    if (sources && !context.emitters.get_turns(e_emitter_search::radar_targets).take(sources->size()))
+        return;
     gate.output_bool.value = false;
     gate.output_float_1.value = gate.output_float_2.value = gate.output_float_3.value = gate.output_float_4.value = 0;
     gate.output_composite.reset_value();
     gate.input_float_1_val = clamped(gate.input_float_1.value, 0.01f, is_wide ? 0.25f : 0.125f);
     gate.input_float_2_val = clamped(gate.input_float_2.value, -0.5f, 0.5f);
     gate.input_float_3_val = clamped(gate.input_float_3.value, -0.25f, 0.25f);
-    if (!has_radar_power(gate, subtype) || !is_in_working_medium(gate.get_world_position(), context.ocean, is_sonar))
+    if (!sources)
         return;
 
     mm_mat4d pitch, yaw;
@@ -87,10 +92,11 @@ void update_radar_sensor(block& gate, const c_component_tick& context)
     const float horizontal = gate.input_float_1_val * turn;
 
     std::vector<c_sensor_contact> targets;
-    gather_sensor_contacts_in_volume(collect_radar_sources(context),
+    gather_sensor_contacts_in_volume(*sources,
                                      get_field_planes(frame, horizontal, is_wide ? horizontal : pi / 2, range), origin,
                                      targets, context.vehicle_id);
     sort_sensor_contacts(targets);
+    targets.resize(min<size_t>(targets.size(), max_sensor_rays));
 
     constexpr uint32_t max_targets = 8;
     uint32_t count = 0;

@@ -202,7 +202,7 @@ void update_temperature_sensor(block& gate, const c_component_tick& context)
     gate.output_float_1.value = 0;
     if (gate.damage != 0)
         return;
-    if (context.tick % sample_interval == 0)
+    if (context.tick % sample_interval == 0 && (gate.compartment || context.emitters.may_sample_heat()))
     {
         const float sample = gate.compartment ? gate.compartment->contents.temp
                                               : get_local_temperature(gate.get_world_position(), context.emitters,
@@ -216,9 +216,10 @@ void update_temperature_sensor(block& gate, const c_component_tick& context)
 
 void update_radiation_sensor(block& gate, const c_component_tick& context)
 {
-    gate.output_float_1.value = gate.damage != 0
-                                    ? 0
-                                    : get_radiation_level(gate.get_world_position(), context.emitters, gate.compartment,
-                                                          gate.compartment ? gate.compartment->contents.rad : 0);
+    if (gate.damage != 0 || context.emitters.may_sample_radiation())
+        gate.output_float_1.value =
+            gate.damage != 0 ? 0
+                             : get_radiation_level(gate.get_world_position(), context.emitters, gate.compartment,
+                                                   gate.compartment ? gate.compartment->contents.rad : 0);
 }
 } // namespace logic_block

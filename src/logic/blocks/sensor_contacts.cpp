@@ -63,9 +63,11 @@ bool has_line_of_sight(const mm_vec3d& origin, const c_sensor_contact& target, c
 }
 } // namespace
 
-std::vector<c_signal_source> collect_radar_sources(const c_component_tick& context)
+const std::vector<c_signal_source>& collect_radar_sources(const c_component_tick& context)
 {
-    std::vector<c_signal_source> sources;
+    std::vector<c_signal_source>& sources = context.emitters.radar_targets;
+    if (!sources.empty())
+        return sources;
     const auto add_objects = [&](const auto& objects)
     {
         for (const auto& object : objects)
@@ -127,7 +129,10 @@ bool is_in_working_medium(const mm_vec3d& position, const c_scene_ocean& ocean, 
 bool is_visible_to_sensor(const mm_vec3d& origin, const c_sensor_contact& target, bool is_sonar,
                           const c_component_tick& context)
 {
-    return reaches_into_medium(target, is_sonar) && has_line_of_sight(origin, target, context);
+    if (!reaches_into_medium(target, is_sonar))
+        return false;
+    context.emitters.get_turns(e_emitter_search::radar_targets).add_tests(c_search_turns::tests_per_ray);
+    return has_line_of_sight(origin, target, context);
 }
 
 void sort_sensor_contacts(std::vector<c_sensor_contact>& contacts)

@@ -4,19 +4,11 @@
 #include <span>
 #include <vector>
 
-#include "foundation/math/geometry.h"
+#include "environment/hazards/emitter_records.h"
 
 class c_scene_ocean;
 struct c_component_tick;
 struct mm_physics_scene_object;
-
-struct c_signal_source
-{
-    float signal_size = 0; // an object's mass, or the strength of chaff or of a noise
-    mm_vec3d position;
-    mm_physics_scene_object* object = nullptr; // null for chaff, noises and unloaded vehicles
-    uint32_t vehicle_id = 0;                   // 0 unless it is a vehicle
-};
 
 struct c_sensor_contact
 {
@@ -28,8 +20,8 @@ struct c_sensor_contact
 };
 
 // Returns the physics objects, the chaff and the unloaded vehicles that a radar can see. Loose objects, the parts of
-// components and attached characters are left out.
-std::vector<c_signal_source> collect_radar_sources(const c_component_tick& context);
+// components and attached characters are left out. All radars of a tick share the list.
+const std::vector<c_signal_source>& collect_radar_sources(const c_component_tick& context);
 
 // These append a contact for each source that qualifies. A nonzero `own_vehicle_id` excludes that vehicle.
 void gather_sensor_contacts_in_range(const std::vector<c_signal_source>& sources, const mm_vec3d& origin, float range,
@@ -41,6 +33,9 @@ void gather_sensor_contacts_in_volume(const std::vector<c_signal_source>& source
 
 // A sonar works only when it is fully submerged, and a radar when it is fully clear of the water.
 bool is_in_working_medium(const mm_vec3d& position, const c_scene_ocean& ocean, bool is_sonar);
+// How many targets a sensor looks for in one tick. So many that nothing hides are never reported.
+inline constexpr uint32_t max_sensor_rays = 100;
+
 // Returns whether the target reaches into the sensor's medium and nothing hides it. The sensor's own vehicle doesn't.
 bool is_visible_to_sensor(const mm_vec3d& origin, const c_sensor_contact& target, bool is_sonar,
                           const c_component_tick& context);

@@ -119,6 +119,9 @@ void update_transponder(block& gate, const c_component_tick& context)
     mm_shared_ptr<c_scene_transponder>& entry = gate.transponder_entry;
     if (gate.input_bool_1_val && draw_sensor_power(gate))
     {
+        if (!entry && !context.emitters.get_turns(e_emitter_search::transponder_register)
+                           .take(context.emitters.transponders.size()))
+            return;
         if (!entry)
             entry = context.emitters.get_transponder(static_cast<int32_t>(context.vehicle_id),
                                                      static_cast<int32_t>(context.body_id), gate.voxel_position);
@@ -146,16 +149,20 @@ void update_transponder_locator(block& gate, const c_component_tick& context)
         return;
     }
 
-    const mm_vec3d position = gate.get_world_position();
-    float signal = 0;
-    for (const mm_shared_ptr<c_scene_transponder>& transponder : context.emitters.transponders)
-        if (transponder)
-            signal =
-                max(signal, 1 / (static_cast<float>(vec3d_distance(position, transponder->position)) * 0.002f + 0.5f));
+    if (context.emitters.get_turns(e_emitter_search::transponders).take(context.emitters.transponders.size()))
+    {
+        const mm_vec3d position = gate.get_world_position();
+        gate.locator_signal = 0;
+        for (const mm_shared_ptr<c_scene_transponder>& transponder : context.emitters.transponders)
+            if (transponder)
+                gate.locator_signal =
+                    max(gate.locator_signal,
+                        1 / (static_cast<float>(vec3d_distance(position, transponder->position)) * 0.002f + 0.5f));
+    }
     constexpr int32_t noise_period = 128; // ticks
     const float noise =
         gradient_noise_2d({noise_period, noise_period}, static_cast<float>(context.tick % noise_period), 1);
-    gate.locator_accumulator += clamped((noise / noise_period * 0.1f + 1) * signal, 0.0f, 1.0f);
+    gate.locator_accumulator += clamped((noise / noise_period * 0.1f + 1) * gate.locator_signal, 0.0f, 1.0f);
     if (gate.locator_accumulator < signal_per_pulse)
         return;
     gate.locator_accumulator -= signal_per_pulse;

@@ -2,6 +2,7 @@
 
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/clock.h"
+#include "foundation/containers/loose_tree.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
 #include "foundation/threads/task_thread.h"
@@ -21,6 +22,7 @@
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/rx.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/framework/work_share.h"
 #include "world_objects/pseudo_objects/detach.h"
 
 // Loads a vehicle from its file. No other thread touches the vehicle until the task has ended.
@@ -239,10 +241,11 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 
     for_each_ready([](const c_vehicle_local_container_entry& entry)
                    { entry.vehicle->is_no_sleep = entry.is_no_sleep; });
-    find_hosts();
+    find_hosts(services.tick);
     services.emitters.laser_points.clear();
     services.emitters.engine_noises.clear();
     services.emitters.radar_detected_vehicles.clear();
+    services.emitters.radar_targets.clear();
     schedule_scripts(entries);
     for_each_running(&c_scene_vehicle::update_components);
     for_each_running(&c_scene_vehicle::post_task_update);
@@ -294,31 +297,45 @@ mm_ring_queue<c_vehicle_damage> c_vehicle_local_container::take_damages()
 
 // A body inside a compartment of a larger body floats on that compartment's water from the next tick on. If several
 // bodies contain it, the smallest one is the host.
-void c_vehicle_local_container::find_hosts() const
+void c_vehicle_local_container::find_hosts(uint32_t tick) const
 {
-    mm_ring_queue<c_scene_vehicle_body*> bodies;
-    mm_ring_queue<c_scene_vehicle_body*> hosts;
+    using tree_type = mm_loose_octree<const c_scene_vehicle_body*>;
+    tree_type hosts({}, 1024, 4);
+    std::vector<c_scene_vehicle_body*> bodies;
     for_each_body(
         [&](c_scene_vehicle_body& body)
         {
             bodies.push_back(&body);
-            if (!body.simulation.compartments.empty())
-                hosts.push_back(&body);
+            if (body.simulation.compartments.empty())
+                return;
+            constexpr mm_vec3d margin = {1, 1, 1};
+            const mm_aabb bounds = aabb_transform(body.physics_object->transform, body.bounds_about_center);
+            hosts.insert(bounds.min - margin, bounds.max + margin, &body);
         });
-    for (c_scene_vehicle_body* body : bodies)
+
+    mm_ring_queue<tree_type::item*> near;
+    size_t tests = 0;
+    const size_t first = bodies.empty() ? 0 : get_first_tested(bodies.size(), tick);
+    for (size_t i = 0; i < bodies.size() && tests < max_pair_tests; ++i) // the others keep their hosts
     {
-        body->is_hosted = false;
+        c_scene_vehicle_body& body = *bodies[(first + i) % bodies.size()];
+        const mm_vec3d& position = body.physics_object->transform.columns[3].xyz;
+        near.clear();
+        hosts.query_box(near, position, position);
+        tests += near.size();
+        body.is_hosted = false;
         uint32_t host_size = UINT32_MAX;
-        for (const c_scene_vehicle_body* host : hosts)
+        for (const tree_type::item* item : near)
         {
+            const c_scene_vehicle_body& host = *item->payload;
             float level;
             uint32_t room;
-            if (host->components.size() <= body->components.size() || host->components.size() >= host_size ||
-                !host->simulation.get_water_level_at(body->physics_object->transform.columns[3].xyz, level, room))
+            if (host.components.size() <= body.components.size() || host.components.size() >= host_size ||
+                !host.simulation.get_water_level_at(position, level, room))
                 continue;
-            host_size = host->components.size();
-            body->is_hosted = true;
-            body->host_water_level = level;
+            host_size = host.components.size();
+            body.is_hosted = true;
+            body.host_water_level = level;
         }
     }
 }

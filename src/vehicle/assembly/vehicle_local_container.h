@@ -235,7 +235,7 @@ private:
     template <class function> void for_each_body(function visit) const; // of the ready vehicles
     // Runs a step of the tick for each vehicle that isn't resting, and adds its CPU time to the vehicle's.
     template <class function> void run_step(function step) const;
-    void find_hosts() const;
+    void find_hosts(uint32_t tick) const;
     void collect_hulls();
     void collect_contact_effects(const c_scene_vehicle_body& body);
 

@@ -1,5 +1,6 @@
 // Water flow through open doors, between compartments and to and from the sea.
 #include "environment/hazards/hazards.h"
+#include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/math/values.h"
@@ -95,7 +96,7 @@ void flow_in(c_vehicle_compartment& room, const doorway& door, float sea_level, 
     }
     contents.update_total();
 
-    if (is_temperature_due)
+    if (is_temperature_due && surroundings.emitters.may_sample_heat())
         room.temperature_target.set_target(
             get_local_temperature(door.center, surroundings.emitters, surroundings.ocean, surroundings.weather, false));
     room.temperature_target.update();

@@ -75,11 +75,16 @@ void c_scene_vehicle_component_radar::update(const c_component_tick& context)
 {
     constexpr float consumption = 0.005f;
     const float power = draw_working_power(electric, consumption);
+    const bool is_working =
+        power > 0.01f && is_in_working_medium(get_world_position(), context.ocean, /*is_sonar*/ false);
+    if (is_working && sweep_mode == e_radar_sweep_mode::rotating)
+        sweep_angle = std::remainder(sweep_angle + definition->settings->radar_speed, 1.0f);
+    if (is_working &&
+        !context.emitters.get_turns(e_emitter_search::radar_targets).take(collect_radar_sources(context).size()))
+        return;
     contacts.clear();
-    if (power > 0.01f && is_in_working_medium(get_world_position(), context.ocean, /*is_sonar*/ false))
+    if (is_working)
     {
-        if (sweep_mode == e_radar_sweep_mode::rotating)
-            sweep_angle = std::remainder(sweep_angle + definition->settings->radar_speed, 1.0f);
         gather_contacts(collect_radar_sources(context), get_effective_range() * power, context.vehicle_id);
         std::erase_if(contacts,
                       [&](const c_sensor_contact& contact)
@@ -111,6 +116,7 @@ void c_scene_vehicle_component_radar::render(c_mesh_render_list& list, const mm_
 void c_scene_vehicle_component_radar::keep_visible_contacts(const c_component_tick& context)
 {
     sort_sensor_contacts(contacts);
+    contacts.resize(min<size_t>(contacts.size(), max_sensor_rays));
     std::vector<c_sensor_contact> visible;
     for (const c_sensor_contact& contact : contacts)
     {
@@ -142,8 +148,12 @@ void c_scene_vehicle_component_sonar::update(const c_component_tick& context)
     const float power = draw_working_power(electric, consumption);
     const mm_vec3d position = get_world_position();
     is_pinging = ping_input.value && power > 0.01f;
+    const bool is_listening = power > 0.01f && position.y < get_surrounding_water_level(*body, position, context.ocean);
+    if (is_listening &&
+        !context.emitters.get_turns(e_emitter_search::noises).take(context.emitters.engine_noises.size()))
+        return;
     contacts.clear();
-    if (power > 0.01f && position.y < get_surrounding_water_level(*body, position, context.ocean))
+    if (is_listening)
     {
         std::vector<c_signal_source> sources;
         for (const c_scene_engine_noise& noise : context.emitters.engine_noises)

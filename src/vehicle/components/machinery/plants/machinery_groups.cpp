@@ -239,7 +239,7 @@ void update_manifold_island(c_vehicle_manifold_island& manifold, bool samples_am
         (coolant.vol[fluid_fresh_water] + coolant.vol[fluid_sea_water]) / manifold.capacity * exchange;
     coolant.temp -= exchange;
 
-    if (samples_ambient)
+    if (samples_ambient && world.emitters.may_sample_heat())
         manifold.ambient.set_target(
             get_local_temperature(get_island_position(manifold), world.emitters, world.ocean, world.weather, true));
     manifold.ambient.update();
