@@ -63,7 +63,10 @@ std::string get_path_inside(const std::string& folder, const mm_string& path, e_
     while (relative.ends_with('/'))
         relative.pop_back();
     if (!is_path_inside(relative))
+    {
+        set_disk_error({relative.c_str() + std::string(": isn't a path below ") + folder});
         return {};
+    }
     const std::string full = folder + relative;
     const size_t last_part = full.rfind('/') + 1;
     const std::string target =
@@ -304,6 +307,8 @@ bool mm_file_system::read_user_file(const mm_string& path, mm_buffer& out, bool*
     const bool is_read = !name.empty() && disk_read_file(name.c_str(), bytes, &is_absent);
     if (is_missing)
         *is_missing = is_absent || (is_read && bytes.empty());
+    if (is_read && bytes.empty())
+        set_disk_error({name + ": is empty"});
     if (!is_read || bytes.empty())
         return false;
     out = std::move(bytes);

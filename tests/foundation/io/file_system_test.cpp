@@ -1,6 +1,7 @@
 #include "foundation/io/file_system.h"
 
 #include "foundation/io/copy_pause.h"
+#include "foundation/io/disk_error.h"
 
 #include "support/run_until.h"
 #include "support/test_folder.h"
@@ -133,6 +134,7 @@ TEST_F(file_system, an_empty_file_exists_but_fails_to_read)
     EXPECT_TRUE(files.user_file_exists("empty"));
     mm_buffer bytes = some_bytes;
     EXPECT_FALSE(files.read_user_file("empty", bytes));
+    EXPECT_EQ(get_disk_error().text, full("empty") + ": is empty");
     EXPECT_EQ(bytes, some_bytes);
     mm_string text = "before";
     EXPECT_FALSE(files.read_user_text_file("empty", text));
@@ -172,7 +174,9 @@ TEST_F(file_system, refuses_paths_that_leave_the_user_data_folder)
         SCOPED_TRACE(path);
         mm_buffer bytes;
         EXPECT_FALSE(files.user_file_exists(path));
+        set_disk_error({});
         EXPECT_FALSE(files.read_user_file(path, bytes));
+        EXPECT_FALSE(get_disk_error().text.empty()) << "it says why";
         EXPECT_FALSE(files.write_user_file(path, some_bytes));
         EXPECT_FALSE(files.copy_directory_tree("inside", path, mm_file_root::user));
         files.delete_user_path(path, true);
