@@ -117,11 +117,15 @@ inline void c_scene_ocean::sample(const mm_vec3d& position, const c_ocean_tsunam
                        ? published.table->find(position.x + event->lookup_offset.x, position.z + event->lookup_offset.y)
                        : published.table->find(position.x, position.z);
     result.height = result.waves.height;
-    if (wave_factor_map)
-        result.height *= get_wave_factor(position);
+    result.velocity = result.waves.velocity;
+    if (wave_factor_map) // sheltered waters
+    {
+        const float factor = get_wave_factor(position);
+        result.height *= factor;
+        result.velocity *= factor;
+    }
     if (event)
         result.height = static_cast<float>(result.height + event->height);
-    result.velocity = result.waves.velocity;
     if (position.y < result.height) // The current fades to zero at a depth of 10 m.
         result.velocity *= static_cast<float>(max((position.y - (result.height - 10)) / 10, 0.0));
     if (event)

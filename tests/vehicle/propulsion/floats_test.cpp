@@ -47,3 +47,53 @@ TEST(floating_box, stays_on_the_surface_of_a_calm_sea)
         EXPECT_LT(highest, 0.3) << side;
     }
 }
+
+// The waves of a wind of 25 m/s, up to 18 m from trough to crest. They are steeper than real ones.
+TEST(floating_box, follows_the_waves_of_a_storm)
+{
+    struct design_row
+    {
+        const char* name;
+        vehicle_design design;
+        double highest; // of its center above the surface
+    };
+    vehicle_design boat;
+    for (int32_t z = -10; z <= 8; z += 3)
+        boat.add("battery_large", {-1, 1, z});
+    const design_row rows[] = {{"block", vehicle_design().fill({}, {}), 1.4},
+                               {"crate", vehicle_design().shell({}, {3, 3, 3}), 2.6},
+                               {"boat with ballast", boat.shell({-5, 0, -12}, {5, 7, 12}), 4.5}};
+    for (const design_row& row : rows)
+    {
+        propulsion_rig rig;
+        c_scene_ocean& ocean = *rig.scene.ocean;
+        uint32_t seed = 5;
+        ocean.start_session(seed, nullptr);
+        ocean.set_target_wind({15, 0});
+        const auto run = [&](int count, const std::function<void()>& check)
+        {
+            for (int i = 0; i < count; ++i)
+            {
+                ocean.update(rig.network.network_tick + 1);
+                rig.tick();
+                check();
+            }
+        };
+        run(240, [] {});
+        const mm_vec3d place = {3000, 0, 0};
+        c_scene_vehicle& vehicle = rig.spawn(row.design, place + mm_vec3d{0, ocean.get_surface_height(place), 0});
+        run(300, [] {});
+        double highest = 0, most_tilted = 1;
+        run(1500,
+            [&]
+            {
+                highest = std::max(highest, place_of(vehicle).y - ocean.get_surface_height(place_of(vehicle)));
+                most_tilted = std::min(most_tilted, object_of(vehicle).transform.columns[1].xyz.y);
+            });
+        EXPECT_LT(highest, row.highest) << row.name;
+        if (row.name == std::string("boat with ballast"))
+        {
+            EXPECT_GT(most_tilted, 0) << "it doesn't capsize";
+        }
+    }
+}

@@ -62,12 +62,11 @@ static float friction(float reynolds_number, float density, float area, float sp
     return (20 / (reynolds_number + 10) + 1.5f) * 0.00075f * density * area * speed * speed;
 }
 
+// A floating body moves with the water of a wave. Drag towards water that moves less would hold it above a falling
+// surface and throw it off a rising one.
 static mm_vec3 through_water(const mm_vec3& velocity, const c_ocean_sample& surface)
 {
-    mm_vec3 current = surface.velocity * 0.5f;
-    if (current.y < 0)
-        current.y *= 0.3f;
-    return velocity - current;
+    return velocity - surface.velocity;
 }
 
 void c_hull_forces::add_water_drag(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity,
