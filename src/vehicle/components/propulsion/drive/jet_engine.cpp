@@ -203,12 +203,13 @@ void c_scene_vehicle_component_jet_engine::update_intake(const c_component_tick&
     previous_angle = angle;
     angle = finite_or_zero(std::fmod(angle + rps * 5 / ticks_per_second, two_pi));
 
+    constexpr float fan_thrust = 300; // N per revolution per second
     const bool has_fan = definition->settings->force_emitter_blade_physics_length > 0.75f;
     if (const float excess = rps - 5; has_fan && excess > 0)
     {
         rps -= excess * 0.1f / ticks_per_second;
         if (g_is_server)
-            context.physics.set_impulse_threshold(&context.body_object, axis * (excess * 2600), impulse_memory,
+            context.physics.set_impulse_threshold(&context.body_object, axis * (excess * fan_thrust), impulse_memory,
                                                   offset_from(context.body_object, position), 100, context.group_mass);
     }
     if (!get_difficulty_settings().vehicle_damage)
@@ -244,7 +245,7 @@ void c_scene_vehicle_component_jet_engine::update_combustion_chamber()
     float burned = 0;
     if (rps > 0.5f)
     {
-        const float full_flow = rps * 0.0002f;
+        const float full_flow = rps * 0.00005f;
         burned = clamped(number_inputs[0].value, 0.0f, 1.0f) * full_flow * clamped(air_in / 10, 0.0f, 1.0f);
         if (!get_game_mode_settings().infinite_fuel)
             burned = draw_fluid(fuel_slot, get_world_position(), burned, fluid_jet_fuel);
@@ -271,9 +272,10 @@ void c_scene_vehicle_component_jet_engine::update_turbine()
     if (damage == 0)
         rps = clamped(rps + kept_air * 0.000075f, -max_rps, max_rps);
 
-    const float generator_load = min(0.02f, rps / 10000);
-    const float generated = std::abs(rps) * definition->settings->electric_magnitude * generator_load;
-    rps *= 1 - generator_load;
+    // The load grows with the speed, so that each throttle has its speed: about 40 at full throttle.
+    const float load = clamped(std::abs(rps) / 1400, 0.0f, 0.5f);
+    const float generated = std::abs(rps) * definition->settings->electric_magnitude * load;
+    rps *= 1 - load;
     if (generated > 0 && electric_slot.network && electric_slot.network->pool)
         electric_slot.network->pool->charge += finite_or_zero(generated);
 
@@ -317,9 +319,14 @@ void c_scene_vehicle_component_jet_engine::update_nozzle(const c_component_tick&
     if (air_in > threshold)
     {
         constexpr float afterburner_flow = 0.001f;
-        float thrust = (std::exchange(air_in, 0.0f) - threshold) * 32;
+        float thrust = std::exchange(air_in, 0.0f) - threshold; // N
         if (on_off_input.value)
-            thrust *= 1 + draw_fluid(fuel_slot, position, afterburner_flow, fluid_jet_fuel) / afterburner_flow * 0.5f;
+        {
+            const float burned = get_game_mode_settings().infinite_fuel
+                                     ? afterburner_flow
+                                     : draw_fluid(fuel_slot, position, afterburner_flow, fluid_jet_fuel);
+            thrust *= 1 + burned / afterburner_flow * 0.5f;
+        }
         thrust *= clamped(1 - number_inputs[0].value, 0.0f, 1.0f);
         if (g_is_server)
             context.physics.set_impulse_threshold(&context.body_object, exhaust_axis * -thrust, impulse_memory,
