@@ -253,11 +253,15 @@ auto c_scene_vehicle_component_multibody::update_slider(mm_physics_scene& physic
     set_joint_sound(step, 0.01f, result.is_moving, result.volume, result.pitch);
 
     if (has_flag(flag_motor))
-        drive_piston(physics, result);
+        drive_piston(physics, step, result);
     else if (has_flag(flag_spring))
-        physics.set_constraint_slider_power(
-            joint, true, definition->settings->constraint_axis == 0 ? -get_direction() : get_direction(),
-            std::abs(position + 0.5f) * 100000 * get_strength());
+    {
+        constexpr float stiffness = 100000, damping = 5000; // N/m, N s/m
+        const float outward = definition->settings->constraint_axis == 0 ? -get_direction() : get_direction();
+        const float compression = get_range() / 2 - position * outward;
+        const float force = stiffness * compression - damping * step * outward * ticks_per_second;
+        physics.set_constraint_slider_power(joint, true, outward, max(force, 0.0f) * get_strength());
+    }
     else if (has_flag(flag_pumpjack))
     {
         previous_stroke_position = std::exchange(stroke_position, position);
@@ -270,7 +274,14 @@ auto c_scene_vehicle_component_multibody::update_slider(mm_physics_scene& physic
     return result;
 }
 
-void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics, motor_result& result)
+// Returns whether a joint is still moving to its target. Bullet would put slow bodies to sleep on the way, and may do
+// so with those that are stuck.
+static bool is_under_way(float command, float step)
+{
+    return std::abs(command) > 0.05f && std::abs(step) > 0.00001f;
+}
+
+void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics, float step, motor_result& result)
 {
     const float power = electric_slot.get_power_factor();
     const float gear = get_gear_factor(gear_ratio);
@@ -300,6 +311,7 @@ void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics
             command =
                 clamped(10 * (axis_value - joint->get_value() / (get_range() / 2)), -input_velocity, input_velocity);
             result.is_moving = std::abs(command) > 0.01f;
+            result.wakes = is_under_way(command, step);
             result.has_target = true;
             result.target = axis_value;
         }
@@ -319,7 +331,7 @@ auto c_scene_vehicle_component_multibody::update_hinge(mm_physics_scene& physics
     set_joint_sound(step, 0.0001f, result.is_moving, result.volume, result.pitch);
 
     if (damage == 0 && has_flag(flag_motor))
-        drive_pivot(physics, result);
+        drive_pivot(physics, step, result);
     else
     {
         const bool is_braking = on_off_inputs[0].value;
@@ -330,7 +342,7 @@ auto c_scene_vehicle_component_multibody::update_hinge(mm_physics_scene& physics
     return result;
 }
 
-void c_scene_vehicle_component_multibody::drive_pivot(mm_physics_scene& physics, motor_result& result)
+void c_scene_vehicle_component_multibody::drive_pivot(mm_physics_scene& physics, float step, motor_result& result)
 {
     const float power = electric_slot.get_power_factor();
     const float gear = get_gear_factor(gear_ratio);
@@ -349,6 +361,7 @@ void c_scene_vehicle_component_multibody::drive_pivot(mm_physics_scene& physics,
         result.has_target = true;
         result.target = definition->settings->constraint_range_of_motion * pi * axis_value;
         const float command = clamped(10 * (result.target - joint->get_value()), -input_velocity, input_velocity);
+        result.wakes = is_under_way(command, step);
         physics.set_constraint_hinge_power(joint, true, definition->settings->max_motor_speed * command / gear,
                                            impulse);
         electric_slot.draw_power(0.01f * std::abs(command));

@@ -114,9 +114,9 @@ private:
     float get_direction() const { return reversed ? -1 : 1; }
     void pump_oil();
     motor_result update_slider(mm_physics_scene& physics);
-    void drive_piston(mm_physics_scene& physics, motor_result& result);
+    void drive_piston(mm_physics_scene& physics, float step, motor_result& result);
     motor_result update_hinge(mm_physics_scene& physics);
-    void drive_pivot(mm_physics_scene& physics, motor_result& result);
+    void drive_pivot(mm_physics_scene& physics, float step, motor_result& result);
 
     bool was_braking = false;
     mm_shared_ptr<float> activation_memories[2] = {mm_shared_ptr<float>(new float(0)),
