@@ -161,8 +161,8 @@ void c_scene_vehicle_component_wheel::post_update(const c_component_tick& contex
     if (torque_slot.network)
     {
         torque_slot.mass = definition->mass * (definition->settings->revision == 1 ? 0.175f : 0.05f);
-        torque_slot.demand = rotation_speed;
-        rotation_speed = torque_slot.flow;
+        torque_slot.demand = rotation_speed / two_pi; // shafts count revolutions
+        rotation_speed = torque_slot.flow * two_pi;
         drive_impulse = 1000 * torque_slot.inertia;
     }
     rotation_speed *= 1 - brake;
