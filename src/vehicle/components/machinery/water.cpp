@@ -233,11 +233,11 @@ void c_scene_vehicle_component_water::update_port(const c_component_tick& contex
 
 void c_scene_vehicle_component_water::update_valve()
 {
-    constexpr float hand_pump_head = 2;
+    constexpr float hand_pump_head = 2, hand_pump_opening = 0.05f; // a person moves one or two liters per second
     const bool is_pump = get_kind() == e_water_kind::hand_pump;
     float opening = number_inputs.empty() ? read_bool(0, true) : read_number(0);
     if (is_worked_by_hand())
-        opening = is_pump ? pressed : is_open;
+        opening = !is_pump ? is_open : pressed ? hand_pump_opening : 0;
     const mm_vec3d position = get_world_position();
     c_vehicle_fluid_contents moved;
     fluids[0].exchange_with_slot(fluids[1], position, position, is_pump ? hand_pump_head : 0,

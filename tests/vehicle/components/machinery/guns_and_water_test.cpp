@@ -54,7 +54,7 @@ TEST_F(connected_machines, every_gun_fires_what_its_feed_holds)
         c_scene_vehicle& vehicle = spawn(design.make_static(), {0, 20, 0});
         const size_t before = count_shots();
         set_input(vehicle, {}, true);
-        tick(400);
+        tick(row.shots == 2 ? 800 : 400);
         EXPECT_GE(count_shots() - before, row.shots) << row.gun;
         remove(vehicle);
     }

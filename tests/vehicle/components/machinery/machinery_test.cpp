@@ -327,7 +327,7 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
                                      in_the_air);
     ASSERT_EQ(vehicle.rocket_fuel.size(), 1u);
     const c_vehicle_rocket_fuel& fuel = *vehicle.rocket_fuel[0];
-    EXPECT_NEAR(fuel.fuel_capacity, 300, 1); // 1 % of 2 x 5,000 + 20,000
+    EXPECT_NEAR(fuel.fuel_capacity, 18, 1); // 1 % of 2 x 300 + 1,200
     set_input(vehicle, {}, true);
     tick(1);
     set_input(vehicle, {}, false);

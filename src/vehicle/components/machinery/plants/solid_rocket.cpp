@@ -20,7 +20,8 @@ bool c_scene_vehicle_component_solid_rocket::is_nozzle() const
 uint64_t c_scene_vehicle_component_solid_rocket::get_fuel_capacity() const
 {
     const c_component_settings& settings = get_settings();
-    const uint64_t per_volume = settings.rocket_type == 0 ? 5000 : settings.rocket_type == 1 ? 20000 : 0;
+    // In ticks. With the booster's thrust, a kilogram of fuel gives about 4,000 N s, as real propellants do.
+    const uint64_t per_volume = settings.rocket_type == 0 ? 300 : settings.rocket_type == 1 ? 1200 : 0;
     return per_volume * settings.door_side_dist * settings.door_side_dist * settings.door_up_dist;
 }
 

@@ -253,7 +253,8 @@ void c_scene_vehicle_component_train::move_physics_parts(mm_physics_scene& physi
 
 void c_scene_vehicle_component_train::update(const c_component_tick& context)
 {
-    constexpr float force_per_drive = 100; // newtons
+    // In newtons. A surplus w of a shaft with mass 1 is worth 600 w watts, of which the rails get nearly all.
+    constexpr float force_per_drive = 300;
     if (!train_record)
     {
         for (c_vehicle_torque_slot& shaft : shafts)

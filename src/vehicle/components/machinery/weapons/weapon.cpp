@@ -264,9 +264,11 @@ void c_scene_vehicle_component_weapon::take_round_from_feed()
 void c_scene_vehicle_component_weapon::fire(const c_component_tick& context)
 {
     constexpr float muzzle_speed = 500, spread = 0.01f;
+    constexpr float ticks_between_shots[] = {6, 10, 3, 20, 120, 360, 600}; // by weapon class
     const c_component_settings& settings = get_settings();
     const bool is_gun = get_kind() == e_weapon_kind::gun;
-    reload_ticks = static_cast<uint32_t>((settings.weapon_class >= first_shell_class ? 120 : 10) / get_condition());
+    const size_t weapon_class = min<size_t>(settings.weapon_class, std::size(ticks_between_shots) - 1);
+    reload_ticks = static_cast<uint32_t>(ticks_between_shots[weapon_class] / get_condition());
     ammo -= is_gun || !get_game_mode_settings().infinite_ammo;
     if (!g_is_server)
         return;
