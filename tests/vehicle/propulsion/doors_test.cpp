@@ -1,3 +1,4 @@
+#include "custom_door.h"
 #include "foundation/math/polygon.h"
 #include "propulsion_rig.h"
 #include "scene/contacts/vehicle_impacts.h"
@@ -119,49 +120,6 @@ TEST(door, is_hit_where_its_leaf_is)
     const auto hits = rig.sent<c_server_to_client_event_add_vehicle_physics_contact>();
     ASSERT_EQ(hits.size(), 1u);
     EXPECT_LT(vec3_length(hits[0].point + vehicle.bodies[0]->centre_of_mass), 0.1f);
-}
-
-// A submerged compartment. Its wall at x = 0 has a frame around a hole of 2 x 5, which a hinged panel fills.
-static vehicle_design make_custom_door(const char* frame_edge = "door_frame_straight")
-{
-    // The pieces' z axis points along +x. The names say where their x and y axes point.
-    const char* const z_y = "0,0,-1,0,1,0,1,0,0";
-    const char* const y_z = "0,1,0,0,0,1,1,0,0";
-    const char* const z_down = "0,0,1,0,-1,0,1,0,0";
-    const char* const down_z = "0,-1,0,0,0,-1,1,0,0";
-    vehicle_design design;
-    design.add("multibody_door_hinge_a", {0, 2, 3}, R"(input_velocity="2" gear_ratio="1")")
-        .add("door_frame_corner", {0, 0, 0})
-        .turn(z_y)
-        .add("door_frame_corner", {0, 3, 0})
-        .turn(y_z)
-        .add("door_frame_corner", {0, 3, 6})
-        .turn(z_down)
-        .add("door_frame_corner", {0, 0, 6})
-        .turn(down_z)
-        .add("door_frame_controller", {0, 0, 2})
-        .turn(z_y)
-        .add(frame_edge, {0, 0, 4})
-        .turn(z_y);
-    for (int32_t x = 1; x <= 4; ++x)
-        for (int32_t y = 0; y <= 3; ++y)
-            for (int32_t z = 0; z <= 6; ++z)
-                if (x == 4 || y % 3 == 0 || z % 6 == 0)
-                    design.add("01_block", {x, y, z});
-    design.make_static()
-        .next_body()
-        .add("multibody_door_hinge_b", {0, 2, 3})
-        .add("door_panel_corner", {0, 1, 1})
-        .turn(z_y)
-        .add("door_panel_corner", {0, 2, 1})
-        .turn(y_z)
-        .add("door_panel_corner", {0, 2, 5})
-        .turn(z_down)
-        .add("door_panel_corner", {0, 1, 5})
-        .turn(down_z);
-    for (int32_t z = 2; z <= 4; ++z)
-        design.add("door_panel_straight", {0, 1, z}).turn(z_y);
-    return design;
 }
 
 TEST(custom_door_slow, seals_a_submerged_compartment_until_its_hinge_turns)
