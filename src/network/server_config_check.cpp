@@ -7,6 +7,7 @@
 #include "network/server_settings.h"
 
 #include <charconv>
+#include <set>
 
 namespace
 {
@@ -40,7 +41,7 @@ struct config_checker
         if (given == used || (parse_whole_number(given, given_number) && parse_whole_number(used, used_number) &&
                               std::abs(given_number - used_number) < 1e-5))
             return;
-        warn(name == "password" ? "the password is given twice or is too long."
+        warn(name == "password" ? "the password is too long."
                                 : name + "=\"" + given + "\" is not valid; using \"" + used + "\".");
     }
 
@@ -81,7 +82,25 @@ std::string find_top_level_mistake(const mm_string& text)
                (name == "server_data" ? "a second <server_data>; there must be only one"
                                       : "<" + name + "> must be inside <server_data>");
     }
-    return count == 1 ? "" : "there is no <server_data>";
+    if (count == 0)
+        return "there is no <server_data>";
+
+    // Only the first one would count, such as an empty password.
+    std::set<std::string> names;
+    const auto find_repetition = [&](const rapidxml::xml_base<char>* item)
+    {
+        const std::string name(item->name(), item->name_size());
+        const size_t line = get_line_number(text.view(), static_cast<size_t>(item->name() - copy.data()));
+        return names.insert(name).second ? "" : "line " + std::to_string(line) + ": \"" + name + "\" is given twice";
+    };
+    std::string mistake;
+    const mm_xml_node* const root = document.first_node("server_data");
+    for (const auto* item = root->first_attribute(); item && mistake.empty(); item = item->next_attribute())
+        mistake = find_repetition(item);
+    for (const mm_xml_node* item = root->first_node(); item && mistake.empty(); item = item->next_sibling())
+        if (item->type() == rapidxml::node_element)
+            mistake = find_repetition(item);
+    return mistake;
 }
 
 } // namespace
@@ -128,8 +147,6 @@ uint32_t warn_about_ignored_settings(const mm_string& text, const c_server_setti
     {
         if (!checker.effective->first_node(child->name()))
             checker.check_value(child->name(), child->value()); // an element may stand in for an attribute
-        else if (child != root->first_node(child->name()))
-            checker.warn(std::string("only the first <") + child->name() + "> list is read.");
         else
             checker.check_list(child);
     }

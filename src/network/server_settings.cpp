@@ -213,6 +213,9 @@ void c_server_settings::serialize(mm_archive& archive)
 
 static void limit_values(c_server_settings& settings)
 {
+    for (c_server_playlist_entry& playlist : settings.playlists)
+        while (playlist.path.view().ends_with('/'))
+            playlist.path.pop_back();
     clamp(settings.max_players, 1u, 32u);
     if (!settings.save_name.empty()) // an empty one starts a new world each time
         settings.save_name = get_save_name(settings.save_name);

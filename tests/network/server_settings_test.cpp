@@ -143,6 +143,14 @@ TEST_F(server_settings, account_lists_grant_rights)
     EXPECT_TRUE(settings.authorized == (mm_ring_queue<uint64_t>{2, 3})); // no administrator, nobody twice
 }
 
+TEST_F(server_settings, addon_may_be_listed_with_a_slash_at_its_end)
+{
+    write_file("<server_data><playlists><path path='data/missions/hello/'/></playlists></server_data>");
+    c_server_settings settings;
+    ASSERT_TRUE(load(settings));
+    EXPECT_EQ(settings.playlists.at(0).path, "data/missions/hello");
+}
+
 TEST_F(server_settings, apply_to_the_game_settings)
 {
     c_server_settings settings;
@@ -179,6 +187,9 @@ TEST_F(server_settings, damaged_config_is_refused_with_the_mistake_and_its_line)
         {" \n", "no <server_data>"},
         {"<server_data>\n<admins>\n</server_data>", "line 3: "},
         {"<server_data>\n</server_data>\n\n<server_data password='x'/>", "line 4: a second <server_data>"},
+        {"<server_data password=''\npassword='x'/>", "line 2: \"password\" is given twice"},
+        {"<server_data password=''>\n<password>x</password></server_data>", "line 2: \"password\""},
+        {"<server_data>\n<admins/>\n<admins><id value='1'/></admins></server_data>", "line 3: \"admins\""},
         {"<server_data/>\n<!-- mine -->\n<whitelist><id value='1'/></whitelist>", "line 3: <whitelist>"}};
     for (const auto& [text, mentioned] : cases)
     {
@@ -226,8 +237,7 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
         {"<server_data save_name='../world'/>", "using \"autosave_server\""},
         {"<server_data save_name=''/>", nullptr},
         {"<server_data><admin><id value='1'/></admin></server_data>", "\"admin\""},
-        {"<server_data><admins><id>1</id></admins></server_data>", "<admins>"},
-        {"<server_data><admins/><admins><id value='1'/></admins></server_data>", "<admins>"}};
+        {"<server_data><admins><id>1</id></admins></server_data>", "<admins>"}};
     for (const auto& [text, mentioned] : cases)
     {
         write_file(text);
