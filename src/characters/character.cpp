@@ -19,10 +19,8 @@
 namespace
 {
 
-constexpr int32_t character_group = 256 | 64 | 32 | 1;
-constexpr int32_t character_mask = 255;
-constexpr int32_t rays_only_mask = 16;           // rays are in group 127; no body is in group 16
-constexpr int32_t unused_capsule_mask = 1 << 14; // nothing is in this group
+constexpr int32_t character_group = collision::moving | collision::loose | collision::living | collision::strikable;
+constexpr int32_t character_mask = collision::ray_mask;
 constexpr float head_center_height = 0.58f;
 constexpr float eye_height = 0.712f;
 
@@ -85,14 +83,14 @@ void c_scene_object_character::create_physics_body(mm_physics_scene& physics, bo
     {
         const float height = 2 * (half_height - radius - (crouched ? crouch_depth : 0));
         return physics.create_capsule(get_capsule_transform(crouched).columns[3].xyz, radius, height, mass,
-                                      character_group, crouched ? unused_capsule_mask : character_mask,
+                                      character_group, crouched ? collision::nothing : character_mask,
                                       /*driven*/ false,
                                       /*keep_awake*/ true, /*axis*/ 2);
     };
     capsule = create_capsule(false);
     capsule_crouched = create_capsule(true);
     sphere = physics.create_sphere(raise_frame(transform, head_center_height).columns[3].xyz, 0.24f, mass,
-                                   character_group, rays_only_mask, /*keep_awake*/ true);
+                                   character_group, collision::ray_only, /*keep_awake*/ true);
     capsule->owner = capsule_crouched->owner = sphere->owner = &user_record;
     physics.set_friction(capsule, 0);
     update_collision_flags(physics);
@@ -177,7 +175,7 @@ void c_scene_object_character::set_crouching(mm_physics_scene& physics, bool cro
     mm_physics_scene_object* const old_body = get_body();
     is_crouching = crouching;
     mm_physics_scene_object* const body = get_body();
-    physics.set_collision_masks(old_body, character_group, unused_capsule_mask);
+    physics.set_collision_masks(old_body, character_group, collision::nothing);
     physics.set_collision_masks(body, character_group, character_mask);
     physics.set_transform(body, get_capsule_transform(crouching));
     physics.set_linear_velocity(body, old_body->linear_velocity);

@@ -21,7 +21,7 @@ bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_characte
                         mm_raycast_hit& hit)
 {
     mm_ring_queue<mm_raycast_hit> hits;
-    if (!raycast_all_solid_past(physics, ray, hits, 127, 255, &character.user_record))
+    if (!raycast_all_solid_past(physics, ray, hits, &character.user_record))
         return false;
     hit = hits[0];
     return true;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/math/matrix.h"
+#include "physics/collision_groups.h"
 
 class c_skeletal_animation;
 class mm_physics_scene;
@@ -15,8 +16,8 @@ struct mm_physics_scene_object_capsule;
 struct c_ragdoll_options
 {
     float scale = 1; // of the skeleton
-    int32_t group = 1024 | 64;
-    int32_t mask = ~(1024 | 64); // ragdolls don't collide with each other
+    int32_t group = collision::ragdoll | collision::living;
+    int32_t mask = ~(collision::ragdoll | collision::living);
     bool is_root_driven = false;
 };
 

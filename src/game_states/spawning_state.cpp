@@ -119,7 +119,7 @@ static double get_lift(mm_physics_scene& physics, const mm_vec3d& position)
     const double soles = position.y - c_scene_object_character::half_height;
     mm_ring_queue<mm_raycast_hit> hits; // from top to bottom
     physics.raycast_all_solid(
-        {{position.x, soles + reach_up, position.z}, {position.x, soles - reach_down, position.z}}, hits, 127, 255);
+        {{position.x, soles + reach_up, position.z}, {position.x, soles - reach_down, position.z}}, hits);
 
     // In a cabin, the ray may also hit the roof and the hull. The deck is the nearest one with room to stand.
     double lift = reach_up, above = soles + reach_up + headroom;

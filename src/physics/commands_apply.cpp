@@ -9,6 +9,7 @@
 #include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
 
 #include "foundation/math/finite.h"
+#include "physics/collision_groups.h"
 #include "physics/commands.h"
 #include "physics/conversion.h"
 #include "physics/convex_hull.h"
@@ -223,7 +224,7 @@ void mm_physics_scene::event_create_rope::apply(mm_physics_scene& physics)
 {
     mm_physics_rope& created = *physics.ropes.push_back(std::move(rope));
     created.attach_anchors();
-    physics.bullet->world.addSoftBody(created.soft_body.get(), 1, 127);
+    physics.bullet->world.addSoftBody(created.soft_body.get(), collision::moving, collision::default_mask);
 }
 
 void mm_physics_scene::event_destroy_rope::apply(mm_physics_scene& physics)

@@ -16,6 +16,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/math/geometry.h"
+#include "physics/collision_groups.h"
 #include "physics/command_list.h"
 
 class btConvexShape;
@@ -93,7 +94,7 @@ public:
     // anchors.
     void wait_for_step();
 
-    // ---- objects; a group and mask of 0 select the default filter ----
+    // ---- objects; for group and mask, see collision_groups.h ----
 
     mm_physics_scene_object_box* create_box(const mm_vec3d& position, const mm_vec3& half_extents, float mass,
                                             int32_t group, int32_t mask, bool driven, bool keep_awake);
@@ -247,16 +248,16 @@ public:
 
     // ---- queries; they see the world as the last step left it ----
     //
-    // Group and mask filter both ways: (object's group & mask) and (group & object's mask) must both be non-zero. Rays
-    // pass through triangles from behind, and a ray of zero length hits nothing. If nothing is found, a query returns
-    // false and leaves its outputs unchanged.
+    // Rays pass through triangles from behind, and a ray of zero length hits nothing. If nothing is found, a query
+    // returns false and leaves its outputs unchanged.
 
-    bool raycast_closest(const mm_ray& ray, mm_vec3d& point, mm_physics_scene_object*& object, int32_t group,
-                         int32_t mask);
+    bool raycast_closest(const mm_ray& ray, mm_vec3d& point, mm_physics_scene_object*& object,
+                         int32_t group = collision::ray_group, int32_t mask = collision::ray_mask);
     // Adds every hit to the list, keeping it sorted nearest first.
-    bool raycast_all(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group, int32_t mask);
+    bool raycast_all(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group = collision::ray_group,
+                     int32_t mask = collision::ray_mask);
     // Like raycast_all, but skips ghosts and objects without contact response.
-    bool raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group, int32_t mask);
+    bool raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits);
     // Appends the non-static objects whose bounds overlap the sphere's bounds. Returns whether the list is non-empty.
     bool overlap_sphere(const mm_vec3d& position, float radius, mm_ring_queue<mm_physics_scene_object*>& objects);
 

@@ -10,6 +10,7 @@
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
 #include "foundation/math/values.h"
+#include "physics/collision_groups.h"
 #include "physics/conversion.h"
 #include "physics/convex_hull.h"
 #include "physics/finite_values.h"
@@ -107,7 +108,12 @@ void mm_physics_scene_object::insert_body(btSoftRigidDynamicsWorld& world)
     // Bullet's own default filters aren't used, because they collide with every group.
     const bool is_default = group == 0 && mask == 0;
     const bool is_fixed = body->isStaticOrKinematicObject();
-    world.addRigidBody(body.get(), is_default ? (is_fixed ? 2 : 1) : group, is_default ? (is_fixed ? 125 : 127) : mask);
+    if (!is_default)
+        world.addRigidBody(body.get(), group, mask);
+    else if (is_fixed)
+        world.addRigidBody(body.get(), collision::fixed, collision::default_mask & ~collision::fixed);
+    else
+        world.addRigidBody(body.get(), collision::moving, collision::default_mask);
     body->setGravity({0, -gravity, 0}); // Bullet resets it to the world's gravity whenever a body is added
 }
 

@@ -2,6 +2,7 @@
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 
+#include "physics/collision_groups.h"
 #include "physics/conversion.h"
 #include "physics/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
@@ -83,18 +84,17 @@ bool mm_physics_scene::raycast_all(const mm_ray& ray, mm_ring_queue<mm_raycast_h
     return cast_all(bullet->world, ray, hits, result);
 }
 
-bool mm_physics_scene::raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group,
-                                         int32_t mask)
+bool mm_physics_scene::raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits)
 {
-    return raycast_all_solid_past(*this, ray, hits, group, mask, nullptr);
+    return raycast_all_solid_past(*this, ray, hits, nullptr);
 }
 
 bool raycast_all_solid_past(mm_physics_scene& physics, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits,
-                            int32_t group, int32_t mask, const c_physics_user_record* owner)
+                            const c_physics_user_record* owner)
 {
     physics.wait_for_step();
     mm_solid_raycast_callback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
-    set_filter(result, group, mask);
+    set_filter(result, collision::ray_group, collision::ray_mask);
     result.skipped_owner = owner;
     return cast_all(*physics.library_world(), ray, hits, result);
 }
@@ -108,7 +108,7 @@ bool mm_physics_scene::overlap_sphere(const mm_vec3d& position, float radius,
         explicit collector(mm_ring_queue<mm_physics_scene_object*>& list) : found(list) {}
         bool process(const btBroadphaseProxy* proxy) override
         {
-            constexpr int group = 2, mask = 125; // everything but the static group
+            constexpr int32_t group = collision::fixed, mask = collision::default_mask & ~collision::fixed;
             mm_physics_scene_object* const object = object_of(static_cast<btCollisionObject*>(proxy->m_clientObject));
             if (object && (proxy->m_collisionFilterGroup & mask) && (proxy->m_collisionFilterMask & group))
                 found.push_back(object);

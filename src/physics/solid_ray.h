@@ -11,4 +11,4 @@ template <class T> class mm_ring_queue;
 
 // Like mm_physics_scene::raycast_all_solid, but skips the owner's objects without testing their shapes.
 bool raycast_all_solid_past(mm_physics_scene& physics, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits,
-                            int32_t group, int32_t mask, const c_physics_user_record* owner);
+                            const c_physics_user_record* owner);

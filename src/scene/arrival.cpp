@@ -17,7 +17,7 @@ constexpr double half_height = c_scene_object_character::half_height;
 std::optional<mm_vec3d> find_obstacle(mm_physics_scene& physics, const mm_vec3d& from, const mm_vec3d& to)
 {
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all_solid({from, to}, hits, 127, 255);
+    physics.raycast_all_solid({from, to}, hits);
     for (const mm_raycast_hit& hit : hits)
         if (!hit.object || !hit.object->owner || hit.object->owner->kind != e_physics_user::character)
             return hit.point;

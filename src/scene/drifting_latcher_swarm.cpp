@@ -37,8 +37,7 @@ void c_drifting_latcher_swarm::swim(mm_physics_scene& physics, latcher& swimmer,
     swimmer.velocity.y += to_center.y / 250;
 
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all({position, position + vec3d_init_from_vec3(swimmer.velocity)}, hits, /*group*/ 127,
-                        /*mask*/ 255);
+    physics.raycast_all({position, position + vec3d_init_from_vec3(swimmer.velocity)}, hits);
     position += vec3d_init_from_vec3(swimmer.velocity) * 0.1;
     mm_vec2 heading = vec3_get_xz(to_center);
     mat4d_set_rotation_y(swimmer.transform, -vec2_signed_angle({-1, 0}, vec2_normalize(heading)));

@@ -44,7 +44,7 @@ TEST(raycast, lists_hits_nearest_first)
     EXPECT_EQ(hits[3].normal, (mm_vec3{0, 1, 0}));
 
     hits.clear();
-    ASSERT_TRUE(world.physics.raycast_all_solid(down, hits, -1, -1));
+    ASSERT_TRUE(world.physics.raycast_all_solid(down, hits));
     ASSERT_EQ(hits.count(), 2u);
     EXPECT_EQ(hits[0].object, high);
 

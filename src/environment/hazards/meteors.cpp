@@ -47,7 +47,7 @@ mm_ring_queue<c_env_meteor> update_meteors(mm_ring_queue<c_scene_meteor>& meteor
         const mm_vec3d next = limit_position(meteor.pos + meteor.vel);
         mm_vec3d point;
         mm_physics_scene_object* object = nullptr;
-        const bool hits_object = physics.raycast_closest({limit_position(meteor.pos), next}, point, object, 127, 255);
+        const bool hits_object = physics.raycast_closest({limit_position(meteor.pos), next}, point, object);
         if (hits_object || ocean.get_surface_height(meteor.pos) > meteor.pos.y)
         {
             impacts.push_back(meteor);

@@ -47,7 +47,7 @@ static bool check_hit(c_particle_water_point& water, mm_physics_scene& physics,
     const mm_ray ray = {water.position, water.position + vec3d_init_from_vec3(water.velocity * 4)};
     mm_vec3d point;
     mm_physics_scene_object* object = nullptr;
-    if (!physics.raycast_closest(ray, point, object, 127, 255))
+    if (!physics.raycast_closest(ray, point, object))
         return false;
     water.state = e_state::stuck;
     water.position = ray.to;

@@ -60,8 +60,8 @@ void c_weather_tornado::update(uint32_t network_tick, const mm_vec2& wind, mm_ph
     const float water = ocean.get_surface_height(base_pos);
     mm_vec3d hit;
     mm_physics_scene_object* object = nullptr;
-    const bool has_hit = physics.raycast_closest({base_pos + mm_vec3d{0, 100, 0}, base_pos - mm_vec3d{0, 5, 0}}, hit,
-                                                 object, 0x7f, 0xff);
+    const bool has_hit =
+        physics.raycast_closest({base_pos + mm_vec3d{0, 100, 0}, base_pos - mm_vec3d{0, 5, 0}}, hit, object);
     const double ground = has_hit ? hit.y : 0;
     const bool is_world =
         has_hit && (!object || !object->get_owner() || object->get_owner()->kind == e_physics_user::none);

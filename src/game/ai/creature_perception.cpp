@@ -64,8 +64,7 @@ bool can_see_prey(mm_physics_scene& physics, c_scene_object_creature& hunter, co
     const bool aims_at_head = std::exchange(hunter.aims_at_head, !hunter.aims_at_head) && prey.live->character;
     const mm_vec3d eye = mat4d_get_translation(hunter.get_transform() * mat4d_init_from_mat4(hunter.head_matrix));
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all({eye, aims_at_head ? prey.live->character->get_head_position() : prey.get_position()}, hits,
-                        127, 255);
+    physics.raycast_all({eye, aims_at_head ? prey.live->character->get_head_position() : prey.get_position()}, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         const uint32_t id = hit.object && hit.object->owner ? hit.object->owner->object_id : 0;

@@ -331,7 +331,7 @@ uint32_t c_sea_animal_mind::strike_vehicle(const mm_vec3d& prey, float min_align
     if (vec3_dot(get_axis(animal.body->transform, 1), direction) <= min_alignment)
         return 0;
     mm_ring_queue<mm_raycast_hit> hits;
-    scene.physics->raycast_all({position, position + vec3d_init_from_vec3(direction * reach)}, hits, 127, 255);
+    scene.physics->raycast_all({position, position + vec3d_init_from_vec3(direction * reach)}, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;

@@ -138,7 +138,7 @@ std::vector<mm_raycast_hit> c_seat_pilot::probe(const mm_vec3d& direction, doubl
     const mm_vec3d end = position + mat4d_transform_vector(vehicle.transform, direction) * length;
     add_debug_line(end, 0xffffffff);
     mm_ring_queue<mm_raycast_hit> hits;
-    scene.physics->raycast_all({position, end}, hits, 127, 255);
+    scene.physics->raycast_all({position, end}, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;

@@ -118,7 +118,7 @@ void snap_to_ground(const c_character_context& context, c_scene_object_character
     --character.ground_snap_ticks;
 
     mm_ring_queue<mm_raycast_hit> hits;
-    context.physics.raycast_all_solid({position + mm_vec3d{0, 800, 0}, position - mm_vec3d{0, 100, 0}}, hits, 127, 255);
+    context.physics.raycast_all_solid({position + mm_vec3d{0, 800, 0}, position - mm_vec3d{0, 100, 0}}, hits);
     const auto ground = std::find_if(hits.begin(), hits.end(),
                                      [](const mm_raycast_hit& hit) {
                                          return !hit.object || !hit.object->owner ||

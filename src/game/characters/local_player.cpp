@@ -147,7 +147,7 @@ static c_bomb_placement find_bomb_placement(const c_character_context& context,
                                             const c_scene_object_character& character)
 {
     constexpr float reach = 3;
-    constexpr int32_t all_but_props = 0xdf;
+    constexpr int32_t all_but_props = collision::ray_mask & ~collision::loose;
 
     const c_item_data& held = character.record->inventory.get_active_item();
     if (held.item != c_item_data::inventory_equipment_c4 || held.is_active)
@@ -155,7 +155,7 @@ static c_bomb_placement find_bomb_placement(const c_character_context& context,
     const mm_vec3d head = character.get_head_position();
     mm_ring_queue<mm_raycast_hit> hits;
     context.physics.raycast_all({head, head + vec3d_init_from_vec3(context.local_player.get_view_direction() * reach)},
-                                hits, 127, all_but_props);
+                                hits, collision::ray_group, all_but_props);
     const auto hit = std::find_if(hits.begin(), hits.end(),
                                   [&](const mm_raycast_hit& candidate)
                                   { return !candidate.object || candidate.object->owner != &character.user_record; });
@@ -237,8 +237,7 @@ static float measure_camera_clearance(const c_character_context& context, const 
     const mm_vec3d head = character.get_head_position();
     mm_ring_queue<mm_raycast_hit> hits;
     context.physics.raycast_all(
-        {head, head - vec3d_init_from_vec3(player.get_view_direction() * (1.1f * player.camera_distance))}, hits, 127,
-        255);
+        {head, head - vec3d_init_from_vec3(player.get_view_direction() * (1.1f * player.camera_distance))}, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;

@@ -63,7 +63,7 @@ static mm_vec3d get_aimed_point(const c_session& session)
     const mm_vec3d end = camera + get_view_direction(session) * 1000;
     mm_vec3d point;
     mm_physics_scene_object* object = nullptr;
-    return session.scene.physics->raycast_closest({camera, end}, point, object, 127, 255) ? point : end;
+    return session.scene.physics->raycast_closest({camera, end}, point, object) ? point : end;
 }
 
 static void spawn_sea_monster(const c_session& session, int32_t kind, float scale)

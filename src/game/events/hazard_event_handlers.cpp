@@ -35,7 +35,7 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_rogue_
 static double find_ground(mm_physics_scene& physics, double x, double z)
 {
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all({{x, 3000, z}, {x, 0, z}}, hits, 127, 255);
+    physics.raycast_all({{x, 3000, z}, {x, 0, z}}, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         const c_physics_user_record* const owner = hit.object ? hit.object->get_owner() : nullptr;

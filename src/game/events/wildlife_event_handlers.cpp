@@ -111,7 +111,7 @@ static void stand_on_ground(mm_physics_scene& physics, c_scene_object_character&
 {
     const mm_vec3d position = character.get_position(), reach = {0, c_scene_object_character::half_height, 0};
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all_solid({position + reach, position - reach}, hits, 127, 255);
+    physics.raycast_all_solid({position + reach, position - reach}, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;

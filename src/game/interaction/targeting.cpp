@@ -226,7 +226,7 @@ void c_target_search::search_physics()
 {
     constexpr float wall_margin = 0.25f; // square meters; keeps what is mounted flush with a wall usable
     mm_ring_queue<mm_raycast_hit> hits;
-    context.physics.raycast_all(segment, hits, 127, 255);
+    context.physics.raycast_all(segment, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;

@@ -139,7 +139,7 @@ c_scene_vehicle_component_base* raycast_vehicle_components(const c_scene& scene,
 
     // Door leaves and some seats are physics objects of their own.
     mm_ring_queue<mm_raycast_hit> objects;
-    scene.physics->raycast_all(tool.ray, objects, 127, 255);
+    scene.physics->raycast_all(tool.ray, objects);
     for (const mm_raycast_hit& hit : objects)
     {
         c_scene_vehicle_component_base* const part = hit.object ? propulsion::find_part_owner(*hit.object) : nullptr;

@@ -48,11 +48,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_damage_raycast& request)
 {
-    constexpr int32_t group = 0x7f, mask = 0xff;
     mm_vec3d point;
     mm_physics_scene_object* object = nullptr;
-    if (!session.scene.physics->raycast_closest({request.ray_start, request.ray_end}, point, object, group, mask) ||
-        !object || !object->owner || object->owner->kind != e_physics_user::vehicle_body)
+    if (!session.scene.physics->raycast_closest({request.ray_start, request.ray_end}, point, object) || !object ||
+        !object->owner || object->owner->kind != e_physics_user::vehicle_body)
         return;
     const c_scene_vehicle_body* const body =
         session.scene.local_vehicles->find_body(object->owner->id, object->owner->index);

@@ -53,7 +53,7 @@ void logic_block::update_laser_distance_sensor(block& gate, const c_component_ti
         const mm_mat4d frame = gate.get_world_transform() * gate.get_laser_frame();
         const mm_ray beam = {mat4d_get_translation(frame), frame * mm_vec3d{0, gate.output_float_1.value, 0}};
         mm_ring_queue<mm_raycast_hit> hits;
-        gate.input_bool_2_val = context.physics.raycast_all_solid(beam, hits, ray_group, ray_mask) && !hits.empty();
+        gate.input_bool_2_val = context.physics.raycast_all_solid(beam, hits) && !hits.empty();
         if (gate.input_bool_2_val)
         {
             const mm_vec3d& point = hits.front().point;
@@ -106,7 +106,7 @@ void c_scene_vehicle_component_logic_gate::post_update(const c_component_tick& c
     {
         turns.add_tests(c_search_turns::tests_per_ray);
         mm_physics_scene_object* obstacle;
-        if (context.physics.raycast_closest({eye, point->position}, sensor_position, obstacle, ray_group, ray_mask))
+        if (context.physics.raycast_closest({eye, point->position}, sensor_position, obstacle))
             continue;
         best_cosine = cosine;
         best_direction = direction;

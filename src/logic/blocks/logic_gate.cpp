@@ -263,7 +263,6 @@ void c_scene_vehicle_component_logic_gate::create_physics(mm_physics_scene& phys
     if (gate_type != e_logic_gate_type::logic_gate_pressure_sensor)
         return;
     constexpr float radius = 0.125f, mass = 1, travel = 0.2f, return_speed = 10;
-    constexpr int32_t group = 0x21, all_groups = -1;
     const auto up = static_cast<float>(definition->get_mirror_signs().y);
     mm_mat4d rest;
     if (has_valid_rotation()) // any other would make the slider's bodies NaN
@@ -271,7 +270,8 @@ void c_scene_vehicle_component_logic_gate::create_physics(mm_physics_scene& phys
     mat4d_get_translation(rest) = vec3d_init_from_vec3(get_body_position({0, 0.25f * up, 0}));
     const mm_mat4d world = body_object.transform * rest;
 
-    pressure_sphere = physics.create_sphere(mat4d_get_translation(world), radius, mass, group, all_groups, false);
+    pressure_sphere = physics.create_sphere(mat4d_get_translation(world), radius, mass,
+                                            collision::moving | collision::loose, collision::everything, false);
     pressure_contact = {.kind = e_physics_user::component,
                         .id = body->physics_user.id,
                         .index = body->physics_user.index,

@@ -21,7 +21,6 @@ void compile_expression(block& gate);
 inline constexpr float turn = 2 * pi;
 inline constexpr mm_vec3 right_axis = {1, 0, 0}, up_axis = {0, 1, 0}, forward_axis = {0, 0, 1};
 inline constexpr float sensor_consumption = 0.0001f;
-inline constexpr int32_t ray_group = 127, ray_mask = 255;
 
 inline void set_number(c_vehicle_logic_slot_output_f32& output, float value)
 {

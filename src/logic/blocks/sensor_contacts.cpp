@@ -44,7 +44,7 @@ bool reaches_into_medium(const c_sensor_contact& target, bool is_sonar)
 bool has_line_of_sight(const mm_vec3d& origin, const c_sensor_contact& target, const c_component_tick& context)
 {
     mm_ring_queue<mm_raycast_hit> hits;
-    if (!context.physics.raycast_all({origin, target.position}, hits, logic_block::ray_group, logic_block::ray_mask))
+    if (!context.physics.raycast_all({origin, target.position}, hits))
         return !target.object; // chaff and unloaded vehicles have nothing that the ray could hit
     for (const mm_raycast_hit& hit : hits)
     {

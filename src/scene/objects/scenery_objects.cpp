@@ -154,13 +154,13 @@ void c_scene_object_physics_mesh_static::serialize(mm_archive& archive)
 
 void c_scene_object_physics_mesh_static::load_physics(mm_file_system& files)
 {
-    constexpr int32_t terrain_group = 2;
     loaded_mesh = load_collision_file(files, file_name);
     if (!loaded_mesh)
         return;
     for (const mm_physics_mesh_part& part : loaded_mesh->parts)
     {
-        auto* const body = new mm_physics_scene_object_triangle_mesh(get_position(), 0, terrain_group, -1);
+        auto* const body =
+            new mm_physics_scene_object_triangle_mesh(get_position(), 0, collision::fixed, collision::everything);
         loaded_mesh->mesh_objects.push_back(body);
         body->build_shape({part.vertices.data(), part.vertices.size()});
         if (is_lava() && body->shape)

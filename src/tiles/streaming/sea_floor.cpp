@@ -85,10 +85,10 @@ std::array<mm_vec3, 24> c_tile_physics_quadrant::get_triangles() const
 
 void c_tile_physics_quadrant::create_collision_mesh()
 {
-    constexpr int32_t terrain_group = 2;
     built_mesh = std::make_unique<mm_physics_mesh_data>();
     built_mesh->mesh_objects
-        .push_back(new mm_physics_scene_object_triangle_mesh(transform.columns[3].xyz, 0, terrain_group, -1))
+        .push_back(new mm_physics_scene_object_triangle_mesh(transform.columns[3].xyz, 0, collision::fixed,
+                                                             collision::everything))
         ->build_shape(get_triangles());
 }
 

@@ -299,12 +299,12 @@ void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, cons
     const mm_vec3d centre = transform * vec3d_init_from_vec3(centre_of_mass);
     transform.columns[3].xyz = centre;
 
-    // A client's bodies follow the transforms that the server sends. There they only carry characters and loose objects
-    // (group 32), ragdolls and the creatures' ground sensors (group 64).
-    constexpr int32_t driven_group = 128, driven_mask = 32 | 64;
+    // A client's bodies follow the transforms that the server sends. There they only carry characters, loose objects,
+    // ragdolls and the creatures' ground sensors.
+    constexpr int32_t driven_mask = collision::loose | collision::living;
     const bool driven = !g_is_server;
     const bool rests = !driven && vehicle && vehicle->is_switched_off;
-    physics_object = physics.create_compound_shape(centre, rests ? 0 : physics_mass, driven ? driven_group : 0,
+    physics_object = physics.create_compound_shape(centre, rests ? 0 : physics_mass, driven ? collision::driven : 0,
                                                    driven ? driven_mask : 0, driven, false);
     physics_cells->add_shapes_to(*physics_object, centre_of_mass);
     physics_cells.reset();

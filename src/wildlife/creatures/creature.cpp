@@ -64,8 +64,9 @@ float c_scene_object_creature::get_foot_drop() const
 
 void c_scene_object_creature::create_physics(mm_physics_scene& physics)
 {
-    constexpr int32_t rig_group = 2048 | 256 | 64, sensor_group = 512 | 64;
-    constexpr int32_t solid_mask = 255 & ~32; // passes through small loose objects
+    constexpr int32_t rig_group = collision::creature | collision::strikable | collision::living;
+    constexpr int32_t sensor_group = collision::sensor | collision::living;
+    constexpr int32_t solid_mask = collision::ray_mask & ~collision::loose;
     const int32_t mask = g_is_server ? solid_mask : 0;
     const int32_t axis = definition.capsule_axis;
     const float radius = get_radius(), length = definition.capsule_length * scale, mass = definition.mass * scale;

@@ -369,7 +369,7 @@ bool c_creature_behavior::can_reach(const c_pseudo_object& prey) const
     if (vec3_dot(get_offset(origin, creature.move_target), get_axis(mouth, 2)) >= 0)
         return false;
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all({origin, creature.move_target}, hits, 127, 255);
+    physics.raycast_all({origin, creature.move_target}, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         if (hit.object && hit.object->owner && hit.object->owner->object_id == prey.id)

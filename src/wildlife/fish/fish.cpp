@@ -39,14 +39,14 @@ void c_fish::serialize(mm_archive& archive)
 void c_fish::create_body(mm_physics_scene& physics)
 {
     constexpr float mass = 10;
-    constexpr int32_t small_object_group = 33;
     // The values may come from a file or from a request.
     clamp(scale, min_scale, max_scale);
     transform = make_rigid_transform(transform);
     mat4d_get_translation(transform) = limit_position(get_position());
 
     body = physics.create_capsule(get_position(), max(0.2f, 0.25f * get_length()), get_length(), mass,
-                                  small_object_group, -1, /*driven*/ !g_is_server, /*keep_awake*/ false, /*axis*/ 2);
+                                  collision::moving | collision::loose, collision::everything, /*driven*/ !g_is_server,
+                                  /*keep_awake*/ false, /*axis*/ 2);
     physics.set_transform(body, transform);
     if (!g_is_server)
         physics.set_transform_kinematic(body, transform);
@@ -108,7 +108,7 @@ void c_fish::flop(mm_physics_scene& physics)
         jump_timer = flop_ticks;
         mm_vec3d point;
         mm_physics_scene_object* ground = nullptr;
-        if (physics.raycast_closest({get_position(), get_position() - mm_vec3d{0, 0.5, 0}}, point, ground, 127, 255))
+        if (physics.raycast_closest({get_position(), get_position() - mm_vec3d{0, 0.5, 0}}, point, ground))
         {
             const mm_vec3 lever = get_axis(transform, 1) * random_range_f32(-0.1f, 0.1f);
             const float z = random_range_f32(-500, 500), y = random_range_f32(2000, 4000);
@@ -175,7 +175,7 @@ void c_fish::probe_walls(mm_physics_scene& physics)
         mm_vec3d point;
         mm_physics_scene_object* object = nullptr;
         const mm_ray ray = {get_position(), transform * (mm_vec3d{std::sin(angle), std::cos(angle), 0} * reach)};
-        const bool is_hit = physics.raycast_closest(ray, point, object, 127, 255);
+        const bool is_hit = physics.raycast_closest(ray, point, object);
         return is_hit ? static_cast<float>(1 - vec3d_distance(point, ray.from) / reach) : 0.0f;
     };
     const float right = get_nearness(spread), left = get_nearness(-spread);

@@ -72,10 +72,9 @@ bool c_scene_object_animal::initialise(mm_physics_scene& physics, c_skeleton_lib
 
 void c_scene_object_animal::create_body(mm_physics_scene& physics)
 {
-    constexpr int32_t driven_group = 128, driven_mask = 32;
     const bool is_driven = !g_is_server;
     body = physics.create_capsule(get_position(), get_body_radius(), get_size() * 2.74f, get_mass(),
-                                  is_driven ? driven_group : 0, is_driven ? driven_mask : 0, is_driven,
+                                  is_driven ? collision::driven : 0, is_driven ? collision::loose : 0, is_driven,
                                   /*keep_awake*/ false, /*axis*/ 2);
     body->owner = &user_record;
     place_body(physics, transform);

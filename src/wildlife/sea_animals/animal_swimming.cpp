@@ -23,7 +23,7 @@ void c_scene_object_animal::cast_probe(mm_physics_scene& physics, uint32_t tick,
     const mm_ray ray = {start, start + vec3d_init_from_vec3(reach)};
     mm_vec3d point;
     mm_physics_scene_object* object = nullptr;
-    const bool is_hit = physics.raycast_closest(ray, point, object, 127, 255);
+    const bool is_hit = physics.raycast_closest(ray, point, object);
     // Vehicles and objects are prey, not obstacles.
     const c_physics_user_record* const hit_owner = object ? object->owner : nullptr;
     probes.push_back({cell, is_hit && !(hit_owner && (hit_owner->id != 0 || hit_owner->object_id != 0)), ray});

@@ -61,9 +61,8 @@ static float get_least_extent(const mm_vec3& size)
 
 void c_scene_object_movable::create_physics(mm_physics_scene& physics)
 {
-    constexpr int32_t movable_group = 33;
-    constexpr int32_t driven_rod_group = 161;
-    constexpr int32_t movables_and_the_living = 32 | 256; // Small flares pass through these groups.
+    constexpr int32_t movable_group = collision::moving | collision::loose;
+    constexpr int32_t small_flare_mask = ~(collision::loose | collision::strikable);
     constexpr int32_t axis_z = 3;
     constexpr float thin = 0.25f; // Objects thinner than this need continuous collision detection.
 
@@ -73,13 +72,14 @@ void c_scene_object_movable::create_physics(mm_physics_scene& physics)
     {
         const bool is_driven = !g_is_server; // On a client, a rod is kinematic and follows the server.
         body = physics.create_cylinder(get_position(), size.z, min(size.x, size.y) / 2, mass,
-                                       is_driven ? driven_rod_group : movable_group, -1, is_driven, axis_z);
+                                       is_driven ? movable_group | collision::driven : movable_group,
+                                       collision::everything, is_driven, axis_z);
         if (is_driven)
             physics.set_transform_kinematic(body, transform);
     }
     else
     {
-        const int32_t mask = type == e_movable_type::small_flare ? ~movables_and_the_living : -1;
+        const int32_t mask = type == e_movable_type::small_flare ? small_flare_mask : collision::everything;
         body = physics.create_box(get_position(), size / 2, mass, movable_group, mask, false, false);
     }
     physics.set_transform(body, transform);

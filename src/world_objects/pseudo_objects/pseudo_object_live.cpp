@@ -247,7 +247,7 @@ static bool is_above_ground(mm_physics_scene& physics, const c_scene_object_mova
     const mm_vec3d below = center - mm_vec3d{0, vec3_length(movable.size) / 2 + gap, 0};
     mm_vec3d point;
     mm_physics_scene_object* ground = nullptr;
-    return physics.raycast_closest({center, below}, point, ground, 127, 255) && ground->mass == 0;
+    return physics.raycast_closest({center, below}, point, ground) && ground->mass == 0;
 }
 
 void c_pseudo_object_live::create_movable(c_scene& scene, const c_pseudo_object& record)

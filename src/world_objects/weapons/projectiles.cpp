@@ -130,12 +130,13 @@ void c_scene_projectiles::shoot_down(const mm_physics_scene_object& sphere)
 bool c_scene_projectiles::cast_flight_ray(c_projectile& projectile, const mm_vec3d& step, c_scene& scene,
                                           mm_network_api& network)
 {
-    constexpr int32_t group = 127, server_mask = 0xC0F, vehicle_copies = 128;
+    constexpr int32_t server_mask =
+        collision::moving | collision::fixed | collision::rotor | collision::ragdoll | collision::creature;
     // A client's copies of vehicles lag behind, so the first step of a shell may begin inside the one that fired it.
     const bool hits_copies = !g_is_server && (projectile.age > 0 || projectile.type < projectile_machine_gun);
-    const int32_t mask = hits_copies ? server_mask | vehicle_copies : server_mask;
+    const int32_t mask = hits_copies ? server_mask | collision::driven : server_mask;
     mm_ring_queue<mm_raycast_hit> hits;
-    scene.physics->raycast_all({projectile.position, projectile.position + step}, hits, group, mask);
+    scene.physics->raycast_all({projectile.position, projectile.position + step}, hits, collision::ray_group, mask);
     for (const mm_raycast_hit& hit : hits)
     {
         if (passes_through(projectile, hit.object, network))
@@ -252,8 +253,8 @@ bool c_scene_projectiles::advance(c_projectile& projectile, c_scene& scene, mm_n
         const mm_mat4d place = make_rigid_transform(projectile.position, {});
         if (!projectile.sphere)
         {
-            projectile.sphere =
-                scene.physics->create_ghost(std::make_unique<btSphereShape>(type.sphere_radius), place, 127, -1);
+            projectile.sphere = scene.physics->create_ghost(std::make_unique<btSphereShape>(type.sphere_radius), place,
+                                                            collision::default_mask, collision::everything);
             projectile.sphere->owner = &sphere_owner;
         }
         scene.physics->set_transform_ghost(projectile.sphere, place);

@@ -101,8 +101,7 @@ TEST_F(start_island_slow, ground_slopes_down_to_the_sea_floor)
         {
             const mm_vec3d at = direction * distance;
             mm_ring_queue<mm_raycast_hit> hits;
-            ASSERT_TRUE(server.physics->raycast_all_solid({at + mm_vec3d{0, 100, 0}, at - mm_vec3d{0, 400, 0}}, hits,
-                                                          127, 255));
+            ASSERT_TRUE(server.physics->raycast_all_solid({at + mm_vec3d{0, 100, 0}, at - mm_vec3d{0, 400, 0}}, hits));
             const double height = hits[0].point.y;
             if (distance > 60)
             {

@@ -30,7 +30,7 @@ protected:
     {
         mm_vec3d point{x, -100, z};
         mm_physics_scene_object* object = nullptr;
-        scene.physics->raycast_closest({{x, 300, z}, {x, -50, z}}, point, object, 127, 255);
+        scene.physics->raycast_closest({{x, 300, z}, {x, -50, z}}, point, object);
         return point.y;
     }
 };

@@ -213,12 +213,12 @@ void c_scene_vehicle_component_seat::create_physics(mm_physics_scene& physics, m
 {
     if (get_pose() != pose_harness)
         return;
-    constexpr int32_t group = 0x21, all_groups = -1;
     mm_mat4d frame;
     mat4d_get_translation(frame) =
         vec3d_init_from_vec3(get_body_position(harness_offset * vec3i_to_vec3(definition->get_mirror_signs())));
     const mm_mat4d world = body_object.transform * frame;
-    harness_box = physics.create_box(mat4d_get_translation(world), {0.15f, 0.15f, 0.15f}, /*mass*/ 1, group, all_groups,
+    harness_box = physics.create_box(mat4d_get_translation(world), {0.15f, 0.15f, 0.15f}, /*mass*/ 1,
+                                     collision::moving | collision::loose, collision::everything,
                                      /*driven*/ false, /*keep_awake*/ false);
     harness_owner = {.kind = e_physics_user::component,
                      .id = body->physics_user.id,

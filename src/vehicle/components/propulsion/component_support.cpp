@@ -2,6 +2,7 @@
 
 #include "environment/particles/particle_manager.h"
 #include "foundation/math/rigid_transform.h"
+#include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -90,7 +91,7 @@ bool cast_ground_ray(mm_physics_scene& physics, const mm_vec3d& from, const mm_v
                      const std::function<bool(const mm_physics_scene_object&)>& is_skipped, mm_raycast_hit& out_hit)
 {
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all({from, from + to_f64(to_end)}, hits, 127, 0xFF);
+    physics.raycast_all({from, from + to_f64(to_end)}, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         if (!hit.object || !hit.object->body || is_skipped(*hit.object))
@@ -106,14 +107,14 @@ bool cast_ground_ray(mm_physics_scene& physics, const mm_vec3d& from, const mm_v
 mm_physics_ghost_object* create_box_ghost(mm_physics_scene& physics, const mm_mat4d& transform,
                                           const mm_vec3& half_extents)
 {
-    constexpr int32_t strike_target_group = 256;
     return physics.create_ghost(std::make_unique<btBoxShape>(btVector3(half_extents.x, half_extents.y, half_extents.z)),
-                                transform, 1, strike_target_group);
+                                transform, collision::moving, collision::strikable);
 }
 
 mm_physics_ghost_object* create_sphere_ghost(mm_physics_scene& physics, const mm_vec3d& center, float radius)
 {
-    return physics.create_ghost(std::make_unique<btSphereShape>(radius), make_rigid_transform(center, {}), 0x220, -1);
+    return physics.create_ghost(std::make_unique<btSphereShape>(radius), make_rigid_transform(center, {}),
+                                collision::sensor | collision::loose, collision::everything);
 }
 
 // ---- Slots ----

@@ -294,10 +294,8 @@ void c_scene_vehicle_component_oil_rig::drive_rod(const c_component_tick& contex
 static bool is_on_ground(const mm_vec3d& point, mm_physics_scene& physics)
 {
     constexpr double reach = 1; // meters above and below the point
-    constexpr int32_t ray_group = 127, ray_mask = 255;
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all_solid({point + mm_vec3d{0, reach, 0}, point - mm_vec3d{0, reach, 0}}, hits, ray_group,
-                              ray_mask);
+    physics.raycast_all_solid({point + mm_vec3d{0, reach, 0}, point - mm_vec3d{0, reach, 0}}, hits);
     return std::any_of(hits.begin(), hits.end(),
                        [](const mm_raycast_hit& hit)
                        { return !hit.object || (hit.object->mass == 0 && !hit.object->owner); });

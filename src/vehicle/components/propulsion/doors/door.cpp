@@ -1,5 +1,6 @@
 #include "vehicle/components/propulsion/doors/door.h"
 
+#include "physics/collision_groups.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
 #include "vehicle/components/propulsion/component_support.h"
 
@@ -78,9 +79,10 @@ void c_scene_vehicle_component_door::create_physics(mm_physics_scene& physics, m
     const mm_mat4d local = make_frame(rigid_rotation(*this), get_body_position());
     const mm_mat4d closed = get_closed_pose();
     rendered_leaf_transform = body_object.transform * local * closed;
-    leaf = physics.create_box(mat4d_get_translation(rendered_leaf_transform),
-                              definition->settings->door_size * (voxel_size / 2), leaf_mass, g_is_server ? 0 : 0x80,
-                              g_is_server ? 0 : 0xE0, false, !g_is_server);
+    leaf = physics.create_box(
+        mat4d_get_translation(rendered_leaf_transform), definition->settings->door_size * (voxel_size / 2), leaf_mass,
+        g_is_server ? 0 : collision::driven, g_is_server ? 0 : collision::driven | collision::living | collision::loose,
+        false, !g_is_server);
     leaf_record = make_part_record(*this, body_object);
     leaf->owner = &leaf_record;
     physics.set_transform(leaf, rendered_leaf_transform);

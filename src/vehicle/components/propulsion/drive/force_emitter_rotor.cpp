@@ -1,6 +1,7 @@
 // The physical rotor: a ghost per blade that detects what it strikes, and a hinged rigid body with a box per blade.
 #include "vehicle/components/propulsion/drive/force_emitter.h"
 
+#include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
 #include "vehicle/components/propulsion/component_support.h"
 
@@ -98,8 +99,10 @@ void c_scene_vehicle_component_force_emitter::build_rotor(mm_physics_scene& phys
     for (uint32_t i = 0; i < blade_count; ++i)
         if (is_blade_active(i))
             rotor_centroid += get_blade_center(i) / static_cast<float>(1 + count_active_blades());
-    rotor_body = physics.create_compound_shape(get_world_position(), rotor_mass, g_is_server ? 8 : 0x80,
-                                               g_is_server ? 0x77 : 0xA0, false, !g_is_server);
+    constexpr int32_t server_mask = collision::default_mask & ~collision::rotor;
+    rotor_body = physics.create_compound_shape(
+        get_world_position(), rotor_mass, g_is_server ? collision::rotor : collision::driven,
+        g_is_server ? server_mask : collision::driven | collision::loose, false, !g_is_server);
     for (uint32_t i = 0; i < blade_count; ++i)
         if (is_blade_active(i))
             rotor_body->add_child_box(

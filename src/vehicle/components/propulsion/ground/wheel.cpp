@@ -1,5 +1,6 @@
 #include "vehicle/components/propulsion/ground/wheel.h"
 
+#include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
 #include "vehicle/components/propulsion/component_support.h"
 
@@ -26,8 +27,8 @@ void c_scene_vehicle_component_wheel::create_physics(mm_physics_scene& physics, 
     const mm_vec3 hub = get_body_position(definition->constraint_pos_parent);
     previous_sphere_transform = body_object.transform * make_frame(hub_rotation, hub);
     sphere = physics.create_sphere(mat4d_get_translation(previous_sphere_transform),
-                                   0.65f * definition->settings->wheel_radius, body_mass, g_is_server ? 0 : 1, 0,
-                                   !g_is_server);
+                                   0.65f * definition->settings->wheel_radius, body_mass,
+                                   g_is_server ? 0 : collision::moving, 0, !g_is_server);
     sphere->owner = body_object.owner;
     physics.set_transform(sphere, previous_sphere_transform);
     physics.set_friction(sphere, finite_or_zero(grip_factor * 4));
