@@ -8,7 +8,7 @@ from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, SEA_FLOOR, TRAIN, a
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.tile import Tile, write_collision
-from world.lib.vehicle import Vehicle
+from world.lib.vehicle import Y_AHEAD, Y_ASTERN, Vehicle
 from world.lib.xml import element
 
 GROUND = railway.RAIL_HEIGHT - 0.2  # level with the track's deck
@@ -104,11 +104,15 @@ def make_station(models, name, exits, label, seed):
 
 
 def make_rail_switch():
-    """A post with a button that switches the nearest junction."""
+    """A post with a button that switches the nearest junction. Lamps on two sides are on while it leads to the siding."""
     post = Vehicle()
     post.fill([(0, y, 0) for y in range(4)], color="DCB428")
-    switch, button = post.add("gate_rail_switch", (0, 4, 0)), post.add("button_push", (0, 5, 0))
-    post.link(button, "State", switch, "Toggle")
+    switch = post.add("gate_rail_switch", (0, 4, 0))
+    post.link(post.add("button_push", (0, 5, 0), custom_name="Main Track or Siding"), "State", switch, "Toggle")
+    for voxel, rotation in (((0, 4, -1), Y_ASTERN), ((0, 4, 2), Y_AHEAD)):
+        post.link(switch, "Switched", post.add("indicator_lamp", voxel, rotation, custom_name="Siding"), "On")
+    post.add("battery_large", (0, 5, 1)) # for two days
+    post.connect_electrics()
     write("data/debris/rail_switch.xml", post.to_text())
 
 
