@@ -27,12 +27,13 @@ void add_random_loot_reward(mm_ring_queue<c_granted_reward>& rewards)
                 return add_reward_amount(reward.amount, amount);
         rewards.push_back({.amount = amount, .kind = kind});
     };
-    int32_t budget = (mm_rand() % 9 + 12) * 500;
+    constexpr int32_t share = 250;
+    int32_t budget = (mm_rand() % 5 + 4) * share; // far less than a rescue earns
     if (!get_game_mode_settings().unlock_all_components)
     {
         const int32_t shares = mm_rand() % 3 + 2;
         add(reward_research_points, 3 * shares);
-        budget -= 1500 * shares;
+        budget -= share * shares;
     }
     if (budget > 0)
         add(reward_currency, budget);

@@ -337,7 +337,7 @@ void c_tile_streaming_manager::apply_refinery_fuel_prices()
     {
         for (c_pseudo_data_tile::fuel_station_record& station : tile->fuel_stations)
         {
-            const float base = station.fluid_type == jet_fuel ? 0.25f : station.fluid_type == crude_oil ? 2 : 1;
+            const float base = station.fluid_type == jet_fuel ? 0.25f : station.fluid_type == crude_oil ? 1.25f : 1;
             const mm_vec3d offset = station.position - origin;
             const float remoteness =
                 tile == refinery ? 1 : static_cast<float>(std::hypot(offset.x, offset.z)) / 5000 + 1;

@@ -46,9 +46,11 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     run("despawnObject(d.crates[1], true)"); // lost
     session.run(10);
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates"), "1");
-    run("setObjectPos(d.crates[1], at(d.x, d.y + 5, d.z))");
+    const int32_t far_reward = std::stoi(evaluate("d.stops[2].reward"));
+    EXPECT_GT(far_reward, 2 * reward) << "where a train goes";
+    run("s = d.stops[2] setObjectPos(d.crates[1], at(s.x, s.y + 15, s.z))");
     session.run(10);
-    EXPECT_EQ(get_money(), before + 2 * reward);
+    EXPECT_EQ(get_money(), before + reward + far_reward);
     EXPECT_EQ(evaluate("g_savedata.delivery"), "nil");
 }
 

@@ -408,7 +408,7 @@ TEST_F(server_functions, loot_pays_once_and_only_loot_does)
     session.run(10);
     ASSERT_EQ(player.get_events<c_server_to_client_event_give_rewards>().size(), 1u);
     EXPECT_EQ(scene.game_data->currency, last_event<c_server_to_client_event_give_rewards>().rewards[0].amount);
-    EXPECT_THAT(scene.game_data->currency, testing::AllOf(testing::Ge(6000), testing::Le(10000)));
+    EXPECT_THAT(scene.game_data->currency, testing::AllOf(testing::Ge(1000), testing::Le(2000)));
     EXPECT_EQ(evaluate("getObjectData(loot), getObjectData(crate) ~= nil"), "nil true");
 }
 

@@ -5,15 +5,21 @@ Each income is meant to pay for it in one to two hours of one player's work:
 | income | one trip | trips an hour | $ an hour | hours for $40,000 |
 | --- | --- | --- | --- | --- |
 | rescue | one survivor: 10 minutes of waiting, 4 at sea | 4.3 | 30,000 | 1.3 |
-| cargo | three crates over 4 km at 10 m/s, and back; 3 minutes of loading | 3.7 | 28,000 | 1.4 |
-| ore | 100 lumps, which one rock holds: 15 minutes | 4 | 28,000 | 1.4 |
+| cargo by speedboat | three crates over 4 km at 11 m/s, and back; 3 minutes of loading | 3.9 | 38,000 | 1.0 |
+| cargo by fishing boat | the same at 5 m/s | 2.0 | 20,000 | 2.0 |
+| ore | 100 lumps of iron ore, which one rock holds: 15 minutes, of which the drill takes 20 seconds | 4 | 24,000 | 1.7 |
+| oil of one well | 30,000 liters: 33 minutes of pumping, 9 at sea, 20 for the sale, 3 for the hoses | 0.9 | 22,000 | 1.8 |
+| oil of two wells | the same with half the pumping | 1.2 | 30,000 | 1.3 |
 
-A smelted lump pays about twice as much, but takes a furnace 10 seconds.
+The boats' speeds, the drill's, the well's and the prices are those that tests/server/industry and the tests of the
+example vehicles measure; the time for loading and waiting is an estimate. A crate pays for its distance, also at the
+stops beyond Harbor Station, which a train reaches. A smelted lump pays about twice as much, but takes a furnace 10
+seconds. Whoever finds a drifting crate earns far less than by a rescue. A fireboat earns nothing by itself.
 """
 
 RESCUE_REWARD = 7000
 CARGO_CRATES = 3
-CARGO_PRICE = 625  # for each crate and kilometer
+CARGO_PRICE = 800  # for each crate and kilometer
 # By material: the ores from 1, then the ingots. Coal and uranium ingots are fuel, and have no price.
 ORE_PRICES = {
     1: 60,    # iron ore
@@ -27,3 +33,9 @@ ORE_PRICES = {
     9: 160,   # impure gold ingot
     10: 200,  # gold ingot
 }
+
+# The program itself has these; the tests compare them.
+FOUND_CRATE_LEAST = 1000
+FOUND_CRATE_MOST = 2000
+CRUDE_OIL_PRICE = 8  # for 10 liters, at the refinery
+WELL_OUTPUT = 15  # liters per second of one pumpjack, with strokes of 1 m that take 2.2 seconds each way

@@ -1,16 +1,17 @@
--- Crates to carry by boat from the start island's dock to Harbor Station. The next ones come two minutes after the last
--- one was delivered or lost, or when a player types "?cargo".
-local CRATES, PRICE = 3, 625 -- the price is for each crate and kilometer
+-- Crates to carry by boat from the start island's dock to Harbor Station, or on by train to a stop that is farther away
+-- and pays more. The next ones come two minutes after the last one was delivered or lost, or when a player types "?cargo".
+local CRATES, PRICE = 3, 800 -- the price is for each crate and kilometer
 local CRATE = 38 -- a small one, which a player can carry
 local PAUSE = 2 * 60 * 60 -- ticks
 local EVERYONE = -1
+local STOPS = {"island_harbor_station", "mega_island_8_0", "mainland_container_depot", "island_33_tile_04"}
 
 g_savedata = {countdown = PAUSE}
 
 local function show_marker(peer)
     local delivery = g_savedata.delivery
     server.addMapObject(peer, delivery.marker, 0, 1, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
-        "$" .. delivery.reward .. " for each crate from the start island's dock")
+        "$" .. delivery.reward .. " for each crate from the start island's dock. Stops farther along the railway pay more.")
 end
 
 local function start_delivery()
@@ -18,15 +19,22 @@ local function start_delivery()
     g_savedata.countdown = PAUSE
     local yard = server.getStartTile()
     local start = matrix.translation(yard.x, yard.y, yard.z)
-    local station, found = server.getTileTransform(start, "data/tiles/island_harbor_station.xml", 50000)
-    if not found then return end -- an older world
-    local x, y, z = matrix.position(station)
+    local stops = {}
+    for _, name in ipairs(STOPS) do
+        local place, exists = server.getTileTransform(start, "data/tiles/" .. name .. ".xml", 50000)
+        if exists then
+            local x, y, z = matrix.position(place)
+            table.insert(stops, {x = x, y = y, z = z, reward = math.floor(matrix.distance(start, place) / 1000 * PRICE)})
+        end
+    end
+    local first = stops[1]
+    if not first then return end -- an older world
     local crates = {}
     for i = 1, CRATES do
         crates[i] = server.spawnObject(matrix.translation(yard.x + 2.4, yard.y + 3, yard.z - 22 - 1.5 * i), CRATE)
     end
-    local reward = math.floor(matrix.distance(start, station) / 1000 * PRICE)
-    g_savedata.delivery = {marker = server.getMapID(), x = x, y = y, z = z, reward = reward, crates = crates}
+    g_savedata.delivery = {marker = server.getMapID(), x = first.x, y = first.y, z = first.z, reward = first.reward,
+        stops = stops, crates = crates}
     show_marker(EVERYONE)
     server.notify(EVERYONE, "Cargo", "Crates for Harbor Station are on the dock. See your map.", 0)
 end
@@ -46,14 +54,15 @@ function onTick(game_ticks)
         if g_savedata.countdown <= 0 then start_delivery() end
         return
     end
-    local station = matrix.translation(delivery.x, delivery.y, delivery.z)
     for i = #delivery.crates, 1, -1 do
         local place, exists = server.getObjectPos(delivery.crates[i])
-        if exists and matrix.distance(place, station) < 150 then
-            server.despawnObject(delivery.crates[i], true)
-            server.setCurrency(server.getCurrency() + delivery.reward)
-            server.notify(EVERYONE, "Crate delivered", "You have earned $" .. delivery.reward .. ".", 4)
-            exists = false
+        for _, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
+            if exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150 then
+                server.despawnObject(delivery.crates[i], true)
+                server.setCurrency(server.getCurrency() + stop.reward)
+                server.notify(EVERYONE, "Crate delivered", "You have earned $" .. stop.reward .. ".", 4)
+                exists = false
+            end
         end
         if not exists then table.remove(delivery.crates, i) end
     end

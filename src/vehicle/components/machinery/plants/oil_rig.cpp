@@ -315,7 +315,7 @@ c_scene_oil_deposit* c_scene_vehicle_component_oil_rig::find_tapped_deposit(cons
 
 void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& context)
 {
-    constexpr float reservoir_capacity = 10, yield_per_meter = 0.6f, max_stroke = 0.1f;
+    constexpr float reservoir_capacity = 10, yield_per_meter = 8, max_stroke = 0.1f;
     for (const c_vehicle_coupling_slot& slot : couplings)
     {
         c_scene_vehicle_component_multibody* const pumpjack = slot.partner ? slot.partner->as_multibody() : nullptr;
