@@ -106,12 +106,12 @@ def make_station(models, name, exits, label, seed):
 def make_rail_switch():
     """A post with a button that switches the nearest junction. Lamps on two sides are on while it leads to the siding."""
     post = Vehicle()
-    post.fill([(0, y, 0) for y in range(4)], color="DCB428")
+    post.add("battery_large", (0, 0, 0)) # lasts for two days
+    post.fill([(0, y, 0) for y in (2, 3)], color="DCB428")
     switch = post.add("gate_rail_switch", (0, 4, 0))
     post.link(post.add("button_push", (0, 5, 0), custom_name="Main Track or Siding"), "State", switch, "Toggle")
     for voxel, rotation in (((0, 4, -1), Y_ASTERN), ((0, 4, 2), Y_AHEAD)):
         post.link(switch, "Switched", post.add("indicator_lamp", voxel, rotation, custom_name="Siding"), "On")
-    post.add("battery_large", (0, 5, 1)) # for two days
     post.connect_electrics()
     write("data/debris/rail_switch.xml", post.to_text())
 
