@@ -180,6 +180,13 @@ void render_static_parts(const c_vehicle_component_definition& definition, const
     render_surfaces(definition, drawing.list, drawing.world_transform, use_outlined, drawing.colors, false);
 }
 
+void wake_if_driven(mm_physics_scene& physics, mm_physics_scene_object& object, float force, float mass)
+{
+    constexpr float least_acceleration = 0.005f; // m/s2
+    if (std::abs(force) > least_acceleration * mass)
+        physics.set_activate(&object);
+}
+
 void emit_engine_fire(const c_component_tick& context, const mm_vec3d& position, float magnitude)
 {
     constexpr uint32_t fire_burst_definition = 14;

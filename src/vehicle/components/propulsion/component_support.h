@@ -137,6 +137,9 @@ inline void bind_sound(const component& part, c_audio_loop_emitter& sound, uint3
     sound.set_definition(vehicle_id, part.definition->find_sfx_definition(name));
 }
 
+// Wakes a resting vehicle whose drive could move it. Other forces only wake it if they change a lot.
+void wake_if_driven(mm_physics_scene& physics, mm_physics_scene_object& object, float force, float mass);
+
 // ---- Presentation ----
 
 // Returns the parameters for drawing a moving part in the component's colors.

@@ -211,6 +211,7 @@ void c_scene_vehicle_component_force_emitter::apply_thrust(const c_component_tic
     const auto offset_of = [&](const mm_vec3& point) { return rotation_of(object) * get_body_position(point); };
     context.physics.set_impulse_threshold(&object, get_world_direction(definition->force_dir + cyclic * 0.4f) * impulse,
                                           impulse_memory, offset_of(cyclic * -4), max_acceleration, context.group_mass);
+    wake_if_driven(context.physics, object, impulse, context.group_mass);
     if (!has_flag(flag_reaction_torque))
         return;
     const float drag = min(std::abs(static_cast<float>(blade_pitch) + collective + 0.1f), 1.0f);

@@ -329,8 +329,11 @@ void c_scene_vehicle_component_jet_engine::update_nozzle(const c_component_tick&
         }
         thrust *= clamped(1 - number_inputs[0].value, 0.0f, 1.0f);
         if (g_is_server)
+        {
             context.physics.set_impulse_threshold(&context.body_object, exhaust_axis * -thrust, impulse_memory,
                                                   offset_from(context.body_object, position), 100, context.group_mass);
+            wake_if_driven(context.physics, context.body_object, thrust, context.group_mass);
+        }
     }
 
     const mm_vec3d outlet = is_vectoring() ? get_world_position({0, 0.625f * mirror_signs(*this).y, 0}) : position;

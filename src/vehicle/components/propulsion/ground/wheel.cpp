@@ -165,6 +165,7 @@ void c_scene_vehicle_component_wheel::post_update(const c_component_tick& contex
         torque_slot.demand = rotation_speed / two_pi; // shafts count revolutions
         rotation_speed = torque_slot.flow * two_pi;
         drive_impulse = 1000 * torque_slot.inertia;
+        wake_if_turned(context, brake);
     }
     rotation_speed *= 1 - brake;
     context.physics.set_constraint_hinge_power(hinge, true, sense * rotation_speed,

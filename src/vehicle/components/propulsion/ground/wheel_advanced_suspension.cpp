@@ -42,6 +42,7 @@ void c_scene_vehicle_component_wheel_advanced::update(const c_component_tick& co
         torque_slot.mass = definition->mass * (definition->settings->revision != 1 ? 1 : has_rigid_mount() ? 3 : 2);
         torque_slot.demand = sense * rotation_speed;
         rotation_speed = sense * torque_slot.flow;
+        wake_if_turned(context, brake);
     }
     rotation_speed *= (1 - brake) * get_rolling_loss();
 }

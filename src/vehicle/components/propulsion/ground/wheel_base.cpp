@@ -81,3 +81,10 @@ void c_scene_vehicle_component_wheel_base::update_steering()
         steering_rotation = steering_flip ? -steering_input.value : steering_input.value;
     clamp(steering_rotation, -1.0f, 1.0f);
 }
+
+void c_scene_vehicle_component_wheel_base::wake_if_turned(const c_component_tick& context, float brake) const
+{
+    constexpr float slowest = 0.002f; // rps; the ground holds the wheels of a heavy vehicle nearly still
+    if (g_is_server && brake < 1 && std::abs(torque_slot.flow) > slowest)
+        context.physics.set_activate(&context.body_object);
+}

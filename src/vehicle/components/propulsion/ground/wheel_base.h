@@ -43,6 +43,8 @@ public:
 
 protected:
     void update_steering(); // a damaged wheel keeps its direction
+    // Wakes a parked vehicle whose wheels are driven. Their force alone only does if it changes a lot.
+    void wake_if_turned(const c_component_tick& context, float brake) const;
 
     mm_mat4d hinge_frame_a, hinge_frame_b;
 };
