@@ -1,6 +1,6 @@
 """Pipes that turn or branch."""
 
-from world.lib.definition import BACK, FRONT, LEFT, ORIGIN, PORT, RIGHT, SIDES, UP, solid, surface, write_definition
+from world.lib.definition import BACK, FRONT, LEFT, ORIGIN, PORT, RIGHT, SIDES, UP, closed, solid, surface, write_definition
 from world.lib.mesh import PAINT, Mesh
 
 
@@ -13,7 +13,8 @@ def make_pipe(name, title, sides):
     mesh.write(f"meshes/component_{name}.mesh")
     write_definition(name, title, "Carries fluid or torque between all of its ends.",
                      {"category": 2, "type": 6, "mass": 1, "value": 2, "mesh_data_name": f"meshes/component_{name}.mesh"},
-                     [solid(ORIGIN)], [surface(ORIGIN, PORT, SIDES.index(side)) for side in sides], buoyancy=[])
+                     [solid(ORIGIN)], [surface(ORIGIN, PORT, SIDES.index(side)) for side in sides],
+                     buoyancy=closed([ORIGIN]))
 
 
 def make():
