@@ -59,8 +59,9 @@ TEST_P(component_effects, fits_its_description_and_the_document)
     const c_vehicle_component_definition* const definition = rig.scene.tech_tree->find_definition(row.part);
     ASSERT_TRUE(definition);
     const double value = row.measure(rig, row.part);
-    EXPECT_GE(value, row.least);
-    EXPECT_LE(value, row.most);
+    constexpr double rounding = 0.001;
+    EXPECT_GE(value, row.least * (1 - rounding));
+    EXPECT_LE(value, row.most * (1 + rounding));
 
     const std::string key = std::string(definition->get_display_name().view()) + " | " + row.effect;
     const std::string plausible = print(row.least, "") + " to " + print(row.most, row.unit) + " |";

@@ -17,6 +17,11 @@ struct component_effect
     double (*measure)(propulsion_rig& rig, const std::string& part);
 };
 
+inline void PrintTo(const component_effect& row, std::ostream* out)
+{
+    *out << row.part << ", " << row.effect;
+}
+
 std::span<const component_effect> get_movement_effects();
 std::span<const component_effect> get_machinery_effects();
 std::span<const component_effect> get_crew_effects();

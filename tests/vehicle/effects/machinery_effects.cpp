@@ -336,11 +336,15 @@ double get_steam_power(propulsion_rig& rig, const std::string& part)
             .fill({0, 0, -3}, {0, 1, -3}, "trans_omni")
             .add("trans_omni", {0, 1, -2})
             .add(part, {0, 0, -2});
-    add_flywheel(design, 0, 100);
+    design.add("clutch", {0, 0, 0});
+    add_flywheel(design, 1, 100);
     const c_scene_vehicle& vehicle = spawn_fixed(rig, design);
     vehicle.coal_islands[0]->amount[0] = 12;
     rig.set_input(vehicle, {0, part == "steam_piston" ? -4 : -3, part == "steam_piston" ? -3 : -5}, true);
-    return get_shaft_power(rig, vehicle, 0, 100, 7200);
+    rig.tick(9000); // until the boiler is hot
+    rig.set_input(vehicle, {0, 0, 0}, 1.0f);
+    rig.tick(10);
+    return get_shaft_power(rig, vehicle, 1, 100, 1800);
 }
 
 // Returns the units of coal or ore that it holds.

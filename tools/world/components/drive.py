@@ -5,7 +5,7 @@ from world.lib.definition import (BACK, DOWN, FLUID, FRONT, JET_ENGINES, LEFT, N
                                   node_out, span)
 from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
 from world.lib.mesh import ARROW, DARK, METAL, PAINT, Mesh
-from world.lib.power_budget import STARTER_KJ
+from world.lib.power_budget import ENGINE_FORCE, STARTER_KJ
 from world.lib.xml import element, vector
 
 WATER, SINGLE_INPUT, REACTION_TORQUE = 2, 4, 0x40000000
@@ -14,9 +14,9 @@ NO_ROTOR_BODY = 0x80000  # two opposed rotors put no torque on the vehicle
 VECTORING = 1 << 21
 
 
-def make_engine(name, title, force, mass, value):
+def make_engine(name, title, mass, value):
     part(name, title, "Burns diesel to turn a shaft. It needs air, an exhaust and cooling.", type=5,
-         category=PROPULSION, mass=mass, value=value, flags=CAN_RENAME, cells=box(3, 3, 3), engine_max_force=force,
+         category=PROPULSION, mass=mass, value=value, flags=CAN_RENAME, cells=box(3, 3, 3), engine_max_force=ENGINE_FORCE[name],
          electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
          meshes={"mesh_0": Mesh().add_box((-0.3, -0.03, 0.125), (0.3, 0.03, 0.14), METAL)},
          nodes=[node_in(NUMBER, "Throttle", "From 0 to 1."), node_in(ON_OFF, "Starter", "Cranks the engine."),
@@ -131,8 +131,8 @@ def make_surface(name, title, description, height, area, flags, mass, value):
 
 
 def make():
-    make_engine("engine", "Small Engine", 20000, 30, 300)
-    make_engine("engine_diesel", "Large Engine", 80000, 80, 900)
+    make_engine("engine", "Small Engine", 30, 300)
+    make_engine("engine_diesel", "Large Engine", 80, 900)
     make_jet_engine()
 
     spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0)}
@@ -140,7 +140,7 @@ def make():
     make_screw("large_propeller", "Large Propeller", "Pushes a ship.", 0.7, 5000, 0.015, WATER, 12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw with variable pitch.", 1, 2000, 0.008,
                SINGLE_INPUT, 6, 200)
-    make_screw("tail_rotor", "Tail Rotor", "Counters the torque of a main rotor.", 0.6, 500, 0.003, SINGLE_INPUT, 3, 120)
+    make_screw("tail_rotor", "Tail Rotor", "Counters the torque of a main rotor.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120)
     make_rotor("large_rotor", "Rotor", "A main rotor. Its torque has to be countered.", 3, 8000, REACTION_TORQUE, 20, 600)
     make_rotor("rotor_coaxial_light", "Coaxial Rotor", "A main rotor without net torque.", 3, 8000,
                NO_ROTOR_BODY, 30, 900)

@@ -62,10 +62,10 @@ def make_fluid_parts():
           cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN]).add_cylinder((0, 0, 0.25), 2, 0.05, 0.25, METAL),
           nodes=[node_in(FLUID, "Water", "Takes water in.", side=BACK), node_in(ON_OFF, "Open", "Throws water."), flow])
     # The pressure is in meters of water. Hoses and cannons need it to reach a fire 10 m away.
-    for name, title, pressure, mass, value in (("fluid_pump", "Fluid Pump", 60, 4, 60),
-                                               ("fluid_pump_large", "Large Fluid Pump", 90, 10, 180)):
+    for name, title, pressure, height, mass, value in (("fluid_pump", "Fluid Pump", 60, 50, 4, 60),
+                                                       ("fluid_pump_large", "Large Fluid Pump", 90, 80, 10, 180)):
         cells = [ORIGIN, AHEAD]
-        component(name, title, "Moves fluid from its inlet to its outlet.", type=25, category=FLUIDS, mass=mass,
+        component(name, title, f"Moves fluid from its inlet to its outlet, up to {height} m high.", type=25, category=FLUIDS, mass=mass,
                   value=value, cells=cells, pump_pressure=pressure, flags=RENAMEABLE, mesh=housing(cells),
                   nodes=[*inline_fluid(AHEAD), node_in(ON_OFF, "On", "Runs the pump."), electric(), flow])
 

@@ -6,6 +6,7 @@ from world.lib.definition import (BACK, DOWN, FLUID, FRONT, INDUSTRY, LEFT, MODU
                                   POWER, PROPULSION, RIGHT, SIDES, UP, WEAPONS, box, component, electric, node_in,
                                   node_out, span)
 from world.lib.mesh import METAL, PAINT, Mesh
+from world.lib.power_budget import CYLINDER_FORCE, FUEL_ROD_KW, STEAM_KJ
 from world.lib.xml import element, vector
 
 
@@ -43,6 +44,7 @@ def make_steam_plant():
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=BACK),
                 node_out(FLUID, "Water", "Lets water out.", AHEAD, FRONT), temperature])
     part("steam_piston", "Steam Piston", "Turns a shaft with steam.", 3, 15, 200, cells=[ORIGIN, UP], piston_cam=0.06,
+         engine_max_force=STEAM_KJ,
          mesh=housing([ORIGIN], 1), meshes={"mesh_0": Mesh().add_cylinder((0, 0.18, 0), 1, 0.04, 0.25, METAL)},
          extra=couplings(coupling("steam_piston", LEFT), coupling("steam_piston", RIGHT),
                          coupling("train", DOWN, name="drive")),
@@ -51,7 +53,7 @@ def make_steam_plant():
                 node_out(POWER, "Shaft", "The drive shaft.", UP, FRONT),
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
     part("steam_turbine", "Steam Turbine", "Turns a shaft at up to 30 revolutions per second.", 2, 25, 600,
-         cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD]),
+         cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD]), engine_max_force=STEAM_KJ,
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=UP),
                 node_out(FLUID, "Exhaust", "Lets the used steam out.", side=DOWN),
                 node_out(POWER, "Shaft", "The drive shaft.", AHEAD, FRONT),
@@ -80,13 +82,14 @@ def make_reactor():
                node_out(NUMBER, "Fuel", "The fuel level, from 0 to 1.", (0, -1, 0))]
     release = node_in(ON_OFF, "Release", "Lets go of the part that it is locked to.")
     control = node_in(NUMBER, "Control", "From 0, full power, to 1, shut down.", (0, -2, 0))
-    for name, title, description, kind, value, nodes in (
-            ("reactor_assembly", "Fuel Assembly", "Holds a fuel rod or a control rod.", 0, 500, [release]),
-            ("reactor_fuel_rod", "Fuel Rod", "Heats the compartment above it.", 1, 2000, [release, control, *outputs]),
-            ("reactor_control_rod", "Control Rod", "Locks into a fuel assembly.", 2, 400, [release])):
+    for name, title, description, kind, value, nodes, rating in (
+            ("reactor_assembly", "Fuel Assembly", "Holds a fuel rod or a control rod.", 0, 500, [release], {}),
+            ("reactor_fuel_rod", "Fuel Rod", "Heats the compartment above it.", 1, 2000, [release, control, *outputs],
+             {"engine_max_force": FUEL_ROD_KW}),
+            ("reactor_control_rod", "Control Rod", "Locks into a fuel assembly.", 2, 400, [release], {})):
         component(name, title, description, type=54, category=INDUSTRY, mass=20, value=value, cells=column,
                   nuclear_component_type=kind, magnet_force=1, magnet_offset=(0, 0.5, 0), nodes=nodes,
-                  flags=RENAMEABLE, mesh=housing(column, 1))
+                  flags=RENAMEABLE, mesh=housing(column, 1), **rating)
 
 
 def make_modular_engine():
@@ -102,7 +105,7 @@ def make_modular_engine():
          [*shaft, coupling("cylinder", UP)], [node_out(NUMBER, "Speed", "In revolutions per second.")],
          engine_max_force=20, mesh=housing([ORIGIN]))
     part("cylinder", "Cylinder", "Burns fuel and air from its manifold.", 1, 80, [coupling("cylinder", DOWN), *manifold],
-         [node_out(NUMBER, "Temperature", "In degrees Celsius.")], mass=8, engine_max_force=200,
+         [node_out(NUMBER, "Temperature", "In degrees Celsius.")], mass=8, engine_max_force=CYLINDER_FORCE,
          engine_frictionless_force=20, mesh=housing([ORIGIN], 1))
     part("manifold", "Manifold", "Joins cylinders and their fittings.", 3, 10, any_side, mass=1)
     part("drive", "Engine Drive", "Connects the crankshaft to a shaft.", 4, 40, shaft[1:],

@@ -31,3 +31,21 @@ MOTOR_KW = {"motor_small": 3, "motor_large": 40}
 # What an engine's starter draws in a tick, in kJ, is this x the missing speed, of at most 5 revolutions per second,
 # x the engine's inertia / 10. It has to pay for turning a load.
 STARTER_KJ = round(10 * 5 * SHAFT_KJ / 0.75, 6)
+
+# Engines. A definition's force is 2,000 times its inertia, and an engine gains a tenth of its missing speed in a tick.
+ENGINE_INERTIA = {"engine": 10, "engine_diesel": 40}  # 250 and 1,000 kW with a limit of 20 revolutions per second
+ENGINE_FORCE = {name: 2000 * inertia for name, inertia in ENGINE_INERTIA.items()}
+
+
+def torque_for(kilowatts, speed):
+    """Returns the work per revolution per second and tick."""
+    return kilowatts / (speed * SHAFT_KJ * TICKS_PER_SECOND)
+
+
+# A cylinder of a modular engine at 20 revolutions per second. Its torque is a fiftieth of its force.
+CYLINDER_KW = 48
+CYLINDER_FORCE = round(torque_for(CYLINDER_KW, 20) * 50)
+
+# The work of 10 liters of steam in a piston or turbine, and the heat of a fuel rod.
+STEAM_KJ = 1650
+FUEL_ROD_KW = 2000

@@ -70,8 +70,9 @@ void c_scene_vehicle_component_nuclear::slow_neighbours()
 // The rod heats the water above it. Above 300 degrees the relief valve lets steam off, until a dry rod melts.
 void c_scene_vehicle_component_nuclear::heat_water(const c_component_tick& context)
 {
-    constexpr float heating = 0.05f, fuel_per_tick = 1 / (60 * 60 * 60 * 2.0f); // two hours at full power
-    constexpr float heat_capacity = 16;                                         // in units of water
+    constexpr float fuel_per_tick = 1 / (60 * 60 * 60 * 2.0f); // two hours at full power
+    constexpr float heat_capacity = 16;                        // in units of water, of 10 kg
+    constexpr float kilojoules_per_degree = heat_capacity * 10 * 4.2f;
     constexpr float dry_conduction = 0.0001f, wet_conduction = 0.0005f, open_air_temperature = 20;
     constexpr float relief_temperature = 300, melting_temperature = 1000, melted_temperature = 1500;
     constexpr float latent_heat = 540; // as in a boiler
@@ -80,7 +81,7 @@ void c_scene_vehicle_component_nuclear::heat_water(const c_component_tick& conte
     {
         const float solid = (melted_temperature - temperature) / (melted_temperature - melting_temperature);
         const float power = fuel_level * (1 - control) * get_condition() * clamped(solid, 0.0f, 1.0f);
-        temperature += heating * power;
+        temperature += get_settings().engine_max_force / (kilojoules_per_degree * ticks_per_second) * power;
         if (!get_game_mode_settings().infinite_fuel)
             fuel_level = max(fuel_level - fuel_per_tick * power, 0.0f);
     }

@@ -278,7 +278,8 @@ void c_scene_vehicle_component_steam::update_condenser()
 // escapes if no pipe is connected there.
 float c_scene_vehicle_component_steam::take_steam()
 {
-    constexpr float work_per_volume = 165000, cylinder_volume = 1;
+    constexpr float cylinder_volume = 1;
+    const float work_per_volume = get_settings().engine_max_force / charge_per_work; // the definition has kJ
     const float taken = exchange_fluid(0, e_port::intake, contents, cylinder_volume, steam_mask);
     if (fluids.size() > 1 && fluids[1].is_connected())
         exchange_fluid(1, e_port::outlet, contents, cylinder_volume);
