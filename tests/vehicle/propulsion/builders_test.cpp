@@ -1,0 +1,178 @@
+// Vehicles that players like to build, each with what its builder expects of it.
+#include "propulsion_rig.h"
+
+namespace
+{
+constexpr const char* turned_back = "-1,0,0,0,1,0,0,0,-1";
+constexpr auto number = e_logic_node_type::number;
+
+double get_heading_of(const c_scene_vehicle& vehicle)
+{
+    const mm_vec3d& forward = object_of(vehicle).transform.columns[2].xyz;
+    return std::atan2(forward.x, forward.z);
+}
+
+double get_uprightness(const c_scene_vehicle& vehicle)
+{
+    return object_of(vehicle).transform.columns[1].xyz.y;
+}
+
+// Four wheels on one shaft, which a small motor at (0, 3, 0) turns.
+vehicle_design make_electric_car(const std::string& wheel)
+{
+    vehicle_design car;
+    car.add("motor_small", {0, 3, 0}).turn(turned_back);
+    car.fill({0, 0, 1}, {0, 3, 1}, "trans_omni").fill({0, 0, -5}, {0, 0, 5}, "trans_omni");
+    for (const int32_t z : {-5, 5})
+    {
+        car.fill({-3, 0, z}, {3, 0, z}, "trans_omni");
+        car.add(wheel, {-4, 0, z}).turn(turned::as_wheel);
+        car.add(wheel, {4, 0, z}).turn(turned::as_wheel).mirror(2);
+    }
+    return car.fill({-3, 0, -7}, {3, 1, 7});
+}
+} // namespace
+
+TEST(builders, tracked_vehicle_drives_and_turns_on_the_spot)
+{
+    propulsion_rig rig;
+    rig.add_ground(10);
+    vehicle_design design;
+    for (const int32_t side : {-1, 1})
+    {
+        // Each track has its own motor and gearbox.
+        design.add("motor_large", {side, 3, -1}).turn(turned_back).add("gearbox", {side, 3, 0}, R"(gear_ratio_1="7")");
+        design.fill({side, 0, 1}, {side, 3, 1}, "trans_omni").fill({side, 0, -6}, {side, 0, 6}, "trans_omni");
+        for (const int32_t z : {-6, -2, 2, 6})
+        {
+            design.fill({std::min(side, 3 * side), 0, z}, {std::max(side, 3 * side), 0, z}, "trans_omni");
+            design.add("wheel_tank_drive_1", {4 * side, 0, z}).turn(turned::as_wheel).mirror(side > 0 ? 2 : 0);
+        }
+    }
+    c_scene_vehicle& vehicle = rig.spawn(design.fill({-3, 0, -8}, {3, 2, 8}), {0, 10.8, 0});
+    const auto drive = [&](float left, float right)
+    {
+        rig.set_input(vehicle, {-1, 3, -1}, left);
+        rig.set_input(vehicle, {1, 3, -1}, right);
+        rig.tick(600);
+    };
+    drive(0.3f, 0.3f);
+    const float slow = speed_of(vehicle);
+    EXPECT_GT(slow, 3);
+    drive(1, 1);
+    EXPECT_GT(speed_of(vehicle), 2 * slow);
+    EXPECT_NEAR(get_heading_of(vehicle), 0, 0.02);
+    drive(0, 0);
+    const mm_vec3d place = place_of(vehicle);
+    double turned = 0, heading = get_heading_of(vehicle);
+    rig.set_input(vehicle, {-1, 3, -1}, 0.5f);
+    rig.set_input(vehicle, {1, 3, -1}, -0.5f);
+    for (int i = 0; i < 600; ++i)
+    {
+        rig.tick();
+        turned += std::remainder(get_heading_of(vehicle) - heading, 2 * pi);
+        heading = get_heading_of(vehicle);
+    }
+    EXPECT_GT(turned, pi);
+    EXPECT_LT(vec3d_distance(place, place_of(vehicle)), 0.5);
+}
+
+TEST(builders, jet_catamaran_stays_upright_and_steers_with_its_throttles)
+{
+    propulsion_rig rig;
+    vehicle_design design;
+    for (const int32_t x : {-8, 8})
+    {
+        design.add("jet_engine_intake_small", {x, 8, 4}).turn("-1,0,0,0,0,1,0,1,0");
+        int32_t z = 4;
+        for (const char* part : {"jet_engine_compressor", "jet_engine_combustion_chamber", "jet_engine_turbine_small",
+                                 "jet_engine_exhaust_basic"})
+            design.add(part, {x, 8, --z}).turn(turned::y_to_minus_z);
+        design.shell({x - 3, 0, -16}, {x + 3, 5, 16});
+    }
+    c_scene_vehicle& boat = rig.spawn(design.fill({-11, 6, -4}, {11, 6, 6}), {3000, -0.3, 0});
+    for (const int32_t x : {-8, 8})
+    {
+        rig.set_input(boat, {x, 8, 3}, true);
+        rig.set_input(boat, {x, 8, 2}, 1.0f);
+    }
+    rig.tick(1800);
+    EXPECT_GT(speed_of(boat), 7);
+    EXPECT_LT(speed_of(boat), 20);
+    EXPECT_GT(get_uprightness(boat), 0.95);
+    EXPECT_NEAR(get_heading_of(boat), 0, 0.05);
+    rig.set_input(boat, {-8, 8, 2}, 0.5f);
+    EXPECT_TRUE(rig.run_until([&] { return get_heading_of(boat) < -0.5; }, 600));
+    EXPECT_GT(get_uprightness(boat), 0.9);
+}
+
+TEST(builders, tail_rotor_holds_a_helicopter_against_its_main_rotor)
+{
+    float yaw[2];
+    for (const int i : {0, 1})
+    {
+        propulsion_rig rig;
+        c_scene_vehicle& helicopter = rig.spawn(vehicle_design()
+                                                    .add("large_rotor", {0, 8, 0})
+                                                    .add("engine", {0, 4, 0}, R"(max_force_scale="1" rps_limit="12")")
+                                                    .turn(turned::z_down)
+                                                    .fill({0, 6, -20}, {0, 6, -1}, "trans_straight")
+                                                    .add("trans_omni", {0, 6, -21})
+                                                    .add("tail_rotor", {1, 6, -21})
+                                                    .turn(turned::y_to_x)
+                                                    .add("gyro", {0, 2, 0})
+                                                    .fill({-3, 0, -4}, {3, 1, 6})
+                                                    .link({1, 2, 0}, {0, 8, 0}, number)
+                                                    .link({-1, 2, -1}, {0, 7, 0}, number),
+                                                {0, 100, 0});
+        rig.set_input(helicopter, {0, 4, 0}, 1.0f);
+        rig.set_input(helicopter, {0, 4, 0}, true);
+        rig.set_input(helicopter, {0, 2, 0}, true);
+        rig.set_input(helicopter, {0, 6, 0}, 0.8f);
+        rig.set_input(helicopter, {1, 6, -21}, i ? 0.9f : 0.2f);
+        rig.tick(360);
+        EXPECT_GT(object_of(helicopter).linear_velocity.y, 2) << "it climbs";
+        EXPECT_GT(get_uprightness(helicopter), 0.95);
+        yaw[i] = object_of(helicopter).angular_velocity.y;
+    }
+    EXPECT_LT(yaw[0], -0.5f) << "the main rotor turns it one way";
+    EXPECT_GT(yaw[1], 0.5f) << "and the tail rotor can turn it back";
+}
+
+TEST(builders, parked_vehicles_start_at_a_low_throttle)
+{
+    for (const char* wheel : {"wheel_advanced_3_sus", "wheel_medium"})
+        for (const float mass : {500.0f, 10000.0f})
+        {
+            propulsion_rig rig;
+            rig.add_ground(10);
+            c_scene_vehicle& car = rig.spawn(make_electric_car(wheel), {0, 10.9, 0});
+            set_vehicle_mass(rig, car, mass);
+            rig.tick(900);
+            const double start = place_of(car).z;
+            rig.set_input(car, {0, 3, 0}, 0.3f);
+            rig.tick(1200);
+            EXPECT_GT(place_of(car).z - start, 1) << wheel << " " << mass;
+        }
+}
+
+TEST(builders, shaft_through_the_hull_leaves_no_leak)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& ship = rig.spawn(vehicle_design()
+                                          .add("engine", {0, 3, -5}, R"(max_force_scale="1" rps_limit="12")")
+                                          .fill({0, 3, -13}, {0, 3, -7}, "trans_straight")
+                                          .add("propeller", {0, 3, -14})
+                                          .turn(turned::y_to_minus_z)
+                                          .shell({-12, 0, -12}, {12, 9, 12}),
+                                      {3000, -0.4, 0});
+    set_vehicle_mass(rig, ship, 4000);
+    rig.tick(900);
+    ASSERT_EQ(ship.bodies[0]->simulation.compartments.size(), 1u);
+    const double start = place_of(ship).z;
+    rig.set_input(ship, {0, 3, -5}, 0.5f);
+    rig.set_input(ship, {0, 3, -5}, true);
+    rig.tick(1200);
+    EXPECT_GT(place_of(ship).y, -0.5);
+    EXPECT_GT(std::abs(place_of(ship).z - start), 5);
+}
