@@ -109,6 +109,10 @@ def build_fishing_boat():
     helm = boat.add("seat_helm", (0, deck + 1, 4), custom_name="Helm", **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     roof = deck + 11
     engine = add_boat_drive(boat, helm, -9, stern, deck, 13, [(2, deck + 1, 6), (3, deck + 1, 6), (1, deck + 1, 7)])
+    # A hose from a fuel station fills the tank in the bilge.
+    boat.fill(span((-4, 3, -10), (-4, deck, -10)), "trans_omni")
+    boat.add("rope_hook_fluid", (-4, deck + 1, -10), custom_name="Diesel")
+    boat.add("inventory_equipment_hose", (-4, deck + 1, -7))
     monitor = boat.add("monitor_2x2", (-3, deck + 4, 7), Y_ASTERN)
     camera = boat.add("camera", (0, roof + 2, -1), Y_ASTERN)
     on = boat.add("gate_constant_on", (-3, deck + 1, 7))
