@@ -18,6 +18,7 @@ from world.lib import output
 TOOLS = pathlib.Path(__file__).resolve().parent
 ROM = TOOLS.parent / "rom"
 HAND_WRITTEN = ("graphics/shaders/",)
+PICTURES = "data/vehicles/*.png"  # by tools/vehicle_pictures.py
 
 
 def find_modules():
@@ -32,7 +33,8 @@ def find_changed_files():
 
 def find_stray_files():
     paths = (file.relative_to(ROM).as_posix() for file in ROM.rglob("*") if file.is_file())
-    return sorted(path for path in paths if path not in output.files and not path.startswith(HAND_WRITTEN))
+    return sorted(path for path in paths if path not in output.files and not path.startswith(HAND_WRITTEN) and
+                  not pathlib.PurePath(path).match(PICTURES))
 
 
 def main():

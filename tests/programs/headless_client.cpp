@@ -26,7 +26,6 @@
 #include <netdb.h>
 
 #include "characters/character.h"
-#include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/state_file.h"
@@ -51,11 +50,8 @@
 #include "serialisation/game_data.h"
 #include "server/application/application_state_game.h"
 #include "server/client/session_client.h"
-#include "support/interface_on_screen.h"
+#include "support/editor_clicks.h"
 #include "support/player_screen.h"
-#include "ui/widgets/controls/ui_element_buttons.h"
-#include "ui/widgets/display/ui_element_capsule_tooltip.h"
-#include "ui/widgets/display/ui_element_text.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
@@ -316,34 +312,6 @@ bool use_screen(const std::string& line, player_screen& screen)
     return true;
 }
 
-// Clicks the control of the vehicle editor with the label or, for a button with an icon, the tooltip.
-bool click(const std::string& name, c_application_state_game& application, player_screen& screen)
-{
-    mm_ui* const ui = static_cast<c_game_state_vehicle_editor&>(
-                          *application.game_states->states[static_cast<uint32_t>(e_game_state::vehicle_editor)])
-                          .ui.get();
-    if (application.get_game_state() != e_game_state::vehicle_editor || !ui)
-        return false;
-    const auto has_name = [&](mm_ui_element& element)
-    {
-        return std::ranges::any_of(find_visible<c_ui_element_text>(element),
-                                   [&](const c_ui_element_text* text) { return text->text == name.c_str(); });
-    };
-    const mm_ui_element* wanted = nullptr;
-    for (c_ui_element_text* const label : find_visible<c_ui_element_text>(*ui))
-        wanted = has_name(*label) ? label : wanted;
-    for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(*ui))
-        for (size_t i = 0; button->get_tooltip() && i < button->get_tooltip()->get_children().size(); ++i)
-            wanted = has_name(*button->get_tooltip()->get_children()[i]) ? button : wanted;
-    if (wanted)
-    {
-        const mm_vec2 point = get_pointer_over(*ui, *wanted);
-        screen.click({(point.x + 1) * static_cast<float>(screen.width) / 2,
-                      (point.y + 1) * static_cast<float>(screen.height) / 2});
-    }
-    return wanted != nullptr;
-}
-
 bool act(const std::string& line, c_application_state_game& application, player_screen& screen)
 {
     const c_session& session = *application.session;
@@ -358,7 +326,7 @@ bool act(const std::string& line, c_application_state_game& application, player_
     }
     if (action == "click")
     {
-        const bool is_done = click(line.substr(6), application, screen);
+        const bool is_done = click_in_editor(line.substr(6), application, screen);
         std::printf("%s: %s\n", line.c_str(), is_done ? "done" : "not there");
         return true;
     }

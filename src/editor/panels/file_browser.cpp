@@ -1,5 +1,6 @@
 #include "editor/panels/file_browser.h"
 
+#include "foundation/io/xml_document.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
@@ -22,6 +23,20 @@ void c_ui_file_browser::init(mm_ui_draw_context& ui)
                                                 settings.delete_action,
                                                 settings.new_action};
     grid = &scroll.add_content(ui, std::make_unique<c_ui_element_file_grid>(mm_vec2(), corner, grid_settings));
+}
+
+// Reads what the root element of a design that ships with the game says about it. Players' designs have no such text.
+static std::pair<mm_string, mm_string> read_title_and_description(mm_file_system& files, mm_file_root root,
+                                                                  const mm_string& path)
+{
+    std::pair<mm_string, mm_string> result;
+    mm_xml_document document(/*writing*/ false);
+    if (root == mm_file_root::user || !document.load_file(files, root, path))
+        return result;
+    mm_xml_node* const design = mm_xml_document::first_child(document.root());
+    document.serialize_string(design, "title", result.first);
+    document.serialize_string(design, "description", result.second);
+    return result;
 }
 
 void c_ui_file_browser::list_folder(mm_ui_draw_context& ui, const mm_string& folder)
@@ -50,8 +65,15 @@ void c_ui_file_browser::list_folder(mm_ui_draw_context& ui, const mm_string& fol
             known->set_time(ui, entry.last_write_time);
         }
         else
-            grid->add_file(ui, name, entry.last_write_time, folder + file_name, picture, settings.root).is_first =
-                folder == settings.first_folder;
+        {
+            const auto [title, description] =
+                read_title_and_description(settings.files, settings.root, folder + file_name);
+            c_ui_element_file_thumbnail& thumbnail = grid->add_file(
+                ui, title.empty() ? name : title, entry.last_write_time, folder + file_name, picture, settings.root);
+            thumbnail.is_first = folder == settings.first_folder;
+            if (!description.empty())
+                thumbnail.set_description(ui, description);
+        }
     }
 }
 

@@ -301,6 +301,21 @@ TEST_F(vehicle_panels, newest_autosave_comes_before_the_backups)
     EXPECT_TRUE(files[0]->path == "data/vehicles/tmp/autosave.xml");
 }
 
+TEST_F(vehicle_panels, examples_have_a_title_a_description_and_a_picture)
+{
+    click_action(action::open_load);
+    const auto& examples = panels->pages->load_browsers[2]->grid->get_thumbnails();
+    EXPECT_GE(examples.size(), 8u);
+    for (c_ui_element_file_thumbnail* const example : examples)
+    {
+        EXPECT_TRUE(std::isupper(example->name[0])) << example->name.view();
+        EXPECT_FALSE(this->platform.file_system.is_file_missing(mm_file_root::rom, example->get_picture_file().path));
+        example->open_button->is_hovered = true;
+        example->update(this->ui);
+        EXPECT_EQ(find_visible<c_ui_element_capsule_tooltip>(*example).size(), 1u) << example->name.view();
+    }
+}
+
 TEST_F(vehicle_panels, message_pages_list_the_most_frequent_components)
 {
     for (const int32_t kinds : {11, 12})

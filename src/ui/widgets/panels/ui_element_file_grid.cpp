@@ -51,13 +51,17 @@ void c_ui_element_file_thumbnail::init(mm_ui_draw_context& ui)
 void c_ui_element_file_thumbnail::update(mm_ui_draw_context& ui)
 {
     loading_icon->is_visible = awaiting_picture;
+    if (description && open_button->is_hovered)
+        description->show();
+    else if (description)
+        description->hide(false);
     c_ui_element_composite_ext::update(ui);
 }
 
 void c_ui_element_file_thumbnail::set_visible(mm_ui_draw_context& ui, uint8_t new_opacity)
 {
     opacity = new_opacity;
-    set_all_visible(ui, opacity, {open_button, picture, name_row, date_row, loading_icon, extra});
+    set_all_visible(ui, opacity, {open_button, picture, name_row, date_row, loading_icon, extra, description});
     delete_button->set_visible(ui, delete_action_id != 0 ? opacity : 0);
     is_visible = opacity != 0;
 }
@@ -88,6 +92,18 @@ void c_ui_element_file_thumbnail::set_picture_shown(mm_ui_draw_context& ui, bool
         &picture_frame->add<c_ui_element_image>(ui, {}, picture_frame->size, e_ui_anchor::top, ui_color::pure_white,
                                                 picture_file.path.empty() ? c_ui_image_file() : picture_file);
     picture->set_visible(ui, opacity);
+}
+
+void c_ui_element_file_thumbnail::set_description(mm_ui_draw_context& ui, const mm_string& text)
+{
+    const float width = size.x - 2 * ui_size::gap;
+    description =
+        &add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2{size.x / 2, 2 * ui_size::row - size.y},
+                                                                      mm_vec2(), ui_color::orange, e_ui_side::above));
+    description->set_content(ui,
+                             std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{width, 0}, e_ui_anchor::top_left,
+                                                                 text, ui_look::wrapped(e_ui_anchor::centre)));
+    description->set_visible(ui, opacity);
 }
 
 // An empty path would name the whole user data folder.

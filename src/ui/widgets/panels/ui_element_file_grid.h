@@ -4,6 +4,7 @@
 #include "foundation/io/file_system.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 
+class c_ui_element_capsule_tooltip;
 class c_ui_element_editbox;
 class c_ui_element_point_button;
 class c_ui_element_rectangle_button;
@@ -25,6 +26,7 @@ public:
     void set_picture_path(mm_ui_draw_context& ui, const mm_string& picture_path, mm_file_root root);
     bool is_picture_shown() const { return picture != nullptr; }
     void set_picture_shown(mm_ui_draw_context& ui, bool show); // Showing decodes the PNG file.
+    void set_description(mm_ui_draw_context& ui, const mm_string& text); // Shown over the picture while hovered.
     // Deletes the file or folder, and its picture if that is in the user data folder. The grid removes the cell at its
     // next refresh.
     void delete_files(mm_file_system& files);
@@ -51,6 +53,7 @@ private:
     c_ui_element_image* picture = nullptr;
     c_ui_element_loading_icon* loading_icon = nullptr;
     c_ui_element_text_icon *name_row = nullptr, *date_row = nullptr;
+    c_ui_element_capsule_tooltip* description = nullptr;
 };
 
 enum class e_file_grouping : uint32_t
