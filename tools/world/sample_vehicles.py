@@ -45,7 +45,7 @@ def add_hull(boat, stern, bow, beam, deck, colors):
     boat.fill([(x, deck + 1, z) for x, y, z in hull if y == deck and is_edge(x, z) and z > stern + 6], color=rim)
 
 
-def add_boat_drive(boat, helm, z, stern, deck, rps, gates):
+def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None):
     """Adds an engine with its tank, radiator, generator, clutch and gearbox, the propeller and the rudder."""
     engine = boat.add("engine", (0, deck + 2, z), max_force_scale=1, rps_limit=rps, custom_name="Engine")
     # A pump lifts the diesel from the tank in the bilge to a small one in the deck, from which the engine draws it.
@@ -71,7 +71,10 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates):
     rudder = boat.add("rudder", (0, 0, stern - 5), UPSIDE_DOWN)
     boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=RED)
 
-    boat.link(helm, "Axis 1", rudder, "Rotation")
+    if rudder_share:
+        boat.compute(f"x*{rudder_share}", gates[3], helm, "Axis 1", (rudder, "Rotation"), custom_name="Rudder")
+    else:
+        boat.link(helm, "Axis 1", rudder, "Rotation")
     boat.link(helm, "Occupied", engine, "Starter")
     boat.compute("abs(x)", gates[0], helm, "Axis 2", (engine, "Throttle"), custom_name="Throttle")
     boat.compute("min(abs(x)*20,1)", gates[1], helm, "Axis 2", (clutch, "Engagement"), custom_name="Clutch")
@@ -150,13 +153,13 @@ def build_fishing_boat():
 
 def build_speedboat():
     """An open boat for two that is faster than it is thrifty."""
-    stern, deck = -12, 5
+    stern, deck, beam = -12, 5, 6
     boat = Vehicle("Speedboat",
                    "An open diesel boat for two. It reaches 11 m/s and goes 30 km on a tank.",
                    WATER)
     helm = boat.add("seat", (2, deck + 1, 4), **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     boat.add("seat_passenger", (-2, deck + 1, 4))
-    engine = add_boat_drive(boat, helm, stern + 7, stern, deck, 20, [(0, deck + 1, 8), (-1, deck + 1, 8), (-2, deck + 1, 8)])
+    engine = add_boat_drive(boat, helm, stern + 7, stern, deck, 20, [(0, deck + 1, 8), (-1, deck + 1, 8), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5)
     add_dial(boat, (1, deck + 2, 8), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 30)
     add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
@@ -166,7 +169,17 @@ def build_speedboat():
     for x in (-3, 3): # One ladder alone would turn the boat.
         for y in range(-3, deck + 3):
             boat.add("ladder", (x, y, stern - 1), Y_ASTERN)
-    add_hull(boat, stern, 16, 5, deck, (WHITE, ORANGE, WOOD, WHITE))
+    # Its gyro and fins keep it upright in waves while the engine drives it ahead.
+    gyro = boat.add("gyro", (0, 2, -1))
+    boat.link(boat.add("gate_constant_on", (0, 3, -1)), "On", gyro, "Auto Hover")
+    fins = boat.add("gate_multiply", (3, 2, -1), custom_name="Fins")
+    boat.link(gyro, "Stabilized Roll", fins, "A")
+    boat.compute("max(x,0)", (-3, 2, -1), helm, "Axis 2", (fins, "B"), custom_name="Ahead")
+    for side, rotation in ((-1, Y_TO_LEFT), (1, Y_TO_RIGHT)):
+        for z in (-6, -1, 4):
+            boat.link(fins, "Result", boat.add("rudder", (side * (beam + 1), 1, z), rotation), "Rotation")
+    boat.fill(span((1 - beam, 1, stern + 1), (beam - 1, 1, 10)), color=WHITE)
+    add_hull(boat, stern, 16, beam, deck, (WHITE, ORANGE, WOOD, WHITE))
     boat.connect_electrics()
     return boat
 
@@ -253,7 +266,11 @@ def build_helicopter():
     helicopter.compute("x*0.5", (-2, 1, -4), seat, "Axis 1", (gyro, "Roll"), custom_name="Roll")
     helicopter.compute("x*0.5", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
     helicopter.link(seat, "Axis 3", gyro, "Yaw")
-    helicopter.link(seat, "Axis 4", gyro, "Lift")
+    # Its climb is measured along its own axis, so that it would sink while it leans.
+    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*abs(y)+0.07*abs(z)", custom_name="Lift")
+    for axis, variable in ((4, "x"), (2, "y"), (1, "z")):
+        helicopter.link(seat, f"Axis {axis}", lift, variable)
+    helicopter.link(lift, "Result", gyro, "Lift")
     for name in ("Roll", "Pitch", "Collective"):
         helicopter.link(gyro, f"Stabilized {name}", rotor, name)
     run_while_occupied(helicopter, seat, motor, (1, 1, -4))

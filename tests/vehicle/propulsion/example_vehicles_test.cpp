@@ -1,6 +1,7 @@
 // Every example vehicle of the workbench, loaded as the editor spawns it and driven by the keys of its seat, with
 // limited fuel and batteries, and with damage.
 #include "characters/character.h"
+#include "environment/ocean/scene_ocean.h"
 #include "propulsion_rig.h"
 #include "scene/track_graph.h"
 #include "vehicle/components/crew/seat.h"
@@ -211,22 +212,15 @@ TEST_F(example_vehicles, helicopter_flies_300_meters_and_back_and_lands)
     sit_down();
     hold({climb});
     ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y > 40; }, 1800)) << place_of(*vehicle).y;
+    hold({});
+    tick(300);
+    const double cruising_height = place_of(*vehicle).y;
     for (const auto& [key, way] : {std::pair{forward, 300.0}, {back, 0.0}})
     {
         hold({key});
-        ASSERT_TRUE(run_until(
-            [&]
-            {
-                // Flying forward costs height.
-                const double height = place_of(*vehicle).y;
-                if (height < 30)
-                    hold({key, climb});
-                else if (height > 50)
-                    hold({key});
-                return std::abs(place_of(*vehicle).z - start.z - way) < 20;
-            },
-            6000))
+        ASSERT_TRUE(run_until([&] { return std::abs(place_of(*vehicle).z - start.z - way) < 20; }, 6000))
             << place_of(*vehicle).z;
+        EXPECT_NEAR(place_of(*vehicle).y, cruising_height, 15);
     }
     hold({});
     tick(1200);
@@ -344,4 +338,29 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
     const auto& rooms = vehicle->bodies[0]->simulation.compartments;
     ASSERT_EQ(rooms.size(), 2u);
     EXPECT_EQ((rooms[0]->capacity > rooms[1]->capacity ? rooms[0] : rooms[1])->fill, 0) << "the cabin is dry";
+}
+
+TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_light_breeze)
+{
+    uint32_t seed = 5;
+    scene.ocean->start_session(seed, nullptr);
+    scene.ocean->follow_cloud_wind({0.05f, 0.05f}); // 4 m/s;
+    for (const char* const name : {"fishing_boat", "speedboat"})
+    {
+        SCOPED_TRACE(name);
+        load(std::string("rom/data/vehicles/") + name + ".xml", {3000, -0.4f, 0});
+        sit_down();
+        double least_height = 1; // of the mast's direction
+        for (uint32_t i = 0; i < 7200; ++i)
+        {
+            if (i % 300 == 0)
+                hold({forward, i % 600 == 0 ? left : right});
+            scene.ocean->update(network.network_tick + 1);
+            tick();
+            least_height = std::min(least_height, object_of(*vehicle).transform.columns[1].xyz.y);
+        }
+        EXPECT_GT(least_height, 0.7);
+        remove(*vehicle);
+        seat = nullptr;
+    }
 }
