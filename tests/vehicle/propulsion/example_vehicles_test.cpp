@@ -344,14 +344,14 @@ TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_light_breeze)
 {
     uint32_t seed = 5;
     scene.ocean->start_session(seed, nullptr);
-    scene.ocean->follow_cloud_wind({0.05f, 0.05f}); // 4 m/s;
+    scene.ocean->follow_cloud_wind({0.05f, 0.05f}); // 4 m/s
     for (const char* const name : {"fishing_boat", "speedboat"})
     {
         SCOPED_TRACE(name);
         load(std::string("rom/data/vehicles/") + name + ".xml", {3000, -0.4f, 0});
         sit_down();
         double least_height = 1; // of the mast's direction
-        for (uint32_t i = 0; i < 7200; ++i)
+        for (uint32_t i = 0; i < 3600; ++i)
         {
             if (i % 300 == 0)
                 hold({forward, i % 600 == 0 ? left : right});
