@@ -271,7 +271,7 @@ private:
 
 c_ui_vehicle_editor_microprocessor_design_view::c_ui_vehicle_editor_microprocessor_design_view(
     c_microprocessor_definition& definition)
-    : c_ui_element_composite_ext({0, -0.06f}, {3.1f, 1.6f}, e_ui_anchor::centre, ui_color::backdrop),
+    : c_ui_element_composite_ext({0, -0.06f}, {2.62f, 1.6f}, e_ui_anchor::centre, ui_color::backdrop),
       definition(definition)
 {
 }
@@ -293,16 +293,16 @@ void c_ui_vehicle_editor_microprocessor_design_view::init(mm_ui_draw_context& ui
     description_box = &add_text_row(*this, ui, -0.24f, 0.93f, "Description", "");
     width_slider = add_slider(-0.34f, "Width");
     length_slider = add_slider(-0.44f, "Length");
-    add_heading({0.025f, -0.6f}, "SYMBOL");
-    symbol_grid = &add<symbol_canvas>(ui, {0.075f, -0.72f}, 0.8f, from_top_left, &definition);
+    add_heading({0.025f, -0.57f}, "LAYOUT");
+    footprint = &add<footprint_grid>(ui, {0.06f, -0.7f}, max_footprint * footprint_cell, from_top_left, &definition);
 
-    add_heading({1.1f, -0.03f}, "LAYOUT");
-    footprint = &add<footprint_grid>(ui, {1.1f, -0.3f}, max_footprint * footprint_cell, from_top_left, &definition);
+    add_heading({1, -0.03f}, "SYMBOL");
+    symbol_grid = &add<symbol_canvas>(ui, {1, -0.14f}, 0.56f, from_top_left, &definition);
 
-    add_heading({2.1f, -0.03f}, "NODES");
+    add_heading({1.6f, -0.03f}, "NODES");
     add<c_ui_label_button>(ui, {-0.065f, -0.03f}, {0.3f, ui_size::row}, e_ui_anchor::top_right, "ADD NODE",
                            mc_action_add_node, ui_color::grey);
-    node_list = &add<c_ui_element_scroll_container>(ui, {2.1f, -0.14f}, {0.975f, 1.42f}, from_top_left, ui_size::gap);
+    node_list = &add<c_ui_element_scroll_container>(ui, {1.6f, -0.14f}, {0.975f, 1.42f}, from_top_left, ui_size::gap);
     rebuild(ui);
 }
 

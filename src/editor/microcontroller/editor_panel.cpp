@@ -181,7 +181,7 @@ void c_ui_microprocessor_editor_panel::show_screen(mm_ui_draw_context& ui, e_mic
     for (const auto& [action, tab_screen] : {std::pair(mc_action_show_design, e_microprocessor_screen::design),
                                              std::pair(mc_action_show_logic, e_microprocessor_screen::logic)})
     {
-        buttons[action]->button->colors[button_normal] = screen == tab_screen ? ui_color::orange : ui_color::dark;
+        buttons[action]->button->colors[button_normal] = screen == tab_screen ? ui_color::dark_orange : ui_color::dark;
         buttons[action]->button->apply_colors(ui);
     }
     hide_message();
@@ -192,7 +192,7 @@ void c_ui_microprocessor_editor_panel::set_enabled(mm_ui_draw_context& ui, e_mic
 {
     c_ui_label_button& button = *buttons.at(action);
     button.button->set_enabled(ui, is_enabled);
-    button.label->set_color(ui, is_enabled ? ui_color::light : ui_color::grey);
+    button.label->set_color(ui, is_enabled ? ui_color::light : ui_color::muted);
 }
 
 void c_ui_microprocessor_editor_panel::show_message(mm_ui_draw_context& ui, const mm_string& title,

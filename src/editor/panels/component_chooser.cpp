@@ -27,7 +27,7 @@ void c_ui_component_chooser::component_button::init(mm_ui_draw_context& ui)
 {
     button = &add<c_ui_element_rectangle_button>(
         ui, {}, size, e_ui_anchor::top_left, chooser_action_choose,
-        c_button_colors{ui_color::none, with_opacity(ui_color::blue, 64), ui_color::orange}, false);
+        c_button_colors{ui_color::none, with_opacity(ui_color::blue, 64), ui_color::dark_orange}, false);
     button->press_action = chooser_action_press;
     button->double_action = chooser_action_put_on_hotbar;
     button->set_tooltip(ui, item.get_name(), {size.x / 2, 0}, e_ui_side::above, ui_size::tooltip_text);

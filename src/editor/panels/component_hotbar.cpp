@@ -23,7 +23,7 @@ public:
     {
         button = &add<c_ui_element_rectangle_button>(
             ui, {}, size, e_ui_anchor::top_left, hotbar_action_choose,
-            c_button_colors{ui_color::backdrop, ui_color::blue, ui_color::orange}, false);
+            c_button_colors{ui_color::backdrop, ui_color::blue, ui_color::dark_orange}, false);
         button->press_action = hotbar_action_press;
         picture = &add_child(ui, std::make_unique<c_ui_component_picture>(mm_vec2(), size.x * 0.85f,
                                                                           e_ui_anchor::centre, hotbar.pictures));

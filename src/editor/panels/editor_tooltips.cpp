@@ -42,10 +42,10 @@ void c_ui_hotbar_tooltip_content::init(mm_ui_draw_context& ui)
     auto& price = add_child(ui, create_price_label(item, {tooltip_margin, y}, width));
     price.set_colors(affordable_color, ui_color::dark);
     y -= price.size.y + ui_size::gap;
-    y -=
-        add<c_ui_element_text>(ui, {tooltip_margin, y}, {width, 0}, e_ui_anchor::top_left,
-                               get_localized_text(text_expand_hint), ui_look::wrapped(e_ui_anchor::top, ui_color::grey))
-            .size.y;
+    y -= add<c_ui_element_text>(ui, {tooltip_margin, y}, {width, 0}, e_ui_anchor::top_left,
+                                get_localized_text(text_expand_hint),
+                                ui_look::wrapped(e_ui_anchor::top, ui_color::muted))
+             .size.y;
     size.y = tooltip_margin - y;
 }
 
@@ -61,7 +61,7 @@ void c_ui_vehicle_editor_logic_tooltip_content::init(mm_ui_draw_context& ui)
         look.fits_height = true;
         return &add<c_ui_element_text>(ui, {node_tooltip_margin, 0}, {width, 0}, corner, "", look);
     };
-    component_text = add_text(ui_color::grey, e_ui_anchor::top);
+    component_text = add_text(ui_color::muted, e_ui_anchor::top);
     label_text = add_text(ui_color::orange, e_ui_anchor::top);
     description_text = add_text(ui_color::light, corner);
     const auto add_badge = [&](float x, c_ui_element_capsule*& badge, c_ui_element_text*& text)

@@ -200,7 +200,7 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
         return;
     selected_index = index;
     for (uint32_t i = 1; i < slot_count; ++i)
-        slots[i]->background->color = i == index ? ui_color::orange : ui_color::backdrop;
+        slots[i]->background->color = i == index ? ui_color::dark_orange : ui_color::backdrop;
     mm_string name;
     if (index != 0)
     {

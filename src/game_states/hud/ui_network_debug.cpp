@@ -2,7 +2,6 @@
 
 #include "ui/widgets/ui_style.h"
 
-static constexpr mm_color8 mid_grey = {128, 128, 128, 255};
 static constexpr float side_width = 0.4f, margin = 0.02f, peer_row_height = 0.075f;
 
 static void add_label(c_ui_element_composite_ext& parent, mm_ui_draw_context& ui, const char* text, mm_vec2 position,
@@ -32,7 +31,7 @@ public:
         float x = 0;
         for (const char* const text : {"id", "name", "status", "in (bytes)", "out (bytes)", "tick"})
         {
-            add_label(*this, ui, text, {x, 0}, column, small(x == 0 ? ui_color::grey : mid_grey));
+            add_label(*this, ui, text, {x, 0}, column, small(ui_color::muted));
             x += column.x;
         }
     }
@@ -52,12 +51,12 @@ void c_ui_network_debug::init(mm_ui_draw_context& ui)
     const float column = (main_width - 2 * margin) / 4;
     add_label(*this, ui, "network debug", {margin, 0}, {column, size.y}, large(ui_color::orange));
     add_label(*this, ui, "tick: ", {column + margin, 0}, {column, size.y}, large(ui_color::light));
-    add_label(*this, ui, "buffered: ", {3 * column + margin, 0}, {column, size.y}, large(ui_color::blue));
+    add_label(*this, ui, "buffered: ", {3 * column + margin, 0}, {column, size.y}, large(ui_color::light_blue));
 
     const mm_vec2 line = {0.3f, size.y / 3};
     add_label(*this, ui, "world: active/inactive", {side + 0.05f, 0}, line, small(ui_color::orange));
-    add_label(*this, ui, "vehicles: ", {side + 0.05f, -line.y}, line, small(mid_grey));
-    add_label(*this, ui, "objects: ", {side + 0.05f, -2 * line.y}, line, small(mid_grey));
+    add_label(*this, ui, "vehicles: ", {side + 0.05f, -line.y}, line, small(ui_color::muted));
+    add_label(*this, ui, "objects: ", {side + 0.05f, -2 * line.y}, line, small(ui_color::muted));
 
     add_child(ui, std::make_unique<ui_peer>(mm_vec2{margin, -size.y}, mm_vec2{main_width - 2 * margin, peer_row_height},
                                             e_ui_anchor::top_left));

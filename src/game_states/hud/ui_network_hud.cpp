@@ -106,8 +106,8 @@ public:
         const auto add_text = [&](float x, float width, const mm_string& text, const c_ui_text_look& look) {
             return &add<c_ui_element_text>(ui, {x, 0}, {width, ui_size::row}, top_left, text, look);
         };
-        const c_ui_text_look dim = ui_look::plain(left, ui_color::grey);
-        add_text(0, ui_size::row, mm_string::from_int(peer_id, "%u"), ui_look::plain(left, ui_color::blue));
+        const c_ui_text_look dim = ui_look::plain(left, ui_color::muted);
+        add_text(0, ui_size::row, mm_string::from_int(peer_id, "%u"), ui_look::plain(left, ui_color::light_blue));
         auto* const name_text = add_text(ui_size::row, name_width, escape_style_tags(name), ui_look::wrapped(left));
         size.y = std::max(size.y, name_text->size.y);
         name_text->position.y = (name_text->size.y - size.y) / 2;

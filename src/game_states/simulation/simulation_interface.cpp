@@ -93,7 +93,7 @@ void c_simulation_interface::add_crosshair()
         &group.add<c_ui_element_circle>(ui, {}, diameter, centre, ui_color::orange, e_circle_style::outline);
     hover_tooltip = &group.add_child(
         ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2{0, -0.012f}, mm_vec2{tooltip_width, ui_size::button},
-                                                           ui_color::orange, e_ui_side::below));
+                                                           ui_color::dark_orange, e_ui_side::below));
     hover_tooltip->is_overlay = false;
     tooltip_content = &hover_tooltip->set_content(
         ui, std::make_unique<c_ui_element_list_container>(mm_vec2(), tooltip_width, top_left, 0.0f));

@@ -62,8 +62,9 @@ public:
 
     void init(mm_ui_draw_context& ui) override
     {
-        button = &add<c_ui_element_rectangle_button>(ui, {}, size, e_ui_anchor::top_left, action,
-                                                     c_button_colors{color, ui_color::blue, ui_color::orange}, false);
+        button =
+            &add<c_ui_element_rectangle_button>(ui, {}, size, e_ui_anchor::top_left, action,
+                                                c_button_colors{color, ui_color::blue, ui_color::dark_orange}, false);
         label = &add<c_ui_element_text>(ui, {}, size, e_ui_anchor::top_left, first_text,
                                         size.y < 0.08f ? ui_look::small(e_ui_anchor::centre)
                                                        : ui_look::plain(e_ui_anchor::centre));

@@ -25,7 +25,7 @@ public:
 
     void init(mm_ui_draw_context& ui) override
     {
-        const c_button_colors colors = {ui_color::none, ui_color::blue, ui_color::orange};
+        const c_button_colors colors = {ui_color::none, ui_color::blue, ui_color::dark_orange};
         auto& button = add<c_ui_element_rectangle_button>(ui, {}, size, anchor, action_id, colors, false);
         const auto& text =
             add<c_ui_element_text>(ui, {dropdown_text_margin, 0}, {size.x - 2 * dropdown_text_margin, size.y},

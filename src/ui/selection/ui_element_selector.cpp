@@ -56,7 +56,10 @@ void c_ui_element_selector_base::set_visible(mm_ui_draw_context& ui, uint8_t opa
 {
     set_all_visible(ui, opacity, {left_arrow, right_arrow});
     for (c_ui_element_text* const label : labels)
-        label->set_visible(ui, combine_opacities(enabled ? 255 : disabled_opacity, opacity));
+    {
+        label->set_color(ui, enabled ? ui_color::light : ui_color::muted);
+        label->set_visible(ui, opacity);
+    }
     is_visible = opacity != 0;
 }
 

@@ -25,7 +25,8 @@ std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_n
 std::unique_ptr<c_ui_element_text> create_version_label()
 {
     constexpr mm_vec2 position = {0.03f, 0.01f}, size = {2, 0.1f};
-    constexpr c_ui_text_look look = {.scale = 0.00035f, .line_spacing = 1.1f, .alignment = e_ui_anchor::bottom_left};
+    constexpr c_ui_text_look look = {
+        .scale = 0.00035f, .line_spacing = 1.1f, .alignment = e_ui_anchor::bottom_left, .has_plate = true};
     const mm_string text = mm_string(g_application_version) + (sizeof(void*) == 4 ? " 32Bit" : " 64Bit");
     return std::make_unique<c_ui_element_text>(position, size, e_ui_anchor::bottom_left, text, look);
 }

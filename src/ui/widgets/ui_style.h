@@ -8,10 +8,13 @@ namespace ui_color
 
 inline constexpr mm_color8 none = {0, 0, 0, 0};
 inline constexpr mm_color8 black = {0, 0, 0, 255};
-// Light text on orange and blue has a contrast of at least 3 to 1.
-inline constexpr mm_color8 orange = {182, 111, 79, 255};
-inline constexpr mm_color8 blue = {56, 134, 168, 255};
+// Orange, light blue, light and muted are for texts. The others are dark enough behind light text.
+inline constexpr mm_color8 orange = {200, 128, 94, 255};
+inline constexpr mm_color8 dark_orange = {150, 84, 56, 255};
+inline constexpr mm_color8 light_blue = {104, 176, 208, 255};
+inline constexpr mm_color8 blue = {40, 104, 134, 255};
 inline constexpr mm_color8 light = {230, 230, 230, 255};
+inline constexpr mm_color8 muted = {160, 159, 156, 255}; // Disabled and secondary texts.
 inline constexpr mm_color8 grey = {82, 81, 79, 255};
 inline constexpr mm_color8 dark = {42, 41, 39, 255};
 inline constexpr mm_color8 pure_white = {255, 255, 255, 255};

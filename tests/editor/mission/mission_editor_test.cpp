@@ -8,6 +8,7 @@
 #include "render/base/immediate_drawing.h"
 #include "scene/events/logic_to_game_events.h"
 #include "ui/screens/screen_parts.h"
+#include "ui/widgets/containers/ui_element_tab_button_group.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 
 namespace
@@ -201,6 +202,7 @@ TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
     for (const bool is_own : {true, false})
     {
         click_action(mission_action_first_type + 3);
+        editor.panel->vehicle_tabs->select(is_own ? 0 : 1);
         tick(45);
         c_ui_file_browser& browser = *editor.panel->vehicle_browsers[is_own ? 0 : 1];
         for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(browser))

@@ -6,6 +6,7 @@
 #include "scripting/addons/addon_component_editing.h"
 #include "ui/widgets/containers/ui_element_list_container.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
+#include "ui/widgets/containers/ui_element_tab_button_group.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
@@ -77,6 +78,16 @@ void c_ui_mission_editor_panel::add_dialog(mm_ui_draw_context& ui, e_mission_edi
         ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(title, text, action, mission_action_back));
 }
 
+void c_ui_mission_editor_panel::update(mm_ui_draw_context& ui)
+{
+    c_ui_element_composite_ext::update(ui);
+    for (size_t i = 0; i < std::size(load_browsers); ++i)
+    {
+        load_browsers[i]->is_visible = load_tabs->get_selected_index() == i;
+        vehicle_browsers[i]->is_visible = vehicle_tabs->get_selected_index() == i;
+    }
+}
+
 void c_ui_mission_editor_panel::add_file_pages(mm_ui_draw_context& ui)
 {
     constexpr mm_vec2 page_size = {2.5f, 1.85f};
@@ -86,24 +97,35 @@ void c_ui_mission_editor_panel::add_file_pages(mm_ui_draw_context& ui)
                                std::make_unique<c_ui_file_browser>(mm_vec2{0, -top}, mm_vec2{page.size.x, bottom - top},
                                                                    e_ui_anchor::top_left, row));
     };
-    const float middle = page_size.y * 0.6f, bottom = page_size.y - ui_size::button;
+    constexpr float tabs_top = 0.18f, below_tabs = 0.3f;
+    constexpr uint32_t text_my_addons = 608, text_default_addons = 607, text_my_vehicles = 725, text_examples = 727;
+    const float bottom = page_size.y - ui_size::button;
+    const auto add_tabs = [&](c_ui_screen_part& page, uint32_t own_text, uint32_t shipped_text)
+    {
+        auto& tabs =
+            page.add<c_ui_element_tab_button_group>(ui, {0, -tabs_top}, {page.size.x, 0.1f}, e_ui_anchor::top_left);
+        tabs.add_tab(ui, get_localized_text(own_text));
+        tabs.add_tab(ui, get_localized_text(shipped_text));
+        return &tabs;
+    };
     c_ui_screen_part& load = add_page(ui, mode::load, page_size, get_localized_text(369));
-    load_browsers[0] = add_browser(load, 0.18f, middle,
+    load_tabs = add_tabs(load, text_my_addons, text_default_addons);
+    load_browsers[0] = add_browser(load, below_tabs, bottom,
                                    {files, "data/missions/", mm_file_root::user, mission_action_load,
                                     mission_action_request_delete_addon, 0, true});
-    load_browsers[1] = add_browser(load, middle, bottom,
+    load_browsers[1] = add_browser(load, below_tabs, bottom,
                                    {files, "data/missions/", mm_file_root::rom, mission_action_load, 0, 0, true});
 
     c_ui_screen_part& save = add_page(ui, mode::save, page_size, get_localized_text(367));
-    save_browser = add_browser(save, 0.18f, bottom,
+    save_browser = add_browser(save, tabs_top, bottom,
                                {files, "data/missions/", mm_file_root::user, mission_action_pick_file,
                                 mission_action_request_delete_addon, mission_action_open_save_name, true});
 
     c_ui_screen_part& vehicles = add_page(ui, mode::choose_vehicle, page_size, get_localized_text(647));
-    vehicle_browsers[0] = add_browser(
-        vehicles, 0.18f, middle, {files, "data/vehicles/", mm_file_root::user, mission_action_choose_vehicle_file});
-    vehicle_browsers[1] = add_browser(vehicles, middle, bottom,
-                                      {files, "data/vehicles/", mm_file_root::rom, mission_action_choose_vehicle_file});
+    vehicle_tabs = add_tabs(vehicles, text_my_vehicles, text_examples);
+    for (const mm_file_root root : {mm_file_root::user, mm_file_root::rom})
+        vehicle_browsers[root == mm_file_root::rom] = add_browser(
+            vehicles, below_tabs, bottom, {files, "data/vehicles/", root, mission_action_choose_vehicle_file});
 
     c_ui_screen_part& save_as = add_page(ui, mode::save_name, {1, 0.6f}, get_localized_text(367));
     save_as.add<c_ui_element_text>(ui, {0, -0.2f}, {1, ui_size::row}, e_ui_anchor::top_left, get_localized_text(368),
@@ -173,8 +195,9 @@ void c_ui_mission_editor_panel::add_component_tools(mm_ui_draw_context& ui)
         {"trash", get_localized_text(668), mission_action_delete_component}};
     for (const auto& [icon, text, action] : tools)
         component_buttons[action] = add_tool(*component_bar, icon, text, action);
-    hint = &add<c_ui_element_text>(ui, {0, 0.2f}, {2, ui_size::row}, e_ui_anchor::bottom, "",
-                                   ui_look::plain(e_ui_anchor::centre));
+    c_ui_text_look hint_look = ui_look::plain(e_ui_anchor::centre);
+    hint_look.has_plate = true;
+    hint = &add<c_ui_element_text>(ui, {0, 0.2f}, {2, ui_size::row}, e_ui_anchor::bottom, "", hint_look);
     properties = &add<c_ui_properties_panel>(ui, {0.03f, -0.18f}, {0.85f, 1.5f}, e_ui_anchor::top_left);
 }
 
@@ -238,12 +261,16 @@ void c_ui_mission_editor_panel::show_mode(mm_ui_draw_context& ui, e_mission_edit
                        : new_mode == mode::pick_parent ? "Click the vehicle that carries this component."
                                                        : "");
     if (new_mode == mode::load || new_mode == mode::save || new_mode == mode::choose_vehicle)
+    {
         for (c_ui_file_browser* const browser :
              {save_browser, load_browsers[0], load_browsers[1], vehicle_browsers[0], vehicle_browsers[1]})
         {
             browser->refresh(ui);
             browser->grid->last_clicked = nullptr; // Only the next click counts, in whichever list.
         }
+        load_tabs->select(load_browsers[0]->grid->get_thumbnails().empty());
+        vehicle_tabs->select(vehicle_browsers[0]->grid->get_thumbnails().empty());
+    }
     if (new_mode == mode::save_name)
         ui.set_focus(name_box->content);
     if (new_mode == mode::overview)

@@ -11,6 +11,7 @@ class c_addon_document;
 class c_ui_element_confirm_cancel_dialog_basic;
 class c_ui_element_editbox;
 class c_ui_element_list_container;
+class c_ui_element_tab_button_group;
 class c_ui_microprocessor_script_panel;
 class c_ui_properties_panel;
 
@@ -34,8 +35,10 @@ public:
     bool is_blocking(const mm_platform_api& platform, mm_vec2 pointer) const;
 
     void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
 
-    c_ui_file_browser *save_browser = nullptr, *load_browsers[2] = {}, *vehicle_browsers[2] = {};
+    c_ui_file_browser *save_browser = nullptr, *load_browsers[2] = {}, *vehicle_browsers[2] = {}; // own and shipped
+    c_ui_element_tab_button_group *load_tabs = nullptr, *vehicle_tabs = nullptr;
     c_ui_element_editbox* name_box = nullptr;
     c_ui_microprocessor_script_panel* script_panel = nullptr;
     c_ui_properties_panel* properties = nullptr;

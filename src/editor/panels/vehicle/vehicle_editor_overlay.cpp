@@ -42,8 +42,9 @@ mm_string format_block_length(int32_t blocks, const mm_string& prefix)
 void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor centre = e_ui_anchor::centre;
-    const auto add_text = [&](mm_vec2 extent, e_ui_anchor anchor, const c_ui_text_look& look)
+    const auto add_text = [&](mm_vec2 extent, e_ui_anchor anchor, c_ui_text_look look)
     {
+        look.has_plate = true;
         auto& text = add<c_ui_element_text>(ui, {}, extent, anchor, "", look);
         text.is_visible = false;
         return &text;

@@ -229,7 +229,7 @@ void c_ui_vehicle_editor_panel::add_logic_column(mm_ui_draw_context& ui)
         button.set_tooltip(ui, get_logic_node_type_name(type), e_ui_side::right);
         button.callback = [this, view_mask = view_mask](mm_ui_draw_context&) { editor.logic.view_mask ^= view_mask; };
         link_type_buttons.push_back({view_mask, type, &button});
-        button.background_colors = {get_logic_node_type_color(type), ui_color::blue, ui_color::orange};
+        button.background_colors = {get_logic_node_type_color(type), ui_color::blue, ui_color::dark_orange};
         button.apply_colors(ui);
     }
 }
@@ -314,7 +314,7 @@ void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
 
 void c_ui_vehicle_editor_panel::mark(mm_ui_draw_context& ui, uint32_t action, bool is_on)
 {
-    const mm_color8 color = is_on ? ui_color::orange : ui_color::blue;
+    const mm_color8 color = is_on ? ui_color::dark_orange : ui_color::blue;
     for (auto [button, end] = buttons.equal_range(action); button != end; ++button)
         if (std::exchange(button->second->background_colors[button_normal], color) != color)
             button->second->apply_colors(ui);

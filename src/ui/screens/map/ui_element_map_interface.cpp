@@ -130,8 +130,8 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     tooltip->is_visible = false;
     mission_tooltip = &add_child(ui, std::make_unique<c_ui_element_mission_tooltip>());
     background = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, centre, ui_color::backdrop, false);
-    research_view =
-        &add<c_ui_map_research_view>(ui, {0, -0.4f}, {size.x, size.y - 0.8f}, top_left, map_action_begin_research);
+    research_view = &add<c_ui_map_research_view>(ui, {0, -0.4f}, {size.x - 0.1f, size.y - 0.8f}, e_ui_anchor::top,
+                                                 map_action_begin_research);
     fast_travel_view = add_dialog(text_fast_travel, map_action_fast_travel, map_action_back);
     workbench_dialog = add_dialog(text_workbench, map_action_take_to_workbench, map_action_back);
     clean_up = &add<c_ui_screen_part>(ui, {-0.1f, 0}, {0.6f, 0.15f}, right);

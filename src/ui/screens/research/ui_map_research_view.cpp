@@ -34,7 +34,7 @@ public:
     {
         constexpr e_ui_anchor centre = e_ui_anchor::centre;
         button = &add<c_ui_element_rectangle_button>(
-            ui, {}, size, centre, 0u, c_button_colors{ui_color::dark, ui_color::blue, ui_color::orange}, false);
+            ui, {}, size, centre, 0u, c_button_colors{ui_color::dark, ui_color::blue, ui_color::dark_orange}, false);
         picture = &add<c_ui_element_image>(ui, {}, size, centre, ui_color::none);
         icon = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.6f, centre, "research", ui_color::none);
         padlock = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.9f, centre, "padlock", ui_color::none);

@@ -19,7 +19,7 @@ c_ui_element_tab_button_group::button::button(float height, const mm_string& lab
 void c_ui_element_tab_button_group::button::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-    const c_button_colors colors = {tab_color, tab_color, ui_color::orange};
+    const c_button_colors colors = {tab_color, tab_color, ui_color::dark_orange};
     hit_button = &add<c_ui_element_rectangle_button>(ui, {}, {size.x, size.y + ui_size::button}, corner, action_id,
                                                      colors, true);
     label_text = &add<c_ui_element_text>(ui, {}, size, corner, label, ui_look::plain(e_ui_anchor::centre));

@@ -30,7 +30,7 @@ void c_ui_element_button::set_visible(mm_ui_draw_context& ui, uint8_t new_opacit
 c_ui_element_text& c_ui_element_button::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point,
                                                     e_ui_side side, float text_width)
 {
-    return add_tooltip(ui, ui_color::orange, point, side)
+    return add_tooltip(ui, ui_color::dark_orange, point, side)
         .set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0}, e_ui_anchor::top_left,
                                                              text, ui_look::wrapped(e_ui_anchor::centre)));
 }
@@ -138,7 +138,7 @@ c_ui_element_point_button::c_ui_element_point_button(mm_vec2 position, float siz
                                                      uint32_t click_action, const mm_string& icon_name)
     : c_ui_element_button(position, {size, size}, anchor, click_action),
       icon_colors{ui_color::light, ui_color::orange, ui_color::blue},
-      background_colors{ui_color::blue, ui_color::blue, ui_color::orange},
+      background_colors{ui_color::blue, ui_color::blue, ui_color::dark_orange},
       outline_colors{ui_color::none, ui_color::orange, ui_color::none},
       first_icon_name(icon_name)
 {

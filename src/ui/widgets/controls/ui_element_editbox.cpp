@@ -8,7 +8,7 @@
 
 static constexpr mm_ui_editbox_colors editbox_colors = {.text = ui_color::light,
                                                         .normal = ui_color::grey,
-                                                        .hover = ui_color::orange,
+                                                        .hover = ui_color::dark_orange,
                                                         .editing = ui_color::grey,
                                                         .selection = ui_color::blue,
                                                         .caret = ui_color::light};

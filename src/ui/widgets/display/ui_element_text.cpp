@@ -54,8 +54,20 @@ void c_ui_element_text::release(mm_ui_draw_context& ui)
     c_ui_element_composite_ext::release(ui);
 }
 
+void c_ui_element_text::draw_plate(mm_ui_draw_context& ui, mm_vec2 origin) const
+{
+    constexpr mm_vec2 margin = {0.01f, 0.004f};
+    constexpr mm_color8 plate_color = {22, 22, 20, 170};
+    const mm_vec2 extent = {geometry.widest_line, geometry.total_height}, spare = size - extent;
+    const auto cell = static_cast<uint32_t>(look.alignment); // of a 3 x 3 grid, from the top left corner
+    const mm_vec2 corner = {spare.x * static_cast<float>(cell % 3) / 2, spare.y * static_cast<float>(2 - cell / 3) / 2};
+    ui.draw({origin + corner - margin, extent + margin * 2, with_opacity(plate_color, opacity)});
+}
+
 void c_ui_element_text::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
+    if (look.has_plate && geometry.geometry)
+        draw_plate(ui, origin);
     ui.draw_text(origin, size, geometry.geometry, opacity);
 }
 

@@ -11,6 +11,7 @@ struct c_ui_text_look
     float line_spacing = 1;
     e_ui_anchor alignment = e_ui_anchor::left;
     bool fits_height = false; // the element becomes as high as its text
+    bool has_plate = false;   // a dark plate behind texts that nothing else separates from the world
 };
 
 class c_ui_element_text final : public c_ui_element_composite_ext
@@ -40,5 +41,7 @@ public:
     mm_text_geometry geometry; // Its styles 1 to 3 color the tagged parts of the text.
 
 private:
+    void draw_plate(mm_ui_draw_context& ui, mm_vec2 origin) const;
+
     uint8_t opacity = 255;
 };

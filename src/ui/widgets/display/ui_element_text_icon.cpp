@@ -84,11 +84,11 @@ void c_ui_element_text_icon_button::show_state(mm_ui_draw_context& ui)
     };
     using namespace ui_color;
     if (!hit_button->is_enabled())
-        show(with_opacity(blue, disabled_opacity), with_opacity(light, disabled_opacity), none);
+        show(with_opacity(blue, disabled_opacity), muted, none);
     else if (hit_button->is_pressed)
-        show(orange, blue, none);
+        show(dark_orange, light, none);
     else if (hit_button->is_hovered)
-        show(blue, orange, orange);
+        show(blue, light, orange);
     else
         show(blue, light, none);
 }

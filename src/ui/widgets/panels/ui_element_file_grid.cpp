@@ -9,7 +9,7 @@
 #include "ui/widgets/ui_helpers.h"
 
 static constexpr float file_cell_margin = 0.05f;
-static constexpr c_button_colors file_cell_colors = {ui_color::none, ui_color::blue, ui_color::orange};
+static constexpr c_button_colors file_cell_colors = {ui_color::none, ui_color::blue, ui_color::dark_orange};
 
 c_ui_element_file_thumbnail::c_ui_element_file_thumbnail(mm_vec2 size, const mm_string& name, int64_t time,
                                                          const mm_string& path, const c_ui_image_file& picture_file,
@@ -176,7 +176,7 @@ void c_ui_element_file_grid::init(mm_ui_draw_context& ui)
     const mm_vec2 cell = settings.cell_size - mm_vec2{file_cell_margin, file_cell_margin} * 2;
     new_button = &add<c_ui_element_rectangle_button>(
         ui, {file_cell_margin, -file_cell_margin}, cell, e_ui_anchor::top_left, settings.new_action_id,
-        c_button_colors{ui_color::dark, ui_color::blue, ui_color::orange}, false);
+        c_button_colors{ui_color::dark, ui_color::blue, ui_color::dark_orange}, false);
     new_icon =
         &add<c_ui_element_icon>(ui, new_button->position - mm_vec2{0, (cell.y - cell.x) / 2}, cell.x,
                                 e_ui_anchor::top_left, "new", ui_color::light, ui_color::none, e_circle_style::outline);

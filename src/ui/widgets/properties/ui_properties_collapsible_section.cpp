@@ -15,7 +15,7 @@ c_ui_properties_collapsible_section::c_ui_properties_collapsible_section(float w
 
 void c_ui_properties_collapsible_section::init(mm_ui_draw_context& ui)
 {
-    const c_button_colors colors = {ui_color::blue, ui_color::orange, ui_color::light};
+    const c_button_colors colors = {ui_color::blue, ui_color::dark_orange, ui_color::dark};
     header = &add<c_ui_element_rectangle_button>(ui, {}, size, e_ui_anchor::top_left, 0u, colors, false);
     header->callback = [this](mm_ui_draw_context&) { collapsed = !collapsed; };
     arrow = &add<c_ui_element_rotation_image>(ui, {-size.y / 4, -size.y / 4}, size.y / 2, e_ui_anchor::top_right,

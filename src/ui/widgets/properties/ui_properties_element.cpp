@@ -134,7 +134,7 @@ public:
         const float x = size.y + label_gap;
         add<c_ui_element_icon_rectangle>(ui, {}, size.y, e_ui_anchor::left, row.text, row.icon_color);
         text = &add<c_ui_element_text>(ui, {x, 0}, {size.x - x, size.y}, e_ui_anchor::left, "",
-                                       ui_look::plain(e_ui_anchor::right, ui_color::grey));
+                                       ui_look::plain(e_ui_anchor::right, ui_color::muted));
     }
 
     bool apply_value(mm_ui_draw_context& ui) override
@@ -517,7 +517,7 @@ public:
         y -= line.y + label_gap;
 
         status = &add<c_ui_element_text>(ui, {0, y}, line, corner, get_localized_text(text_no_errors),
-                                         ui_look::plain(e_ui_anchor::top, ui_color::grey));
+                                         ui_look::plain(e_ui_anchor::top, ui_color::muted));
         size.y = line.y - y;
         if (take_change(editbox->get_text()))
             check(ui);
@@ -562,7 +562,7 @@ private:
     {
         const mm_string* const error = find_error();
         status->set_text(ui, error ? *error : get_localized_text(text_no_errors));
-        status->set_color(ui, error ? ui_color::error : ui_color::grey);
+        status->set_color(ui, error ? ui_color::error : ui_color::muted);
     }
 
     c_ui_element_text* status = nullptr;

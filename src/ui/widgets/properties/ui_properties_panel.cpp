@@ -109,7 +109,7 @@ c_ui_element_heading& c_ui_properties_panel::add_heading(mm_ui_draw_context& ui,
 c_ui_element_heading& c_ui_properties_panel::add_title(mm_ui_draw_context& ui, const mm_string& text)
 {
     c_ui_element_heading& heading = add_heading(ui, text);
-    heading.text->set_color(ui, ui_color::blue);
+    heading.text->set_color(ui, ui_color::light_blue);
     return heading;
 }
 
