@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-constexpr uint32_t built_in_text_count = 2407;
+constexpr uint32_t built_in_text_count = 2408;
 
 /// By text id; never null.
 extern const std::array<const char*, built_in_text_count> built_in_texts;

@@ -113,7 +113,10 @@ void c_mission_map::apply_event(const c_event_logic_to_game& event)
     else if (const auto* date = event.get_if<c_event_logic_to_game_set_time_and_date>())
         screen->date_display->set_text(root.context, format_clock_date(date->time));
     else if (const auto* hovered = event.get_if<c_event_logic_to_game_map_update_hover_data>())
+    {
+        shows_mission_details &= hover.kind == hovered->data.kind && hover.value_2 == hovered->data.value_2;
         hover = hovered->data;
+    }
     else if (event.is<c_event_logic_to_game_toggle_map>())
     {
         if (minimised || screen->get_view_mode() == e_map_view::none)
@@ -183,7 +186,7 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
         read_research(scene);
         read_fog(scene);
         read_weather(scene);
-        show_hover_tooltip();
+        show_hover_tooltip(scene);
         reticle->is_visible = is_gamepad_active && !is_modal();
     }
     root.update(now_ms);
@@ -249,7 +252,20 @@ void c_mission_map::read_weather(const c_scene& scene)
     renderer.set_overlay(texels, view.camera);
 }
 
-void c_mission_map::show_hover_tooltip()
+mm_string c_mission_map::describe_mission(const c_scene& scene) const
+{
+    constexpr uint32_t text_radius = 2407;
+    mm_string details = mm_string::from_float(static_cast<float>(hover.position.x), "X: %.0f") +
+                        mm_string::from_float(static_cast<float>(hover.position.z), "  Y: %.0f");
+    for (const c_map_object& object : scene.map_data->map_objects)
+    {
+        if (object.map_object_id == static_cast<uint32_t>(hover.value_2) && object.radius > 0)
+            return details + "\n" + get_localized_text_arg(text_radius, format_distance(object.radius));
+    }
+    return details;
+}
+
+void c_mission_map::show_hover_tooltip(const c_scene& scene)
 {
     constexpr uint32_t text_fast_travel = 431, text_purchase = 1515;
     mm_string title = hover.title, text = hover.text;
@@ -270,7 +286,8 @@ void c_mission_map::show_hover_tooltip()
     screen->mission_tooltip->is_visible = false;
     if (is_on_mission() && !is_modal())
         screen->mission_tooltip->show(root.context, hover.title, hover.text,
-                                      static_cast<float>(vec3d_distance(hover.position, player_position)), point);
+                                      static_cast<float>(vec3d_distance(hover.position, player_position)), point,
+                                      shows_mission_details ? describe_mission(scene) : mm_string());
 }
 
 void c_mission_map::place_hud_markers(const mm_camera& world_camera)
@@ -424,6 +441,7 @@ void c_mission_map::activate_hover()
     screen->context_menu->close();
     if (screen->get_view_mode() != e_map_view::none)
         return;
+    shows_mission_details = is_on_mission() && !shows_mission_details;
     if (hover.kind == map_hover_fast_travel && rules.fast_travel)
     {
         fast_travel_target = hover.position;

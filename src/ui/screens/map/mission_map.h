@@ -70,7 +70,8 @@ private:
     void read_research(const c_scene& scene);
     void read_fog(const c_scene& scene);
     void read_weather(const c_scene& scene);
-    void show_hover_tooltip();
+    void show_hover_tooltip(const c_scene& scene);
+    mm_string describe_mission(const c_scene& scene) const; // what a click on it adds to the tooltip
 
     c_application_data& application_data;
     c_game_to_logic_queue& game_to_logic;
@@ -86,7 +87,8 @@ private:
     std::optional<uint32_t> fog_tile_count; // Revealed tiles when the fog was built.
     std::optional<mm_vec2> hover_pointer;   // Not sent to the logic yet.
     mm_vec3d player_position, context_menu_position, fast_travel_target, mission_position;
-    uint32_t context_menu_mission = 0; // The map object under the opened context menu.
+    uint32_t context_menu_mission = 0;  // The map object under the opened context menu.
+    bool shows_mission_details = false; // Of the mission under the pointer.
     float player_heading = 0;
     mm_vec2i purchase_tile;
     uint32_t teleport_vehicle_id = 0;

@@ -24,16 +24,20 @@ void c_ui_element_mission_tooltip::init(mm_ui_draw_context& ui)
         &add<c_ui_element_text_icon>(ui, {mission_text_margin, 0}, {width / 2, ui_size::row}, corner, "distance", "",
                                      e_circle_style::none, ui_look::small(e_ui_anchor::right));
     distance_label->set_colors(ui_color::grey, ui_color::light);
+    footer_text = &add<c_ui_element_text>(ui, {mission_text_margin, 0}, {width, 0}, corner, "",
+                                          ui_look::wrapped(e_ui_anchor::top, ui_color::orange));
     is_visible = false;
 }
 
 void c_ui_element_mission_tooltip::show(mm_ui_draw_context& ui, const mm_string& name, const mm_string& description,
-                                        float distance, mm_vec2 point)
+                                        float distance, mm_vec2 point, const mm_string& details)
 {
+    constexpr uint32_t text_click_for_details = 1505;
     constexpr float above_marker = 0.06f;
     name_text->set_text(ui, name);
     description_text->set_text(ui, description);
     distance_label->set_text(ui, format_distance(distance));
+    footer_text->set_text(ui, details.empty() ? get_localized_text(text_click_for_details) : details);
     float y = -ui_size::gap * 2 - ui_size::row;
     for (c_ui_element_text* const text : {name_text, description_text})
     {
@@ -42,7 +46,8 @@ void c_ui_element_mission_tooltip::show(mm_ui_draw_context& ui, const mm_string&
             y -= text->size.y + ui_size::gap;
     }
     distance_label->position.y = y;
-    size.y = ui_size::row + ui_size::gap - y;
+    footer_text->position.y = y - ui_size::row - ui_size::gap;
+    size.y = footer_text->size.y + ui_size::gap - footer_text->position.y;
     background->set_size(ui, size);
     position = {point.x, point.y + above_marker + size.y / 2};
     is_visible = true;

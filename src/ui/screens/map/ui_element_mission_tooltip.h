@@ -1,4 +1,4 @@
-// Describes the mission under the map's pointer: its name, its text and how far away it is.
+// Describes the mission under the map's pointer: its name, its text and how far away it is. A click adds details.
 #pragma once
 
 #include "ui/screens/screen_parts.h"
@@ -10,12 +10,12 @@ class c_ui_element_mission_tooltip final : public c_ui_screen_part
 public:
     c_ui_element_mission_tooltip() : c_ui_screen_part({}, {0.7f, 0}, e_ui_anchor::centre) {}
 
-    // Stands above a point of the screen. The distance is in meters.
+    // Stands above a point of the screen. The distance is in meters. Without details it offers them.
     void show(mm_ui_draw_context& ui, const mm_string& name, const mm_string& description, float distance,
-              mm_vec2 point);
+              mm_vec2 point, const mm_string& details);
     void init(mm_ui_draw_context& ui) override;
 
-    c_ui_element_text *name_text = nullptr, *description_text = nullptr;
+    c_ui_element_text *name_text = nullptr, *description_text = nullptr, *footer_text = nullptr;
     c_ui_element_text_icon* distance_label = nullptr;
 
 private:
