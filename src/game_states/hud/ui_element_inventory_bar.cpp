@@ -1,5 +1,6 @@
 #include "game_states/hud/ui_element_inventory_bar.h"
 
+#include "game/characters/equipment.h"
 #include "game_states/hud/hud_style.h"
 #include "platform/input/input_action.h"
 #include "serialisation/characters/item_definition.h"
@@ -39,30 +40,16 @@ mm_string get_item_icon_name(c_item_data::e_item item, uint32_t slot_index)
     return slot_index == 1 ? "item_large" : slot_index == 10 ? "outfit" : "item_small";
 }
 
+// Returns true if the item's second use would do something now.
 static bool has_action_mark(const c_item_data& item)
 {
-    switch (item.item)
-    {
-    case c_item_data::inventory_outfit_parachute:
+    if (item.item == c_item_data::inventory_outfit_parachute)
         return item.is_active;
-    case c_item_data::inventory_equipment_rope:
+    if (item.item == c_item_data::inventory_equipment_rope)
         return !item.is_active;
-    case c_item_data::inventory_equipment_flaregun:
-    case c_item_data::inventory_equipment_speargun:
-    case c_item_data::inventory_equipment_pistol:
-    case c_item_data::inventory_equipment_smg:
-    case c_item_data::inventory_equipment_rifle:
+    if (is_reloadable_weapon(item.item))
         return item.uses < get_item_definition(item.item).full_count;
-    case c_item_data::inventory_equipment_hose:
-    case c_item_data::inventory_equipment_radio:
-    case c_item_data::inventory_equipment_remote_control:
-    case c_item_data::inventory_equipment_strobe_light:
-    case c_item_data::inventory_equipment_strobe_light_infrared:
-    case c_item_data::inventory_equipment_transponder:
-        return true;
-    default:
-        return false;
-    }
+    return has_second_use(item.item);
 }
 
 static mm_string get_slot_label(const c_item_data& item, int32_t compass_heading)
