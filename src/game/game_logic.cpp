@@ -270,12 +270,9 @@ void c_game_logic::join_physics_step(mm_network_api& network)
     if (!scene.physics->is_step_pending())
         return;
     const uint64_t waited = scene.physics->join_step();
-    if (is_physics_wait_timed)
-    {
-        physics_wait_samples.push_back(waited);
-        if (physics_wait_samples.size() > 120)
-            physics_wait_samples.pop_front();
-    }
+    physics_wait_samples.push_back(waited);
+    if (physics_wait_samples.size() > max_physics_wait_samples)
+        physics_wait_samples.pop_front();
     scene.apply_contacts();
     scene.physics->apply_commands();
     scene.physics->sync_from_world();
@@ -294,8 +291,6 @@ void c_game_logic::start_physics_step(mm_network_api& network, float fixed_rate)
     scene.physics_task->records_contacts = g_is_server;
     scene.physics->begin_step(*scene.physics_task);
     scene.physics_thread->push_task(scene.physics_task.get());
-    if (!is_physics_wait_timed)
-        join_physics_step(network);
 }
 
 // Adjusts the physics rate to keep the logic thread's mean wait for a step between 0.5 and 1 ms.

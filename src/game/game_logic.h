@@ -119,12 +119,12 @@ public:
     bool is_scene_paused = false;              // set by the developer panel
     bool is_scene_step_requested = false;      // runs a single tick of the paused scene
     std::atomic<bool> is_map_minimised = true; // also read by the main thread
-    bool is_physics_wait_timed = true;         // lets the physics step overlap the start of the next tick
     bool scripts_started = false;
     mm_vec3d camera_position;
     float camera_shake = 0;
-    uint32_t streaming_distance = 8000;           // meters; set by apply_graphics_settings
-    mm_ring_queue<uint64_t> physics_wait_samples; // nanoseconds; the latest 120
+    uint32_t streaming_distance = 8000; // meters; set by apply_graphics_settings
+    static constexpr uint32_t max_physics_wait_samples = 120;
+    mm_ring_queue<uint64_t> physics_wait_samples; // nanoseconds; the latest ones
     float physics_rate = 180;                     // steps per second, unless the settings fix the rate
     uint32_t physics_rate_countdown = 1800;       // ticks until the rate is next adjusted
 

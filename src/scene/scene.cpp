@@ -30,7 +30,6 @@
 #include "platform/settings/content_packs.h"
 #include "scene/contacts/contact_log.h"
 #include "scene/contacts/physics_step_task.h"
-#include "scene/drifting_latcher_swarm.h"
 #include "scene/ladder_list.h"
 #include "scene/save/working_folder.h"
 #include "scene/sky_state.h"
@@ -119,7 +118,6 @@ void c_scene::build_world()
     build(tiles);
     build(contacts);
     build(physics);
-    build(latcher_swarm); // after the old physics world is gone
     physics_task = std::make_unique<update_thread_task>(*physics);
     build(ocean);
     build(trees);

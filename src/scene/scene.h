@@ -16,7 +16,6 @@ class c_audio_environment_manager;
 class c_audio_positional_manager;
 class c_component_resources;
 class c_contact_log;
-class c_drifting_latcher_swarm;
 class c_environment_resources;
 class c_map_data;
 class c_microprocessor_definition_store;
@@ -186,8 +185,7 @@ public:
     std::unique_ptr<c_scene_track_graph> track_graph;
     std::unique_ptr<c_tile_streaming_manager> tiles;
     std::unique_ptr<c_vehicle_overload_guard> overload_guard;
-    std::unique_ptr<c_contact_log> contacts;                 // recorded by the physics step
-    std::unique_ptr<c_drifting_latcher_swarm> latcher_swarm; // destroyed after the bodies that they hold
+    std::unique_ptr<c_contact_log> contacts; // recorded by the physics step
     std::unique_ptr<mm_physics_scene> physics;
     class update_thread_task; // steps the physics world, see physics_step_task.h
     std::unique_ptr<update_thread_task> physics_task;

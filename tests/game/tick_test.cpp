@@ -8,7 +8,6 @@
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "render/base/resources/deferred_resources.h"
-#include "scene/drifting_latcher_swarm.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/save_task.h"
@@ -142,9 +141,10 @@ TEST_F(ticks, choose_the_physics_rate_by_the_time_spent_waiting)
     c_game_logic& logic = session->logic;
     const auto rate_after = [&](double milliseconds)
     {
-        logic.physics_wait_samples = {static_cast<uint64_t>(milliseconds * 1'000'000)};
+        logic.physics_wait_samples = {}; // So many that the next real one hardly counts.
+        for (uint32_t i = 0; i < c_game_logic::max_physics_wait_samples; ++i)
+            logic.physics_wait_samples.push_back(static_cast<uint64_t>(milliseconds * 1'000'000));
         logic.physics_rate_countdown = 1;
-        logic.is_physics_wait_timed = false; // ignores this machine's real timings
         run(1);
         return logic.physics_rate;
     };
@@ -314,40 +314,6 @@ TEST_F(ticks, failed_save_is_reported_and_not_copied)
     session->logic.saver.save_task->wait();
     run(1);
     EXPECT_EQ(player.get_events()->size(), 2u) << "the scripts aren't reloaded";
-}
-
-TEST_F(ticks, hold_saves_and_step_the_latcher_swarm)
-{
-    c_scene& scene = session->scene;
-    scene.local_player = &scene.dynamics->spawn_character({}, e_char_type::player, 0, 0, {});
-    scene.dynamics->unregister_object(*scene.local_player);
-    scene.dynamics->make_live(scene, *scene.local_player);
-    mm_file_system& files = session->platform.file_system;
-    for (int i = 0; i < 241; ++i)
-        tell(c_event_game_to_logic_set_save_hold{true, 299});
-    EXPECT_EQ(scene.latcher_swarm->latchers.size(), 1u);
-    tell(c_event_game_to_logic_set_save_hold{false, 0});
-    EXPECT_EQ(scene.latcher_swarm->latchers.size(), 1u);
-
-    c_game_saver& saver = session->logic.saver;
-    for (const auto& [hold, counter, is_saved] : {std::tuple(true, 299u, false), {true, 300u, true}, {false, 0u, true}})
-    {
-        tell(c_event_game_to_logic_set_save_hold{hold, counter});
-        saver.start_save(files, "");
-        EXPECT_EQ(saver.save_task != nullptr, is_saved) << counter;
-        EXPECT_TRUE(saver.wait_for_save());
-    }
-}
-
-TEST_F(ticks, running_step_is_joined_after_overlap_is_switched_off)
-{
-    const auto* box = session->scene.physics->create_box({0, 100, 0}, {1, 1, 1}, 10, 0, 0, false, true);
-    for (int i = 0; i < 60; ++i)
-    {
-        run(1);
-        tell(c_event_game_to_logic_debug_toggle_physics_timing{});
-    }
-    EXPECT_NEAR(100 - box->transform.columns[3].xyz.y, 4.9, 0.3) << "each step once";
 }
 
 TEST_F(ticks, unlock_each_component_once)

@@ -17,7 +17,6 @@
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
-#include "scene/drifting_latcher_swarm.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
@@ -46,15 +45,6 @@ void apply_event(const c_session& session, const c_event_game_to_logic_set_is_si
 void apply_event(const c_session& session, const c_event_game_to_logic_save_scene&)
 {
     session.logic.start_save(session.platform.file_system, "");
-}
-
-void apply_event(const c_session& session, const c_event_game_to_logic_set_save_hold& event)
-{
-    session.logic.saver.is_save_held = event.hold;
-    session.logic.saver.save_hold_counter = event.counter;
-    const c_scene_object_character* const character = session.scene.get_local_character();
-    if (event.hold && character)
-        session.scene.latcher_swarm->step(*session.scene.physics, character->get_position());
 }
 
 void apply_event(const c_session& session, const c_event_game_to_logic_set_is_photo_mode& event)
@@ -154,11 +144,6 @@ void apply_event(const c_session& session, const c_event_game_to_logic_debug_rel
     uint32_t random_state = 0;
     scene.sky->build_stars(random_state);
     scene.environment_resources->send_stars(*scene.sky);
-}
-
-void apply_event(const c_session& session, const c_event_game_to_logic_debug_toggle_physics_timing&)
-{
-    session.logic.is_physics_wait_timed = !session.logic.is_physics_wait_timed;
 }
 
 void apply_event(const c_session& session, const c_event_game_to_logic_oil_spill&)

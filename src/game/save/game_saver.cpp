@@ -145,8 +145,6 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
     const mm_string& rogue_name = scene.game_data->rogue_mode_save;
     if (is_rogue && rogue_name.empty())
         return;
-    if (is_held())
-        return;
     if (save_task)
     {
         save_requested = true;
@@ -249,7 +247,7 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
     const auto is_ready = [](const auto& vehicle) { return vehicle->state == e_vehicle_entry_state::ready; };
     const auto& vehicles = scene.local_vehicles->entries;
     drop_outdated_snapshots();
-    if (save_requested && !save_task && !is_held() && std::all_of(vehicles.begin(), vehicles.end(), is_ready) &&
+    if (save_requested && !save_task && std::all_of(vehicles.begin(), vehicles.end(), is_ready) &&
         (!g_is_server || take_early_snapshots()))
     {
         save_requested = false;

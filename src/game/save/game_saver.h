@@ -34,17 +34,12 @@ public:
 
     bool is_saving() const { return save_requested || save_task; }
 
-    static constexpr uint32_t max_save_hold = 300;
-
     std::unique_ptr<c_game_save_thread_task> save_task; // the running save
     bool save_requested = false;                        // starts once no save is running and all vehicles have loaded
     bool is_last_save = false; // the next save ends the session; it also succeeds if the disk has no space for a copy
-    bool is_save_held = false; // no save starts while save_hold_counter is below max_save_hold
-    uint32_t save_hold_counter = 0;
     bool is_save_inaccessible = false; // the save could be neither loaded nor renamed, so there is no world to tick
 
 private:
-    bool is_held() const { return is_save_held && save_hold_counter < max_save_hold; }
     void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
     bool complete_save(); // returns whether the save succeeded
     void start_with_early_snapshots(mm_file_system& files, const mm_string& save_name);

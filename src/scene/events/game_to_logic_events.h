@@ -36,7 +36,6 @@
     row(25, c_event_game_to_logic_set_map_minimised) \
     row(27, c_event_game_to_logic_set_audio_volumes) \
     row(29, c_event_game_to_logic_set_camera_controller_status) \
-    row(31, c_event_game_to_logic_set_save_hold) \
     row(36, c_event_game_to_logic_unlock_islands) \
     row(37, c_event_game_to_logic_unlock_components) \
     row(40, c_event_game_to_logic_debug_set_vehicle_render_mode) \
@@ -54,7 +53,6 @@
     row(53, c_event_game_to_logic_debug_spawn_fish) \
     row(54, c_event_game_to_logic_spawn_emp) \
     row(55, c_event_game_to_logic_debug_toggle_flying) \
-    row(56, c_event_game_to_logic_debug_toggle_physics_timing) \
     row(57, c_event_game_to_logic_debug_physics_snapshot) \
     row(60, c_event_game_to_logic_clear_radiation) \
     row(61, c_event_game_to_logic_give_equipment) \
@@ -71,14 +69,6 @@ struct c_event_game_to_logic_set_is_simulation_paused
 
 struct c_event_game_to_logic_save_scene
 {
-};
-
-// While held, no save starts until the sender's counter reaches c_game_saver::max_save_hold. Each event that holds the
-// saves also steps the latcher swarm around the local player.
-struct c_event_game_to_logic_set_save_hold
-{
-    bool hold = false;
-    uint32_t counter = 0;
 };
 
 // ---- Photo mode, camera and view ----
@@ -238,10 +228,6 @@ struct c_event_game_to_logic_debug_set_is_scene_paused
 };
 
 struct c_event_game_to_logic_debug_scene_step
-{
-};
-
-struct c_event_game_to_logic_debug_toggle_physics_timing
 {
 };
 
