@@ -11,12 +11,12 @@
 // the client claims; a file name that ends in "@" turns the vehicle around), "reset ID", "despawn ID", "vehicle ID",
 // "part ID X Y Z" (where that voxel of the first body is) and "money".
 // "type TEXT" enters a chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item
-// first, "item ITEM" and "inventory". A new player stays in the wardrobe until "dress". Outside it the logic runs on
-// the update thread. The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved
-// FILE". It needs EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button
-// lmb|rmb|mmb [down|up]", "look DX DY" and "wheel STEPS", with positions in pixels of the screenshot. Without "down" or
-// "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle editor by its label or its
-// tooltip, and prints "click TEXT: done" if it is there.
+// first (the one taken is full), "item ITEM" and "inventory". A new player stays in the wardrobe until "dress". Outside
+// it the logic runs on the update thread. The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900
+// pixels and prints "saved FILE". It needs EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT",
+// "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX DY" and "wheel STEPS", with positions in pixels of the
+// screenshot. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the
+// vehicle editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -47,6 +47,7 @@
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "serialisation/characters/character_visual_data.h"
+#include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
 #include "server/application/application_state_game.h"
 #include "server/client/session_client.h"
@@ -427,7 +428,7 @@ bool act(const std::string& line, c_application_state_game& application, player_
         int32_t kind = 0;
         words >> kind;
         send_record<c_client_to_server_request_sync_item_slot>(network.requests, slot,
-                                                               c_item_data{.item = c_item_data::e_item(kind)});
+                                                               make_full_item(c_item_data::e_item(kind)));
     }
     else if (action == "inventory" && application.scene->local_player)
     {

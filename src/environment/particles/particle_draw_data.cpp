@@ -320,12 +320,13 @@ void build_draw_data(const c_particle_water_trail_list& water, const c_particle_
                 continue;
             const float life = static_cast<float>(point.ticks_left) / lifetime, fade = life * life;
             const float reach = point.width * (1 - fade) * width_factor * 8;
+            mm_color8 tint = point.custom_color ? point.color : color;
+            tint.a = static_cast<uint8_t>(static_cast<float>(min(tint.a, color.a)) * fade); // It thins as it spreads.
             for (uint32_t i = 0; i < quads_a_piece; ++i)
             {
                 const float t = static_cast<float>(i) / quads_a_piece;
                 const mm_vec3d centre = lerp(point.position, trail->points[k + 1].position, t);
-                add_sprite(out, facing_quad(view, centre, reach), point.custom_color ? point.color : color, fade,
-                           point.offset_a + t, point.offset_b + t);
+                add_sprite(out, facing_quad(view, centre, reach), tint, fade, point.offset_a + t, point.offset_b + t);
             }
         }
     }

@@ -52,9 +52,9 @@ struct c_world_build
     const bool is_frozen = set.has_flag(render_flag_frozen_history);
     const bool has_night_vision = set.has_flag(render_flag_night_vision);
     const float light_gain = has_night_vision ? 10.0f : 1.0f;
-    float flash = 0;    // of lightning, 0 to 1
-    float sky_gain = 1; // The light gain, dimmed by the flash.
-    mm_color8 particle_tint = {};
+    float flash = 0;              // of lightning, 0 to 1
+    float sky_gain = 1;           // The light gain, dimmed by the flash.
+    mm_color8 particle_tint = {}; // of water in the air
     mm_mat4d surface_offset = {}; // Moves foam and the sea slightly away from the camera.
 };
 

@@ -111,7 +111,9 @@ void copy_sky_settings(c_world_build& build)
     const auto& lightning = scene.lightning->light;
     build.flash = build.is_world_view && lightning.is_on ? lightning.intensity_factor : 0;
     build.sky_gain = (1 - build.flash) * build.light_gain;
-    build.particle_tint = truncate_to_color(vec3_lerp(sky.colors[3], {1, 1, 1}, 0.4f));
+    constexpr uint8_t water_opacity = 120; // Spray shows what is behind it, such as the fire.
+    build.particle_tint = truncate_to_color(vec3_lerp(sky.colors[3], {1, 1, 1}, 0.8f));
+    build.particle_tint.a = water_opacity;
 
     set.particle_light_boost = build.flash;
     set.editor_sky_horizon = gamma_to_linear(118 / 255.0f, 188 / 255.0f, 184 / 255.0f);
