@@ -48,7 +48,7 @@ void c_ui_driving_controls::init(mm_ui_draw_context& ui)
     const float text_width = size.x - 3 * seat_panel_margin; // Up to the clip container's right edge.
     title_text = add_text(0, text_width, "", ui_color::orange, 0.0005f, 0.8f);
     body_text = add_text(0.1f, text_width, "", ui_color::light, 0.00042f, 0.88f);
-    hint_text = add_text(0, 1, get_hint(), {93, 86, 80, 255}, 0.00042f, 0.8f);
+    hint_text = add_text(0, 1, get_hint(), ui_color::muted, 0.00042f, 0.8f);
     separator = &clip_container->add<c_ui_element_rectangle>(ui, {seat_panel_margin, 0}, {size.x - 0.1f, ui_size::line},
                                                              corner, ui_color::grey);
 }
