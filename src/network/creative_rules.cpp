@@ -1,5 +1,7 @@
 #include "network/creative_rules.h"
 
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
 #include "serialisation/game_settings.h"
 
 // Returns references to the rules in the order of c_creative_menu_settings::request_fields.
@@ -28,4 +30,22 @@ c_creative_menu_settings get_creative_menu_settings()
 void set_creative_menu_settings(const c_creative_menu_settings& settings)
 {
     get_rules() = c_creative_menu_settings(settings).request_fields();
+}
+
+void queue_unlisted_rules(c_event_list& events)
+{
+    record_sender<c_server_to_client_event_clear_unlisted_rules>()(events);
+    if (get_game_mode_settings().unlock_all_components)
+        record_sender<c_server_to_client_event_unlock_all_components>()(events);
+    if (get_game_mode_settings().unlock_all_islands)
+        record_sender<c_server_to_client_event_unlock_all_islands>()(events);
+    if (get_difficulty_settings().rogue_mode)
+        record_sender<c_server_to_client_event_start_rogue_mode>()(events);
+}
+
+void send_unlisted_rules(const mm_network_api& network)
+{
+    for (mm_network_peer* const peer : network.joined_peers)
+        if (c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events())
+            queue_unlisted_rules(*events);
 }

@@ -14,7 +14,7 @@ struct c_network_packet_logger
 {
     static constexpr uint32_t message_rows = 15;
     static constexpr uint32_t request_rows = 105;
-    static constexpr uint32_t event_rows = 174;
+    static constexpr uint32_t event_rows = 179;
 
     network_statistics_row messages[4][message_rows];
     network_statistics_row requests[request_rows];

@@ -225,13 +225,13 @@ TEST(protocol, every_kind_has_a_name_in_the_statistics)
     EXPECT_EQ(logger->requests[2].name, "end_chat_message");
     EXPECT_EQ(logger->requests[104].name, "spawn_drill_rod_storage");
     EXPECT_EQ(logger->events[169].name, "sync_tree_vel");
-    EXPECT_EQ(logger->events[173].name, "remove_drill_rod_data");
+    EXPECT_EQ(logger->events[178].name, "start_rogue_mode");
 }
 
 TEST(protocol, unknown_ids_create_no_record)
 {
-    EXPECT_TRUE(create_message(14) && create_event(173) && create_request(104));
-    EXPECT_FALSE(create_message(15) || create_event(175) || create_request(105) || create_event(0));
+    EXPECT_TRUE(create_message(14) && create_event(178) && create_request(104));
+    EXPECT_FALSE(create_message(15) || create_event(179) || create_request(105) || create_event(0));
 }
 
 // Sizes of entries with empty texts and lists, their type id included.

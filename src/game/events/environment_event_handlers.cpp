@@ -68,3 +68,24 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_creativ
     set_creative_menu_settings(event.settings);
     enforce_view_settings(session);
 }
+
+void apply_event(const c_session&, c_server_to_client_event_clear_unlisted_rules&)
+{
+    get_game_mode_settings().unlock_all_components = get_game_mode_settings().unlock_all_islands = false;
+    get_difficulty_settings().rogue_mode = false;
+}
+
+void apply_event(const c_session&, c_server_to_client_event_unlock_all_components&)
+{
+    get_game_mode_settings().unlock_all_components = true;
+}
+
+void apply_event(const c_session&, c_server_to_client_event_unlock_all_islands&)
+{
+    get_game_mode_settings().unlock_all_islands = true;
+}
+
+void apply_event(const c_session&, c_server_to_client_event_start_rogue_mode&)
+{
+    get_difficulty_settings().rogue_mode = true;
+}

@@ -209,6 +209,10 @@ constexpr event_row event_rows[] = {
     handled<c_server_to_client_event_component_drill_rod_constraint>(),
     handled<c_server_to_client_event_remove_drill_rod_data>(),
     handled<c_server_to_client_event_set_character_move_target>(),
+    handled<c_server_to_client_event_clear_unlisted_rules>(),
+    handled<c_server_to_client_event_unlock_all_components>(),
+    handled<c_server_to_client_event_unlock_all_islands>(),
+    handled<c_server_to_client_event_start_rogue_mode>(),
 };
 
 #define CHECK_ROW(event_id, type)                                                                                      \

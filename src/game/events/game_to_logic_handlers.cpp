@@ -13,6 +13,7 @@
 #include "game/interaction/interaction.h"
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/listener.h"
+#include "network/creative_rules.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/role.h"
@@ -123,6 +124,8 @@ void apply_event(const c_session& session, const c_event_game_to_logic_unlock_co
 {
     get_game_mode_settings().unlock_all_components = true;
     session.scene.tech_tree->update_unlock_states(*session.scene.game_data);
+    if (g_is_server)
+        send_unlisted_rules(session.network);
 }
 
 void apply_event(const c_session& session, const c_event_game_to_logic_debug_set_is_scene_paused& event)

@@ -4,6 +4,7 @@
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
 #include "game/tile_actions.h"
+#include "network/creative_rules.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
@@ -62,6 +63,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_purchase_islands_all&)
 {
     get_game_mode_settings().unlock_all_islands = true;
+    send_unlisted_rules(session.network);
     for (c_pseudo_data_tile* tile : session.scene.tiles->tiles)
         purchase_and_announce(session, tile, /*is_free*/ true);
 }

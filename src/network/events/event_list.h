@@ -176,5 +176,9 @@
     row(171, c_server_to_client_event_update_drill_rod_constraints) \
     row(172, c_server_to_client_event_component_drill_rod_constraint) \
     row(173, c_server_to_client_event_remove_drill_rod_data) \
-    row(174, c_server_to_client_event_set_character_move_target)
+    row(174, c_server_to_client_event_set_character_move_target) \
+    row(175, c_server_to_client_event_clear_unlisted_rules) \
+    row(176, c_server_to_client_event_unlock_all_components) \
+    row(177, c_server_to_client_event_unlock_all_islands) \
+    row(178, c_server_to_client_event_start_rogue_mode)
 // clang-format on

@@ -145,6 +145,25 @@ struct c_server_to_client_event_sync_creative_menu_settings final
     auto fields() { return settings.event_fields(); }
 };
 
+// The rules without a field in sync_creative_menu_settings: the first event turns them all off, and each of the others
+// turns one on. They have no fields, so that a client which doesn't know them can skip them.
+struct c_server_to_client_event_clear_unlisted_rules final : event_record<c_server_to_client_event_clear_unlisted_rules>
+{
+};
+
+struct c_server_to_client_event_unlock_all_components final
+    : event_record<c_server_to_client_event_unlock_all_components>
+{
+};
+
+struct c_server_to_client_event_unlock_all_islands final : event_record<c_server_to_client_event_unlock_all_islands>
+{
+};
+
+struct c_server_to_client_event_start_rogue_mode final : event_record<c_server_to_client_event_start_rogue_mode>
+{
+};
+
 // A popup on the screen has its height in z.
 struct c_server_to_client_event_set_popup final : event_record<c_server_to_client_event_set_popup>
 {

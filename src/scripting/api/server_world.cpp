@@ -332,6 +332,7 @@ int server_set_game_setting(const c_script_call& call)
     c_server_to_client_event_sync_creative_menu_settings event;
     event.settings = get_creative_menu_settings();
     network.send_to_all<c_server_to_client_event_sync_creative_menu_settings>(event);
+    send_unlisted_rules(network);
     return 0;
 }
 
