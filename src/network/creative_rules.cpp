@@ -34,13 +34,13 @@ void set_creative_menu_settings(const c_creative_menu_settings& settings)
 
 void queue_unlisted_rules(c_event_list& events)
 {
-    record_sender<c_server_to_client_event_clear_unlisted_rules>()(events);
+    send_record<c_server_to_client_event_clear_unlisted_rules>(events);
     if (get_game_mode_settings().unlock_all_components)
-        record_sender<c_server_to_client_event_unlock_all_components>()(events);
+        send_record<c_server_to_client_event_unlock_all_components>(events);
     if (get_game_mode_settings().unlock_all_islands)
-        record_sender<c_server_to_client_event_unlock_all_islands>()(events);
+        send_record<c_server_to_client_event_unlock_all_islands>(events);
     if (get_difficulty_settings().rogue_mode)
-        record_sender<c_server_to_client_event_start_rogue_mode>()(events);
+        send_record<c_server_to_client_event_start_rogue_mode>(events);
 }
 
 void send_unlisted_rules(const mm_network_api& network)

@@ -13,6 +13,7 @@
 
 class c_particle_water_trail_list;
 class c_scene;
+class mm_archive;
 class mm_byte_stream;
 class mm_network_api;
 class mm_physics_scene;
@@ -120,6 +121,8 @@ public:
     void write_tree_states(mm_buffer& out) const;
     // Skips cells that don't exist or whose tree count differs.
     void read_tree_states(c_scene& scene, mm_byte_stream& stream);
+    // Serializes the trunks of felled trees for joining players. Reading replaces them.
+    void serialize_trunks(const c_scene& scene, mm_archive& archive);
 
     // ---- Every tick ----
 
@@ -175,6 +178,7 @@ private:
         uint16_t state;
     };
 
+    dynamic_tree& add_trunk(const c_scene& scene, uint32_t id, float scale, tree_state state, const mm_mat4d& center);
     std::vector<tree_cell*> find_cells(const mm_aabb& box) const; // by x and z only
     void create_capsules(mm_physics_scene& physics, tree_cell& cell);
     void update_capsules(mm_physics_scene& physics);

@@ -41,6 +41,7 @@ void apply_event(const c_session& session, c_server_to_client_event_load_env_sta
                {
                    scene.env_data->serialize_env_data(archive);
                    scene.weather->serialize_tornadoes(archive);
+                   scene.trees->serialize_trunks(scene, archive);
                });
     read_state(event.ropes, [&](mm_archive& archive) { scene.ropes->read_all(*scene.physics, archive); });
     read_state(event.wildlife, [&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });

@@ -74,7 +74,10 @@ void send_player_inputs(const mm_network_api& network, mm_network_peer& joining)
         const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
         if (!character || peer == &joining)
             continue;
-        joining.send<c_server_to_client_event_set_input>(peer->peer_id, character->input);
+        c_character_input input = character->input;
+        input.view = {character->look_yaw,
+                      character->look_pitch}; // also of a player who hasn't moved since they spawned
+        joining.send<c_server_to_client_event_set_input>(peer->peer_id, input);
         if (character->throwing)
             joining.send<c_server_to_client_event_set_throwing>(peer->peer_id, true);
     }
@@ -85,8 +88,11 @@ void send_time_and_weather(const c_session& session, const mm_network_peer& join
     const c_scene& scene = session.scene;
     const c_game_mode_settings& rules = get_game_mode_settings();
     if (!joining.is_loopback) // the rules may have changed since the answer to the handshake
+    {
         send_record<c_server_to_client_event_set_daylight_hours>(events, rules.sunrise, rules.sunset,
                                                                  rules.day_night_length);
+        queue_unlisted_rules(events);
+    }
     queue_time_and_date(events, *scene.clock);
     send_record<c_server_to_client_event_set_weather_stepping>(events, !rules.override_weather);
     send_record<c_server_to_client_event_set_time_of_day_stepping>(events, !rules.override_time);
@@ -115,6 +121,7 @@ void send_environment(const c_scene& scene, c_event_list& events)
         {
             scene.env_data->serialize_env_data(archive);
             scene.weather->serialize_tornadoes(archive);
+            scene.trees->serialize_trunks(scene, archive);
         });
     state.ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
     state.wildlife = write_binary([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });

@@ -4,15 +4,19 @@
 #include "audio/sound_bank.h"
 #include "environment/particles/particle_manager.h"
 #include "environment/weather/scene_weather.h"
-#include "foundation/io/byte_stream.h"
+#include "foundation/io/archive.h"
 #include "foundation/math/random.h"
+#include "foundation/math/rigid_transform.h"
+#include "foundation/math/values.h"
 #include "network/events/tile_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_grid.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
@@ -174,7 +178,12 @@ void c_tree_manager::update(c_scene& scene, mm_network_api& network, const mm_ve
         update_render_list(*scene.resources);
     update_capsules(*scene.physics);
     for (dynamic_tree& tree : dynamic_trees)
+    {
+        const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(tree.body->transform.columns[3].xyz);
+        if (!tile || !tile->is_simulating()) // the ground below it isn't there
+            scene.physics->put_to_sleep(tree.body);
         follow_trunk_body(tree);
+    }
     update_fires(scene);
     send_changes(network);
     update_wind(scene, viewpoint);
@@ -310,38 +319,80 @@ void c_tree_manager::on_tree_contact(c_scene& scene, tree_cell& cell, uint32_t i
         fell_tree(scene, cell, index, next_dynamic_id);
 }
 
-void c_tree_manager::fell_tree(c_scene& scene, tree_cell& cell, uint32_t index, uint32_t dynamic_id)
+c_tree_manager::dynamic_tree& c_tree_manager::add_trunk(const c_scene& scene, uint32_t id, float scale,
+                                                        tree_state state, const mm_mat4d& center)
 {
     constexpr float trunk_mass = 2500;
-    constexpr uint32_t falling_sound = 84; // in the sound bank
-    if (index >= cell.trees.size() || cell.states[index].flags & tree_state::felled)
-        return;
     mm_physics_scene& physics = *scene.physics;
     while (dynamic_trees.size() >= max_dynamic_trees)
         physics.destroy_compound_shape(dynamic_trees.pop_front().body);
-
-    dynamic_tree& tree =
-        dynamic_trees.push_back({.id = dynamic_id, .scale = cell.trees[index].scale, .state = cell.states[index]});
+    dynamic_tree& tree = dynamic_trees.push_back({.id = id, .scale = scale, .state = state});
     tree.fire_effect = std::make_unique<c_particle_effect_forest_fire_object>(scene.particles->forest_fire_effects);
 
-    if (index < cell.capsules.size())
-        destroy_tree_capsule(physics, cell.capsules[index]);
-    std::erase_if(cell.burning, [&](const tree_cell::burning_tree& entry) { return entry.index == index; });
-    cell.states[index].flags |= tree_state::felled;
-    cell.is_render_dirty = true;
-
-    const mm_mat4d center = get_trunk_transform(cell, index, trunk_center_height);
     tree.body =
         physics.create_compound_shape(center.columns[3].xyz, trunk_mass, 0, 0, /*driven*/ false, /*keep_awake*/ false);
     mm_mat4d trunk;
-    trunk.columns[3].xyz.y = (tree_height / 2 - trunk_center_height) * tree.scale;
-    tree.body->add_child_box(trunk, trunk_radius, 4.75f * tree.scale, trunk_radius);
+    trunk.columns[3].xyz.y = (tree_height / 2 - trunk_center_height) * scale;
+    tree.body->add_child_box(trunk, trunk_radius, 4.75f * scale, trunk_radius);
     tree.body->owner = &dynamic_tree_user;
     physics.set_transform(tree.body, center);
     physics.set_damping(0.2f, 0.2f, tree.body);
     physics.set_deactivation_time(5, tree.body);
-    physics.set_activate(tree.body);
     follow_trunk_body(tree);
+    return tree;
+}
+
+namespace
+{
+struct trunk_record
+{
+    uint32_t id = 0;
+    float scale = 1;
+    uint32_t state = 0;
+    mm_mat4d center;
+
+    void serialize(mm_archive& archive)
+    {
+        archive.serialize("id", id);
+        archive.serialize("scale", scale);
+        archive.serialize("state", state);
+        archive.serialize("center", center);
+    }
+};
+} // namespace
+
+void c_tree_manager::serialize_trunks(const c_scene& scene, mm_archive& archive)
+{
+    mm_ring_queue<trunk_record> trunks;
+    for (const dynamic_tree& tree : dynamic_trees)
+        trunks.push_back({tree.id, tree.scale, tree.state.to_word(), tree.body->transform});
+    archive.serialize_list("trunks", "trunk", trunks);
+    if (archive.is_writing())
+        return;
+    while (!dynamic_trees.empty())
+        scene.physics->destroy_compound_shape(dynamic_trees.pop_front().body);
+    for (const trunk_record& trunk : trunks)
+    {
+        const dynamic_tree& added =
+            add_trunk(scene, trunk.id, clamped(trunk.scale, 0.1f, 10.0f),
+                      tree_state::from_word(static_cast<uint16_t>(trunk.state)), make_rigid_transform(trunk.center));
+        scene.physics->put_to_sleep(added.body); // the ground below it may not have loaded yet
+    }
+}
+
+void c_tree_manager::fell_tree(c_scene& scene, tree_cell& cell, uint32_t index, uint32_t dynamic_id)
+{
+    constexpr uint32_t falling_sound = 84; // in the sound bank
+    if (index >= cell.trees.size() || cell.states[index].flags & tree_state::felled)
+        return;
+    mm_physics_scene& physics = *scene.physics;
+    if (index < cell.capsules.size())
+        destroy_tree_capsule(physics, cell.capsules[index]);
+    std::erase_if(cell.burning, [&](const tree_cell::burning_tree& entry) { return entry.index == index; });
+    const mm_mat4d center = get_trunk_transform(cell, index, trunk_center_height);
+    physics.set_activate(add_trunk(scene, dynamic_id, cell.trees[index].scale, cell.states[index], center).body);
+    cell.states[index].flags |= tree_state::felled;
+    cell.is_render_dirty = true;
     scene.positional_audio->play(scene.sound_bank->get_slot(falling_sound), center.columns[3].xyz, 10, 200, 1, 1, 0.5f);
 
     if (g_is_server)
