@@ -101,6 +101,7 @@ void update_creature_survival(c_scene& scene, mm_network_api& network, c_scene_o
     float& health = record.pseudo_health;
     int32_t& ticks_left = record.pseudo_incapacitated_ticks;
     const float old_health = health, old_oxygen = record.pseudo_oxygen;
+    const bool was_damaged = record.pseudo_damaged;
     const int32_t old_ticks_left = ticks_left;
     const float seconds = static_cast<float>(scene.clock->fast_forward ? 1 : scene.clock->rate) / ticks_per_second;
 
@@ -141,8 +142,10 @@ void update_creature_survival(c_scene& scene, mm_network_api& network, c_scene_o
         if (!creature.has_flag(creature_is_zombie) && creature.behaviour_mode != e_creature_mode::panic)
             creature.set_behaviour_mode(e_creature_mode::panic);
     }
-    if (health != old_health || ticks_left != old_ticks_left ||
-        (record.pseudo_oxygen != old_oxygen && record.time_alive % oxygen_sync_interval == 0))
+    const float oxygen = record.pseudo_oxygen; // its last change is sent too
+    const bool is_oxygen_due = record.time_alive % oxygen_sync_interval == 0 || oxygen == 0 || oxygen == 100;
+    if (health != old_health || ticks_left != old_ticks_left || record.pseudo_damaged != was_damaged ||
+        (oxygen != old_oxygen && is_oxygen_due))
         network.send_to_remote_peers<c_server_to_client_event_sync_character_health>(
-            record.id, record.pseudo_damaged, health, ticks_left, record.pseudo_oxygen, record.pseudo_temp);
+            record.id, record.pseudo_damaged, health, ticks_left, oxygen, record.pseudo_temp);
 }

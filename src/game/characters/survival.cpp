@@ -371,8 +371,10 @@ void update_character_survival(const c_character_context& context, c_scene_objec
     c_pseudo_object& record = *character.record;
     if (record.time_alive <= settling_ticks)
         return;
-    const std::pair old_health = {record.pseudo_health, record.pseudo_incapacitated_ticks};
-    const std::pair old_comfort = {record.pseudo_oxygen, record.pseudo_temp};
+    const auto get_health = [&]
+    { return std::tuple(record.pseudo_health, record.pseudo_incapacitated_ticks, record.pseudo_damaged); };
+    const auto old_health = get_health();
+    const float old_oxygen = record.pseudo_oxygen, old_temperature = record.pseudo_temp;
 
     c_survival_step step(context, character);
     step.rest_in_seat();
@@ -388,8 +390,10 @@ void update_character_survival(const c_character_context& context, c_scene_objec
         step.show_health();
     character.clear_damage_inputs();
 
-    if (old_health != std::pair(record.pseudo_health, record.pseudo_incapacitated_ticks) ||
-        (is_sync_due && old_comfort != std::pair(record.pseudo_oxygen, record.pseudo_temp)))
+    const float oxygen = record.pseudo_oxygen;
+    const bool has_new_oxygen = oxygen != old_oxygen;
+    if (old_health != get_health() || (has_new_oxygen && (oxygen == 0 || oxygen == 100)) ||
+        (is_sync_due && (has_new_oxygen || old_temperature != record.pseudo_temp)))
         send_character_health(context, character);
 
     const bool has_died = record.pseudo_health <= 0 && std::exchange(character.previous_health, 0.0f) > 0;

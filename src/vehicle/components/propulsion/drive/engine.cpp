@@ -60,6 +60,8 @@ void c_scene_vehicle_component_engine::serialize(mm_archive& archive, const c_ve
     archive.serialize("is_starting", is_starting);
     archive.serialize("rps", rps);
     archive.serialize("temp", temperature);
+    if (!archive.is_writing())
+        coolant.temp = temperature; // they are the same within a few ticks
     archive.serialize("fire", fire);
 }
 
