@@ -8,6 +8,19 @@ void c_snapshot_buffer::add(uint32_t tick, const mm_mat4d& transform, const c_mo
 {
     if (!snapshots.empty() && snapshots.back().tick >= tick)
         return;
+    // Distant objects are sent rarely. When the player has suddenly come near, playing the last long gap to its end
+    // would show the object seconds late.
+    constexpr uint32_t shortest_skipped_gap = 60, skipped_share = 4; // ticks; the long gap against the new one
+    if (snapshots.size() > 1)
+    {
+        const uint32_t last = snapshots.back().tick, last_gap = last - snapshots[snapshots.size() - 2].tick;
+        if (last_gap >= max(shortest_skipped_gap, skipped_share * (tick - last)))
+        {
+            while (snapshots.size() > 1)
+                snapshots.pop_front();
+            playback_offset = 0;
+        }
+    }
     if (snapshots.size() == max_snapshots)
     {
         snapshots.pop_front();
