@@ -337,7 +337,6 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
     const uint32_t id = scene.vehicles->records[index]->id;
     detach_all_from({c_detach_target::vehicle, id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     discard_drill_rods(scene, id);
-    scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, id);
     scene.ropes->destroy_vehicle_ropes(*scene.physics, id);
     remove_from_maps(id, network);
     for (uint32_t i = scene.cargo.size(); i-- > 0;)

@@ -544,7 +544,9 @@ void c_scene_ropes::deactivate_vehicle_ropes(mm_physics_scene& physics, uint32_t
 
 void c_scene_ropes::destroy_vehicle_ropes(mm_physics_scene& physics, uint32_t vehicle_id)
 {
+    const uint32_t count = active.size() + inactive.size();
     destroy_ropes_if(physics, [&](const c_rope& rope) { return rope.has_end_on(vehicle_id); });
+    has_unsent_ropes |= active.size() + inactive.size() != count; // clients kept them when the vehicle was unloaded
 }
 
 void c_scene_ropes::remove_external_ropes_of_vehicle(mm_physics_scene& physics, uint32_t vehicle_id)
