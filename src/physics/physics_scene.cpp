@@ -109,9 +109,13 @@ static void release_torn_joints(btDynamicsWorld& world, mm_ring_queue<std::uniqu
     // A player's late reports may hold their character back for some ticks after it has sat down.
     const auto is_character = [](const mm_physics_scene_object& object)
     { return object.owner && object.owner->kind == e_physics_user::character; };
+    // The limbs of an animal move together, and a kraken's joints stretch by more than the largest gap.
+    const auto is_within_one_body = [](const record& joint)
+    { return joint.object_a->owner && joint.object_a->owner == joint.object_b->owner; };
     for (const std::unique_ptr<record>& joint : joints)
     {
-        if (!joint->constraint || is_character(*joint->object_a) || is_character(*joint->object_b))
+        if (!joint->constraint || is_within_one_body(*joint) || is_character(*joint->object_a) ||
+            is_character(*joint->object_b))
             continue;
         btVector3 gap = get_gap(static_cast<library_constraint&>(*joint->constraint));
         if (std::is_same_v<library_constraint, btSliderConstraint>)
