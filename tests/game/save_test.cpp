@@ -22,8 +22,10 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/machinery/water.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 #include <csignal>
 #include <deque>
@@ -258,53 +260,103 @@ TEST_F(saves, loaded_world_drops_the_sea_animals_that_nobody_met)
 }
 
 // The vehicles' snapshots are taken over several ticks, and the characters are written at the end.
-TEST_F(saves, item_that_leaves_its_locker_during_a_save_exists_once)
+struct saves_of_two_vehicles : saves
 {
-    constexpr mm_vec3i locker_voxel = {0, 4, 0};
-    constexpr int32_t mark = 4321; // no other number in the save
-    session_network network_owner;
-    mm_network_api& network = network_owner.network;
-    game_session server("");
-    c_scene& scene = server.scene;
-    c_pseudo_object& character = scene.dynamics->spawn_character({}, e_char_type::player, 0, 0, {});
-    network.add_peer(1, 42).character = &character;
-
-    vehicle_design design; // the batteries fill a tick, so that the second vehicle has to wait for the next one
-    design.fill({0, 0, 0}, {9, 0, 9}, "battery_small").add("inventory_small", locker_voxel).make_static();
-    for (const double z : {50, 100})
+    // Each vehicle fills a tick with its batteries, so that the second one has to wait for the next tick.
+    void load_vehicles(vehicle_design design, double distance)
     {
-        const uint32_t id = scene.vehicles->add_record(at(0, 50, z)).id;
-        ASSERT_TRUE(
-            server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), design.to_xml().c_str()));
+        design.fill({0, 0, 0}, {9, 0, 9}, "battery_small").make_static();
+        for (const double z : {50.0, 50 + distance})
+        {
+            const uint32_t id = scene.vehicles->add_record(at(0, 50, z)).id;
+            ASSERT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
+                                                                             design.to_xml().c_str()));
+        }
+        ASSERT_TRUE(poll_until([&] { return find_vehicle(1) && find_vehicle(2); }, [&] { run(); }));
     }
-    c_logic_to_game_queue events;
-    const auto run = [&]
+    c_scene_vehicle* find_vehicle(uint32_t id) { return scene.local_vehicles->find_vehicle(id); }
+    void run()
     {
         ++network.network_tick;
         server.logic.tick(server.platform, network, events, server.application_data);
         scene.range_table->update(scene, server.platform.file_system, network);
-    };
-    ASSERT_TRUE(poll_until(
-        [&] { return scene.local_vehicles->find_vehicle(1) && scene.local_vehicles->find_vehicle(2); }, run));
-    auto& locker =
-        get_component<c_scene_vehicle_component_inventory>(*scene.local_vehicles->find_vehicle(1), locker_voxel);
+    }
+    void finish_save()
+    {
+        ASSERT_TRUE(poll_until([&] { return !server.logic.saver.is_saving(); }, [&] { run(); }));
+        scene.physics->join_step();
+    }
+    // Returns a vehicle's design and state.
+    std::string read_saved_vehicle(uint32_t id)
+    {
+        const mm_string vehicle = "saves/autosave_server/vehicles/" + mm_string(std::to_string(id));
+        mm_string design, state;
+        EXPECT_TRUE(server.platform.file_system.read_user_text_file_bin(vehicle + ".xml", design));
+        EXPECT_TRUE(server.platform.file_system.read_user_text_file(vehicle + "_state.xml", state));
+        return std::string(design.view()) + std::string(state.view());
+    }
+
+    session_network network_owner;
+    mm_network_api& network = network_owner.network;
+    game_session server{""};
+    c_scene& scene = server.scene;
+    c_pseudo_object& character = scene.dynamics->spawn_character({}, e_char_type::player, 0, 0, {});
+    mm_network_peer& player = network.add_peer(1, 42);
+    c_logic_to_game_queue events;
+};
+
+TEST_F(saves_of_two_vehicles, item_that_leaves_its_locker_meanwhile_exists_once)
+{
+    constexpr mm_vec3i locker_voxel = {0, 4, 0};
+    constexpr int32_t mark = 4321; // no other number in the save
+    player.character = &character;
+    load_vehicles(vehicle_design().add("inventory_small", locker_voxel), 50);
+    auto& locker = get_component<c_scene_vehicle_component_inventory>(*find_vehicle(1), locker_voxel);
     locker.item_data = {.item = c_item_data::inventory_equipment_flashlight, .uses = mark};
 
     server.logic.saver.save_requested = true;
     run();
     ASSERT_FALSE(server.logic.saver.save_task) << "the save waits for the second vehicle";
     character.set_inventory_item(2, std::exchange(locker.item_data, {}));
-    ASSERT_TRUE(poll_until([&] { return !server.logic.saver.is_saving(); }, run));
+    finish_save();
 
-    const mm_string vehicle = "saves/autosave_server/vehicles/1";
-    mm_string vehicle_design_text, state;
-    ASSERT_TRUE(server.platform.file_system.read_user_text_file_bin(vehicle + ".xml", vehicle_design_text));
-    ASSERT_TRUE(server.platform.file_system.read_user_text_file(vehicle + "_state.xml", state));
     const std::string number = std::to_string(mark);
-    EXPECT_EQ(vehicle_design_text.view().find(number), std::string_view::npos);
-    EXPECT_EQ(state.view().find(number), std::string_view::npos);
+    EXPECT_EQ(read_saved_vehicle(1).find(number), std::string::npos);
     EXPECT_NE(read(scene_file("autosave_server")).find(number), std::string::npos);
-    scene.physics->join_step();
+}
+
+TEST_F(saves_of_two_vehicles, fuel_that_flows_through_a_hose_meanwhile_exists_once)
+{
+    constexpr mm_vec3i tank_voxel = {0, 4, 0}, hook_voxel = {0, 4, 9};
+    player.character = &character;
+    load_vehicles(vehicle_design().add("fluid_tank_medium", tank_voxel).add("rope_hook_fluid", hook_voxel), 8);
+    const auto get_tank = [&](uint32_t id) -> c_scene_vehicle_component_water&
+    { return get_component<c_scene_vehicle_component_water>(*find_vehicle(id), tank_voxel); };
+    const auto set_levels = [&](float first, float second)
+    {
+        get_tank(1).set_level(first, fluid_diesel);
+        get_tank(2).set_level(second, fluid_diesel);
+    };
+    set_levels(64, 0);
+
+    server.logic.saver.save_requested = true;
+    run();
+    ASSERT_FALSE(server.logic.saver.save_task) << "the save waits for the second vehicle";
+    scene.ropes->add_pending_rope(1, hook_voxel, 2, hook_voxel, e_rope_type::hose, 10);
+    run();
+    ASSERT_EQ(scene.ropes->active.size(), 1u);
+    set_levels(16, 48);
+    finish_save();
+
+    double diesel = 0;
+    for (const uint32_t id : {1, 2})
+    {
+        const std::string vehicle = read_saved_vehicle(id), name = "vol_" + std::to_string(fluid_diesel) + "=\"";
+        const size_t state = vehicle.find("<vehicle_state");
+        for (size_t i = vehicle.find(name, state); i != vehicle.npos; i = vehicle.find(name, i + 1))
+            diesel += std::stod(vehicle.substr(i + name.size()));
+    }
+    EXPECT_NEAR(diesel, 64, 0.5);
 }
 
 TEST_F(saves, named_save_writes_a_second_folder)

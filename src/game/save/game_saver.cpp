@@ -28,6 +28,7 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/flare_launcher.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
@@ -36,6 +37,7 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 c_game_saver::c_game_saver(c_scene& world) : scene(world) {}
 
@@ -278,26 +280,74 @@ static std::vector<int64_t> list_contents(c_scene_vehicle& vehicle)
     return contents;
 }
 
+// Merges the groups of vehicles that fuel, charge or cargo can flow between: through a hose or cable, or a coupling.
+void c_game_saver::group_linked_vehicles()
+{
+    const auto link = [&](uint32_t a, uint32_t b)
+    {
+        const auto find_group = [&](uint32_t id) { return vehicle_groups.try_emplace(id, id).first->second; };
+        const uint32_t kept = find_group(a), merged = find_group(b);
+        for (auto& [id, group] : vehicle_groups)
+            if (group == merged)
+                group = kept;
+    };
+    for (const std::unique_ptr<c_rope>& rope : scene.ropes->active)
+        if (rope->rope_type != e_rope_type::rope && !rope->is_held() && !rope->is_within_one_vehicle())
+            link(rope->anchor_a.vehicle_id, rope->anchor_b.vehicle_id);
+    for (const auto& entry : scene.local_vehicles->entries)
+        entry->vehicle->for_each_dynamic_component(
+            [&](const c_scene_vehicle_component_dynamic_base& component)
+            {
+                const c_scene_vehicle_component_base* const partner = component.get_partner();
+                if (partner && partner->body->vehicle != entry->vehicle.get())
+                    link(entry->vehicle_id, partner->body->vehicle->vehicle_id);
+            });
+}
+
 // The save writes the characters and objects at its start. A vehicle that has exchanged something with them since its
-// snapshot gets a new one, or the thing would exist twice or not at all in the save.
+// snapshot gets a new one, or the thing would exist twice or not at all in the save. For the same reason, vehicles that
+// are linked at any time during the snapshots get theirs in the same tick.
 bool c_game_saver::take_early_snapshots()
 {
-    constexpr uint32_t components_per_tick = 64; // with a state; the last vehicle of a tick may exceed this
+    constexpr uint32_t components_per_tick = 64; // with a state; the last group of a tick may exceed this
     constexpr uint32_t max_ticks = 600;          // then the save takes all missing snapshots at once
     const bool is_overdue = early_snapshot_age > max_ticks;
-    uint32_t count = 0;
+    group_linked_vehicles();
+
+    struct member
+    {
+        c_scene_vehicle* vehicle;
+        std::vector<int64_t> contents;
+    };
+    std::map<uint32_t, std::vector<member>> groups;
     for (const auto& entry : scene.local_vehicles->entries)
     {
         if (!entry->vehicle->can_be_stored())
             continue;
-        std::vector<int64_t> contents = list_contents(*entry->vehicle);
-        const auto early = early_snapshots.find(entry->vehicle_id);
-        if (early != early_snapshots.end() && early->second.contents == contents)
+        const auto group = vehicle_groups.find(entry->vehicle_id);
+        groups[group == vehicle_groups.end() ? entry->vehicle_id : group->second].push_back(
+            {entry->vehicle.get(), list_contents(*entry->vehicle)});
+    }
+    uint32_t count = 0;
+    for (auto& [id, members] : groups)
+    {
+        const auto first = early_snapshots.find(members.front().vehicle->vehicle_id);
+        const auto is_current = [&](const member& known)
+        {
+            const auto early = early_snapshots.find(known.vehicle->vehicle_id);
+            return early != early_snapshots.end() && early->second.contents == known.contents &&
+                   early->second.age_of_save == first->second.age_of_save;
+        };
+        if (first != early_snapshots.end() && std::ranges::all_of(members, is_current))
             continue;
         if (!is_overdue && count >= components_per_tick)
             return false;
-        early_snapshots[entry->vehicle_id] = {take_vehicle_snapshot(scene, *entry->vehicle), std::move(contents)};
-        entry->vehicle->for_each_dynamic_component([&](const auto&) { ++count; });
+        for (member& taken : members)
+        {
+            early_snapshots[taken.vehicle->vehicle_id] = {take_vehicle_snapshot(scene, *taken.vehicle),
+                                                          std::move(taken.contents), early_snapshot_age};
+            taken.vehicle->for_each_dynamic_component([&](const auto&) { ++count; });
+        }
     }
     return count == 0 || is_overdue; // starting the save is enough work for one tick
 }
@@ -306,4 +356,6 @@ void c_game_saver::drop_outdated_snapshots()
 {
     std::erase_if(early_snapshots, [&](const auto& early) { return !scene.local_vehicles->find_vehicle(early.first); });
     early_snapshot_age = early_snapshots.empty() ? 0 : early_snapshot_age + 1;
+    if (early_snapshots.empty())
+        vehicle_groups.clear();
 }

@@ -43,6 +43,7 @@ private:
     void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
     bool complete_save(); // returns whether the save succeeded
     void start_with_early_snapshots(mm_file_system& files, const mm_string& save_name);
+    void group_linked_vehicles();
     bool take_early_snapshots(); // returns true once every vehicle has a current one
     void drop_outdated_snapshots();
 
@@ -50,12 +51,15 @@ private:
     {
         std::shared_ptr<const c_vehicle_snapshot> snapshot;
         std::vector<int64_t> contents; // what the vehicle held then
+        uint32_t age_of_save = 0;      // early_snapshot_age at that time
     };
 
     c_scene& scene;
     // A requested save takes its vehicles' snapshots over several ticks, by vehicle id, before it starts.
     std::map<uint32_t, early_snapshot> early_snapshots;
     uint32_t early_snapshot_age = 0; // ticks since the first one was taken
-    mm_string resumed_save;          // the save that a dedicated server was started with; every save also goes there
-    bool owns_default_save = false;  // the default folder holds this world, or its previous content was renamed
+    // The group of each vehicle that has been linked to another one since then.
+    std::map<uint32_t, uint32_t> vehicle_groups;
+    mm_string resumed_save;         // the save that a dedicated server was started with; every save also goes there
+    bool owns_default_save = false; // the default folder holds this world, or its previous content was renamed
 };
