@@ -90,6 +90,17 @@ void read_saved_transform(mm_archive& state, c_scene_vehicle& vehicle)
     state.end_object();
 }
 
+void log_misfits(const c_scene_vehicle& vehicle)
+{
+    mm_string names;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (const auto* const list : {&body->changed_components, &body->rejected_components})
+            for (const component_with_count& entry : list->entries)
+                names += (names.empty() ? ": " : ", ") + entry.name;
+    log_line("Vehicle %u has components that are no longer defined or no longer fit%s. Its files are kept as they are.",
+             vehicle.vehicle_id, names.c_str());
+}
+
 void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
@@ -97,10 +108,9 @@ void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& r
     if (record.entry->saved_state && !is_first_spawn)
         read_saved_transform(*record.entry->saved_state, vehicle);
     scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene, network), is_first_spawn);
-    if (vehicle.is_incomplete)
-        log_line(
-            "Vehicle %u has components that are no longer defined or no longer fit. Its files are kept as they are.",
-            record.id);
+    const bool was_incomplete = vehicle.is_incomplete;
+    if (was_incomplete)
+        log_misfits(vehicle);
     record.is_first_spawn &= vehicle.is_incomplete; // an incomplete vehicle spawns again once its definitions are back
     record.file_size = vehicle.source_size;
     scene.local_vehicles->unwritten.erase(record.id);
@@ -109,7 +119,11 @@ void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& r
     if (is_first_spawn)
         return;
     if (const std::unique_ptr<mm_archive> state = std::move(record.entry->saved_state))
+    {
         vehicle.serialize_state_file(*state, *scene.physics);
+        if (vehicle.is_incomplete && !was_incomplete) // a definition has another type than when the state was saved
+            log_misfits(vehicle);
+    }
     else
         vehicle.read_back(*scene.physics);
     // The record has the transform of the first body, not of the frame that the vehicle was built in.

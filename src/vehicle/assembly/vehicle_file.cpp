@@ -204,6 +204,8 @@ void c_scene_vehicle::serialize_state_file(mm_archive& archive, mm_physics_scene
     }
     if (archive.is_writing())
         return;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        is_incomplete |= !body->changed_components.entries.empty();
     rebuild_damage_meshes();
     read_back(physics);
 }

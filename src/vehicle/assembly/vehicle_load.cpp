@@ -317,6 +317,9 @@ void c_scene_vehicle::drop_invalid_parts()
     validate_after_load(rejected);
     link_multibody_parts();
     remove_empty_bodies();
+    for (const component_with_count& entry : rejected.entries)
+        if (!bodies.empty())
+            bodies[0]->rejected_components.add(entry.name, entry.count);
 }
 
 void c_scene_vehicle::clear()

@@ -176,6 +176,7 @@ public:
     bool has_misfits = false;   // so were components that overlap others or leave the grid
     bool may_have_emp = true;   // set whenever a component may get EMP ticks; the tick clears it
     c_component_count_list rejected_components;
+    c_component_count_list changed_components; // their definition is missing or has another type than when saved
 
     mm_ring_queue<std::unique_ptr<c_vehicle_door_opening>> door_openings;
     mm_ring_queue<std::unique_ptr<c_vehicle_opening_end>> opening_ends;
@@ -220,6 +221,7 @@ private:
     void build_debug_mesh();
     void scorch(c_scene_vehicle_component_base& component);
     void write_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context) const;
+    void write_component_state_xml(mm_archive& archive, const c_vehicle_serialize_context& context, uint32_t index);
     void read_component_states_xml(mm_archive& archive, const c_vehicle_serialize_context& context);
     void read_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context, uint32_t data_version);
     bool serialize_components_binary(mm_archive& archive, const c_vehicle_serialize_context& context,

@@ -117,7 +117,11 @@ void c_scene_vehicle_body::read_components_xml(mm_archive& archive, const c_vehi
                                     find_variant(context, definition_name, mirror_bits);
                                 std::unique_ptr<c_scene_vehicle_component_base> component =
                                     definition ? make_component(*definition, data_version) : nullptr;
-                                is_incomplete |= !component && !definition_name.empty();
+                                if (!component && !definition_name.empty())
+                                {
+                                    is_incomplete = true;
+                                    changed_components.add(definition_name, 1);
+                                }
                                 if (!component)
                                     return;
                                 archive.serialize(name.state, *component, context);
@@ -218,7 +222,7 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             if (archive.is_binary())
                 component.serialize(archive, context);
             else if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
-                archive.serialize(indexed("c_", i).c_str(), component, context);
+                write_component_state_xml(archive, context, i);
         }
     // Parts whose own motion isn't saved have to follow the body that was just read, or they would brake it.
     if (context.has_flag(context.physics) && !archive.is_writing())
@@ -228,6 +232,21 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
     // the physics state that follows it.
     if (context.has_flag(archive.is_binary() ? context.physics : context.running))
         serialize_breaches(archive, *this);
+}
+
+// The type shows whether the definition still is of the type that the settings and the state belong to.
+static constexpr const char* type_attribute = "definition_type";
+
+void c_scene_vehicle_body::write_component_state_xml(mm_archive& archive, const c_vehicle_serialize_context& context,
+                                                     uint32_t index)
+{
+    if (!archive.begin_object(indexed("c_", index).c_str()))
+        return;
+    auto type = static_cast<uint32_t>(components[index]->definition->type);
+    components[index]->serialize(archive, context);
+    if (components[index]->as_dynamic())
+        archive.serialize(type_attribute, type);
+    archive.end_object();
 }
 
 // Walks the elements that are there; looking each component up by name would take quadratic time.
@@ -240,7 +259,14 @@ void c_scene_vehicle_body::read_component_states_xml(mm_archive& archive, const 
         uint32_t index = UINT32_MAX;
         if (name.starts_with("c_"))
             std::from_chars(name.data() + 2, name.data() + name.size(), index);
-        if (index < components.size())
+        if (index >= components.size())
+            continue;
+        const auto type = static_cast<uint32_t>(components[index]->definition->type);
+        uint32_t saved_type = type;
+        archive.serialize_u32(element, type_attribute, saved_type, type);
+        if (saved_type == type)
             archive.serialize_in(element, *components[index], context);
+        else
+            changed_components.add(components[index]->definition->name, 1);
     }
 }

@@ -9,6 +9,7 @@
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
+#include "support/captured_log.h"
 #include "support/near.h"
 #include "support/stored_vehicle.h"
 #include "support/test_addon.h"
@@ -134,6 +135,34 @@ TEST_F(vehicle_streaming, leaves_files_alone_that_hold_more_than_it_knows)
     EXPECT_TRUE(files.read_user_text_file_bin(get_vehicle_file_path(damaged.id), kept));
     EXPECT_TRUE(files.read_user_text_file_bin(get_vehicle_file_path(overlapping.id), kept));
     EXPECT_EQ(kept, overlapping_file) << "the definition of a component has grown, and may change back";
+}
+
+TEST_F(vehicle_streaming, leaves_files_alone_while_a_definition_has_another_type)
+{
+    c_vehicle_record& record = add_vehicle(at(100, 5, 0), R"(<c d="battery_small"><o r="1,0,0,0,1,0,0,0,1"/></c>)");
+    search();
+    ASSERT_TRUE(record.entry);
+    const auto leave = [&]
+    {
+        player.sync_position = {5000, 0, 0};
+        search();
+        EXPECT_FALSE(record.entry);
+        mm_string state;
+        EXPECT_TRUE(files.read_user_text_file(get_vehicle_state_file_path(record.id), state));
+        return std::string(state.view());
+    };
+    std::string state = leave();
+    const size_t type = state.find("definition_type=\"") + std::strlen("definition_type=\"");
+    ASSERT_LT(type, state.size()) << state;
+    state.insert(type, "9"); // as if a battery had been something else
+    ASSERT_TRUE(files.write_user_text_file(get_vehicle_state_file_path(record.id), state.c_str()));
+
+    const captured_log log;
+    player.sync_position = {};
+    search();
+    ASSERT_TRUE(record.entry);
+    EXPECT_NE(log.text().find("no longer fit: battery_small"), std::string::npos) << log.text();
+    EXPECT_EQ(leave(), state);
 }
 
 TEST_F(vehicle_streaming, tells_the_addons_what_comes_and_goes)
