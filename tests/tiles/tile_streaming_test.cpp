@@ -43,6 +43,27 @@ TEST_F(tile_streaming, answers_each_state_request_once)
     EXPECT_EQ(take_events<c_server_to_client_event_update_tile_state>().size(), 1u);
 }
 
+// As after an update of the game data, and after going back.
+TEST_F(tile_streaming, state_waits_while_the_definition_is_another_one)
+{
+    const std::string old_content = R"(<lights_omni><light/></lights_omni>)";
+    const std::string new_content = R"(<lights_omni><light/><light/></lights_omni>)";
+    load(old_content).omni_lights[0].is_lit = false;
+    for (int visit = 0; visit < 3; ++visit)
+    {
+        SCOPED_TRACE(visit);
+        go_away();
+        write_tile("island12", new_content);
+        c_scene_tile_definition& changed = come_back();
+        EXPECT_EQ(changed.omni_lights[0].is_lit, visit == 0);
+        EXPECT_TRUE(changed.omni_lights[1].is_lit);
+        changed.omni_lights[0].is_lit = false;
+        go_away();
+        write_tile("island12", old_content);
+        EXPECT_FALSE(come_back().omni_lights[0].is_lit);
+    }
+}
+
 TEST_F(tile_streaming, client_keeps_a_tile_whose_removal_is_cancelled)
 {
     load(R"(<lights_omni><light/></lights_omni>)").omni_lights[0].is_lit = false;

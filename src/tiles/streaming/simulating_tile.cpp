@@ -126,29 +126,72 @@ void c_simulating_tile::apply_purchases(mm_physics_scene& physics)
     }
 }
 
+// A state file holds the definition's path and the state. The states of other versions of the definition may follow,
+// each with its size and this mark after it.
+static constexpr uint32_t other_state_mark = 0x7453744f;
+static constexpr size_t max_other_states = 8;
+
 mm_buffer c_simulating_tile::write_state_file(mm_physics_scene& physics)
 {
     mm_buffer file;
     if (definition.pristine_state.empty())
         return file;
     mm_string path = definition_path;
-    file.resize(sizeof(uint16_t) + path.size() + definition.pristine_state.size);
+    uint32_t size = sizeof(uint16_t) + path.size() + definition.pristine_state.size;
+    for (const mm_buffer& state : other_states)
+        size += state.size + 2 * sizeof(uint32_t);
+    file.resize(size);
     mm_byte_stream stream(file, true);
     stream.serialize(path);
     definition.serialize_state(physics, stream);
+    for (const mm_buffer& state : other_states)
+    {
+        for (uint8_t byte : state)
+            stream.serialize(byte);
+        uint32_t mark = other_state_mark;
+        size = state.size;
+        stream.serialize(size, mark);
+    }
     return file;
+}
+
+// Splits the last state from the file.
+static bool take_other_state(mm_buffer& file, mm_buffer& state)
+{
+    constexpr uint32_t trailer_size = 2 * sizeof(uint32_t);
+    if (file.size < trailer_size)
+        return false;
+    uint32_t trailer[2];
+    std::memcpy(trailer, file.data + file.size - trailer_size, trailer_size);
+    const auto [size, mark] = trailer;
+    if (mark != other_state_mark || size > file.size - trailer_size)
+        return false;
+    const uint32_t start = file.size - trailer_size - size;
+    state = mm_buffer(file.data + start, size);
+    file = mm_buffer(file.data, start);
+    return true;
 }
 
 void c_simulating_tile::read_state_file(mm_physics_scene& physics, mm_buffer state_file)
 {
-    mm_byte_stream stream(state_file, false);
-    mm_string path;
-    stream.serialize(path);
-    if (path == definition_path && stream.bytes_left == definition.pristine_state.size)
+    for (mm_buffer state; other_states.size() < max_other_states && take_other_state(state_file, state);)
+        other_states.insert(other_states.begin(), std::move(state));
+    other_states.insert(other_states.begin(), std::move(state_file));
+    for (auto state = other_states.begin(); state != other_states.end(); ++state)
+    {
+        mm_byte_stream stream(*state, false);
+        mm_string path;
+        stream.serialize(path);
+        if (path != definition_path || stream.bytes_left != definition.pristine_state.size)
+            continue;
         definition.serialize_state(physics, stream);
-    else
-        log_once("The saved state of tile (%d, %d) does not fit \"%s\" and is ignored.", index.x, index.y,
-                 definition_path.c_str());
+        other_states.erase(state);
+        return;
+    }
+    if (other_states.size() > max_other_states)
+        other_states.pop_back();
+    log_once("The saved state of tile (%d, %d) does not fit \"%s\". It is kept for when it does.", index.x, index.y,
+             definition_path.c_str());
 }
 
 float c_simulating_tile::get_sea_floor_height(double x, double z) const

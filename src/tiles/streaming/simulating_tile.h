@@ -1,7 +1,7 @@
 // Everything that a tile holds while it is loaded: its objects and its sea floor.
 //
 // The tile state file is a string (u16 length, bytes) with the definition's path, followed by the definition's state.
-// It is applied only if both the path and the state's size match.
+// It is applied only if both the path and the state's size match. Else the tile keeps it, and writes it after its own.
 #pragma once
 
 #include "tiles/definition/tile_definition.h"
@@ -35,6 +35,8 @@ public:
 private:
     void read_state_file(mm_physics_scene& physics, mm_buffer state_file);
     void link_lava_to_volcano(c_scene& scene);
+
+    std::vector<mm_buffer> other_states; // of other versions of the definition, newest first
 };
 
 // Five octaves of value noise over tile indices.
