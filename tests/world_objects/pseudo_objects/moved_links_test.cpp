@@ -12,6 +12,8 @@
 #include "wildlife/wildlife_actions.h"
 #include "world_objects/ropes/ropes.h"
 
+#include <random>
+
 namespace
 {
 
@@ -74,13 +76,22 @@ struct moved_links : live_world
         return animal;
     }
 
+    const c_pseudo_object& stick_bomb(const c_pseudo_object& target)
+    {
+        const c_pseudo_object& bomb =
+            add(e_type::bomb, target.transform, [&](c_pseudo_object& record) { record.bomb_unique_id = target.id; });
+        run(2);
+        EXPECT_TRUE(bomb.live->movable->is_attached());
+        return bomb;
+    }
+
     mm_vec3d get_position(const c_end& end) const
     {
         return end.object ? end.object->get_position() : end.vehicle->get_position();
     }
-    void move(const c_end& end)
+    void move(const c_end& end, const mm_vec3d& offset = {distance, 0, 0})
     {
-        const mm_vec3d target = get_position(end) + mm_vec3d{distance, 0, 0};
+        const mm_vec3d target = get_position(end) + offset;
         if (end.object)
             script.set_object_pos(network, end.object->id, target);
         else
@@ -169,22 +180,14 @@ const link_case links[] = {
      [](moved_links& world)
      {
          const c_pseudo_object& crate = world.add(e_type::none, at(0, moved_links::height, 0));
-         const c_pseudo_object& bomb = world.add(e_type::bomb, at(1, moved_links::height, 0),
-                                                 [&](c_pseudo_object& record) { record.bomb_unique_id = crate.id; });
-         world.run(2);
-         EXPECT_TRUE(bomb.live->movable->is_attached());
-         return std::pair(c_end{&bomb}, c_end{&crate});
+         return std::pair(c_end{&world.stick_bomb(crate)}, c_end{&crate});
      },
      true},
     {"a bomb sticks to a person",
      [](moved_links& world)
      {
          const c_pseudo_object& person = world.spawn_person();
-         const c_pseudo_object& bomb = world.add(e_type::bomb, person.transform,
-                                                 [&](c_pseudo_object& record) { record.bomb_unique_id = person.id; });
-         world.run(2);
-         EXPECT_TRUE(bomb.live->movable->is_attached());
-         return std::pair(c_end{&bomb}, c_end{&person});
+         return std::pair(c_end{&world.stick_bomb(person)}, c_end{&person});
      },
      true},
     {"a fire burns on a deck",
@@ -300,6 +303,41 @@ TEST_F(moved_links, are_released_or_taken_along)
                                                                  << log.text();
 }
 
+// MOVED_LINKS_SEED repeats a run.
+TEST_F(moved_links, stay_calm_in_any_order_of_moves)
+{
+    const char* const wanted_seed = std::getenv("MOVED_LINKS_SEED");
+    const uint32_t seed = wanted_seed ? std::atoi(wanted_seed) : std::random_device()();
+    std::printf("MOVED_LINKS_SEED=%u\n", seed);
+    std::mt19937 random(seed);
+    const captured_log log;
+    for (int sequence = 0; sequence < 40 && !HasFailure(); ++sequence)
+    {
+        const link_case& link = links[random() % std::size(links)];
+        const auto [first, second] = link.tie(*this);
+        std::string moves = link.name;
+        for (int i = 0; i < 6; ++i)
+        {
+            const bool moves_second = random() % 2 == 0;
+            const double reach = std::array{5.0, 30.0, distance}[random() % 3]; // within a rope's length, or beyond
+            const double angle = random() % 360 * (pi / 180);
+            const int ticks = static_cast<int>(random() % 40);
+            move(moves_second ? second : first, {reach * std::cos(angle), 0, reach * std::sin(angle)});
+            moves += (moves_second ? "; the second by " : "; the first by ") + std::to_string(reach) + " m, then " +
+                     std::to_string(ticks) + " ticks";
+            float highest_speed = 0;
+            for (int tick = 0; tick < ticks; ++tick)
+            {
+                run(1);
+                highest_speed = std::max(highest_speed, get_highest_speed());
+            }
+            ASSERT_LT(highest_speed, max_speed) << moves;
+        }
+        clear();
+    }
+    EXPECT_EQ(log.text().find("is released"), std::string::npos) << log.text();
+}
+
 TEST_F(moved_links, end_calmly_when_either_side_is_despawned_or_unloaded)
 {
     const captured_log log;
@@ -332,10 +370,7 @@ TEST_F(moved_links, joint_whose_ends_are_torn_apart_is_released)
 {
     const captured_log log;
     const c_pseudo_object& crate = add(e_type::none, at(0, height, 0));
-    const c_pseudo_object& bomb =
-        add(e_type::bomb, at(1, height, 0), [&](c_pseudo_object& record) { record.bomb_unique_id = crate.id; });
-    run(2);
-    ASSERT_TRUE(bomb.live->movable->is_attached());
+    stick_bomb(crate);
     scene.physics->set_transform(crate.live->movable->body, at(distance, height, 0));
     run(30);
     EXPECT_LT(get_highest_speed(), max_speed);
