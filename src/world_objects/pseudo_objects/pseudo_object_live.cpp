@@ -361,11 +361,16 @@ c_scene_object* c_pseudo_object_live::get_scene_object() const
 void c_pseudo_object_live::return_to_rest(mm_physics_scene& physics)
 {
     constexpr uint32_t longest_disturbance = 60; // ticks
+    constexpr double largest_nudge = 0.03;       // meters
+    constexpr float slow = 0.25f;                // meters per second; whoever pushes it on purpose is faster
 
     if (!movable || movable->carrier || movable->is_attached() || movable->uses_snapshots())
         rest_place.reset();
     disturbed_ticks = rest_place && !is_at_rest() ? disturbed_ticks + 1 : 0;
-    if (disturbed_ticks <= longest_disturbance)
+    const bool is_nudged =
+        disturbed_ticks > 0 && vec3_length(movable->body->linear_velocity) < slow &&
+        vec3d_distance(movable->body->transform.columns[3].xyz, rest_place->columns[3].xyz) > largest_nudge;
+    if (disturbed_ticks <= longest_disturbance && !is_nudged)
         return;
     disturbed_ticks = 0;
     physics.set_transform(movable->body, *rest_place);
