@@ -71,7 +71,8 @@ TEST_F(admission, sends_the_world_within_a_second_and_in_order)
             order += get_event_name(event->type_id) + std::string(" ");
     }
     EXPECT_EQ(order,
-              "set_currency spawn_player set_daylight_hours set_time_of_day set_game_date set_weather_stepping "
+              "set_currency spawn_player set_daylight_hours clear_unlisted_rules unlock_all_components "
+              "set_time_of_day set_game_date set_weather_stepping "
               "set_time_of_day_stepping set_wildlife_enabled spawn_rogue_wave initialise_island_positions "
               "add_hud_notification initialise_map_data load_tree_states load_oil_spill_states load_env_state "
               "set_unlocked_research set_inventory set_sleep sync_creative_menu_settings set_weather_parameters ");

@@ -2,9 +2,11 @@
 #include "foundation/math/rigid_transform.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "server/addons/script_session.h"
 #include "server/characters/shared_world.h"
 #include "server/player/sample_vehicle.h"
 #include "server/world/world_session.h"
+#include "support/record_copy.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -23,7 +25,7 @@ protected:
     late_join_slow() : simulated_session(60, 1, e_test_world::islands) {}
 
     c_scene& scene = *server.application.scene;
-    std::mt19937 random{1};
+    std::mt19937 random{std::getenv("LATE_JOIN_SEED") ? std::atoi(std::getenv("LATE_JOIN_SEED")) : 1u};
     double draw(double low, double high) { return std::uniform_real_distribution(low, high)(random); }
 
     double get_ground(double x, double z)
@@ -87,6 +89,40 @@ TEST_F(late_join, player_gets_rules_that_change_while_they_connect)
     }
 }
 
+// Each rule that can change while players are connected has the server's value for all, and for those who join then.
+TEST_F(late_join, every_player_knows_the_rules_that_a_script_sets)
+{
+    test_addon addon(*scene.scripts);
+    connect_addon(*this, addon);
+    const std::string names = evaluate_on_server(
+        *this, addon,
+        "(function() local names = {} for name, value in pairs(server.getGameSettings()) do "
+        "if type(value) == 'boolean' then names[#names + 1] = name end end return table.concat(names, ' ') end)()");
+    std::istringstream rules(names);
+    int count = 0;
+    for (std::string name; rules >> name; ++count)
+        for (int i = 0; i < 2; ++i)
+        {
+            SCOPED_TRACE(name);
+            const c_game_settings before = server.settings;
+            evaluate_on_server(*this, addon,
+                               "server.setGameSetting('" + name + "', not server.getGameSettings()." + name + ")");
+            EXPECT_EQ(server.settings == before, name == "rogue_mode") << "a dedicated server keeps that one";
+            run(15);
+            c_game_settings known = client->settings;
+            known.mode.despawn_on_leave = server.settings.mode.despawn_on_leave; // only the server uses it
+            EXPECT_EQ(write_xml(known), write_xml(server.settings));
+        }
+    EXPECT_GT(count, 30);
+
+    simulated_machine& late = start_client(20);
+    run(3);
+    evaluate_on_server(*this, addon, "server.setGameSetting('unlock_all_components', false)");
+    ASSERT_TRUE(run_until([&] { return late.application.scene->local_player != nullptr; }));
+    run(15);
+    EXPECT_EQ(write_xml(late.settings), write_xml(server.settings));
+}
+
 TEST_F(late_join_slow, loose_objects_stay_where_the_server_has_them)
 {
     simulated_machine& first = start_client(10);
@@ -105,6 +141,8 @@ TEST_F(late_join_slow, loose_objects_stay_where_the_server_has_them)
         {
             ++boats;
             place_vehicle(make_rigid_transform({x, y + 3, z}, {}), extend_sample("boat", {}));
+            ids.push_back( // a crate falls onto it
+                scene.dynamics->spawn_object(make_rigid_transform({x, y + 8, z}, {}), e_dynamic_object_type(2))->id);
             continue;
         }
         const auto type = static_cast<e_dynamic_object_type>(2 + ids.size() % 55);
@@ -134,12 +172,7 @@ TEST_F(late_join_slow, loose_objects_stay_where_the_server_has_them)
         }
     }
     EXPECT_GT(errors.size(), 150u);
-    size_t misplaced = 0;
     for (const auto& [id, error] : errors)
-    {
-        EXPECT_LT(error, 0.5) << "object " << id;
-        misplaced += error > 0.05;
-    }
-    EXPECT_LE(misplaced, errors.size() / 50) << "A moving neighbor may touch a few.";
+        EXPECT_LE(error, 0.05) << "object " << id;
     EXPECT_GE(seen.local_vehicles->entries.size(), 20u);
 }

@@ -549,6 +549,14 @@ TEST_F(wildlife, killed_creature_collapses_on_both_sides)
     run(200);
     EXPECT_FALSE(victim.ragdoll.empty() || seen().dynamics->find_creature(victim.id)->ragdoll.empty());
     EXPECT_NEAR(victim.get_position().y, ground, 1);
+
+    const mm_vec3d start = victim.get_position();
+    victim.ragdoll.set_velocity(*scene.physics, {8, 4, 0}); // as by an explosion
+    run(200);
+    EXPECT_GT(vec3d_distance(victim.get_position(), start), 2);
+    const c_scene_object_creature& copy = *seen().dynamics->find_creature(victim.id);
+    EXPECT_LT(vec3d_distance(copy.get_position(), victim.get_position()), 0.5);
+    EXPECT_LT(vec3d_distance(copy.ragdoll.get_position(), victim.ragdoll.get_position()), 1.5);
 }
 
 TEST_F(wildlife_slow, shark_attacks_a_swimmer)
