@@ -2,6 +2,7 @@
 
 #include "foundation/log.h"
 #include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "platform/settings/content_packs.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
@@ -251,6 +252,26 @@ std::optional<c_addon_spawned_component> c_addon_spawner::spawn_component(const 
     return std::move(spawned->record);
 }
 
+// Zones stay when the rest of a location is mined, emptied or despawned. An addon that spawns the location again gets
+// the zone that is already there.
+static c_addon_spawned_component& find_or_add_zone(c_scene& scene, const c_addon_spawned_component& added)
+{
+    const auto is_same = [&](const std::unique_ptr<c_addon_spawned_component>& zone)
+    {
+        return zone->vehicle_parent_id == 0 && zone->component_type == added.component_type &&
+               zone->transform == added.transform && zone->display_name == added.display_name &&
+               zone->tags_full == added.tags_full && zone->zone_type == added.zone_type &&
+               zone->zone_radius == added.zone_radius && zone->zone_box == added.zone_box;
+    };
+    constexpr uint32_t max_searched = 1000; // a location may have tens of thousands of zones
+    const auto end = scene.cargo.begin() + min(scene.cargo.size(), max_searched);
+    const auto known = std::find_if(scene.cargo.begin(), end, is_same);
+    if (known == end)
+        return *scene.cargo.push_back(std::make_unique<c_addon_spawned_component>(added));
+    **known = added;
+    return **known;
+}
+
 std::optional<c_addon_spawner::c_spawned>
 c_addon_spawner::spawn_addon_location_components(const c_addon_component& component, const mm_mat4d& transform,
                                                  bool use_spawn_transform)
@@ -269,7 +290,7 @@ c_addon_spawner::spawn_addon_location_components(const c_addon_component& compon
         (has_object && !spawn_object(spawned.record, component)))
         return std::nullopt;
     if (is_addon_zone(type))
-        spawned.zone = scene.cargo.push_back(std::make_unique<c_addon_spawned_component>(spawned.record)).get();
+        spawned.zone = &find_or_add_zone(scene, spawned.record);
     notify_component_spawned(spawned.record);
     return spawned;
 }

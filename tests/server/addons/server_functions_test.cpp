@@ -318,7 +318,7 @@ TEST_F(server_functions, addons_locations_and_zones)
          {"", "where(spawnAddonLocation(at(9e4, 0, 0), 1, 0))", "90000 0 0 true"},
          {"", "#getZones(), #getZones('a,b'), #getZones('b'), #getZones('')", "2 1 2 2"},
          {"", "#getZones(function(tags) return tags[1] == 'a' or fail() end)", "1"},
-         {"", "#getZones(function() return spawnNamedAddonLocation('camp', at(0, 0, 9e4)) end), #getZones()", "2 6"},
+         {"", "#getZones(function() return spawnNamedAddonLocation('camp', at(0, 0, 9e4)) end), #getZones()", "2 4"},
          {"", "isInZone(at(90005, 0, 0), 'Gate'), isInZone(at(90006, 0, 0), 'Gate')", "true false true"},
          {"", "isInTransformArea(at(11, 0, 0), at(10, 0, 0), 2, 2, 2), isInZone(zeros, 'none')", "true false false"},
          {"", "spawnAddonComponent(at(9e4, 0, 0), 1, 0, 2).type, spawnAddonComponent(zeros, 1, 0, 3)",
