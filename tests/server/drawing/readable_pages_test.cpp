@@ -34,6 +34,7 @@
 #include "ui/widgets/containers/ui_element_tab_button_group.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/display/ui_element_capsule_tooltip.h"
+#include "ui/widgets/panels/ui_driving_controls.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
 
 namespace
@@ -418,6 +419,12 @@ TEST_P(readable_pages_slow, play)
     target.data.text = "Fire Extinguisher\n[e] Pick up";
     target.data.has_health = target.data.show_health = true;
     target.data.health = 40;
+    check("helm", ui,
+          [&]
+          {
+              in_game.driving_controls->is_visible = true;
+              in_game.driving_controls->set_content(ui.context, "Helm", "[a/d] Rudder");
+          });
     check("target", ui, [&] { in_game.show_target(target.data); });
     play([&] { in_game.hide_target(true); });
 
@@ -610,6 +617,38 @@ TEST_P(readable_pages_slow, character_editor)
 {
     auto& state = static_cast<c_game_state_character_editor&>(open_editor(e_game_state::character_editor));
     check("character", *state.ui);
+}
+
+struct menu_tooltips_slow : screen_session
+{
+};
+
+TEST_F(menu_tooltips_slow, go_when_their_button_opens_a_dialog)
+{
+    c_menu_controller& menus = *client.application.menus;
+    mm_ui& ui = *menus.ui;
+    uint32_t time = 0;
+    const auto act = [&](const std::function<void()>& input)
+    {
+        client.play(
+            [&](player_screen&)
+            {
+                input();
+                for (int i = 0; i < 60; ++i)
+                    menus.update_interface(time += mm_ui::step_ms + 1);
+            });
+    };
+    act([&] { menus.toggle_pause_menu(); });
+    const auto buttons = find_visible<c_ui_element_button>(ui);
+    const auto quit = std::ranges::find(buttons, uint32_t{pause_action_quit}, &c_ui_element_button::click_action);
+    ASSERT_NE(quit, buttons.end());
+    const mm_vec2 pointer = get_pointer_over(ui, **quit);
+    act([&] { client.application.on_mouse_move({pointer}, {}, 0); });
+    EXPECT_TRUE((*quit)->get_tooltip()->is_visible);
+    for (const int32_t action : {press_action, 0})
+        act([&] { client.application.on_mouse_button({pointer}, 0, action); });
+    EXPECT_EQ(menus.pause_menu->get_state(), e_pause_menu_state::confirm_quit);
+    EXPECT_FALSE((*quit)->get_tooltip()->is_visible);
 }
 
 INSTANTIATE_TEST_SUITE_P(sizes, readable_pages_slow,
