@@ -314,16 +314,17 @@ void mm_network_api::update_client(uint32_t content_mask)
 void serialize_message_list_to_buffer(mm_buffer& out, c_network_message_list& list)
 {
     // Kept between calls, because growing the buffer for each peer costs more than writing the messages.
-    constexpr uint32_t max_kept_size = 8 << 20;
+    constexpr uint32_t max_kept_size = 1 << 20;
     thread_local mm_buffer room;
     if (room.empty())
         room.resize(64 << 10);
     mm_byte_stream stream(room, true);
     stream.grows = true;
     serialize_message_list(list, stream);
-    out.assign(room.data, stream.bytes_used());
-    if (room.size > max_kept_size)
-        room.free();
+    if (room.size <= max_kept_size)
+        return out.assign(room.data, stream.bytes_used());
+    room.resize(stream.bytes_used());
+    out = std::exchange(room, {});
 }
 
 // Removes and returns the second half of the list, or of the events of its only message. Returns an empty list if it

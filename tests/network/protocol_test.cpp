@@ -74,6 +74,12 @@ struct filler
     void fill(bool& value) { value = true; }
     void fill(mm_string& value) { value = mm_string("text ") + mm_string::from_int(next++, "%d"); }
     void fill(mm_buffer& value) { value.assign(&next, sizeof(next)), ++next; }
+    void fill(mm_shared_buffer& value)
+    {
+        mm_buffer bytes;
+        fill(bytes);
+        value = std::move(bytes);
+    }
     void fill(mm_vec2& value) { fill_all(value.x, value.y); }
     void fill(mm_vec2i& value) { fill_all(value.x, value.y); }
     void fill(mm_vec3& value) { fill_all(value.x, value.y, value.z); }

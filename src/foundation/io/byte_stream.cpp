@@ -11,8 +11,11 @@ bool mm_byte_stream::make_room(uint32_t size)
 {
     if (!grows || !writing)
         return false;
+    constexpr uint32_t max_spare = 1 << 20; // touching new memory costs more than copying
+    constexpr uint32_t room_for_next_fields = 1 << 10;
     const uint32_t used = bytes_used();
-    const uint64_t wanted = std::max<uint64_t>(uint64_t(buffer->size) * 2, uint64_t(used) + size);
+    const uint64_t wanted = std::max<uint64_t>(uint64_t(buffer->size) + std::min(buffer->size, max_spare),
+                                               uint64_t(used) + size + room_for_next_fields);
     if (wanted > UINT32_MAX)
         return false;
     buffer->resize(static_cast<uint32_t>(wanted));
@@ -81,8 +84,10 @@ void mm_byte_stream::serialize_buffer(mm_buffer& value)
             size = 0;
             failed = true;
         }
-        if (size != value.size)
-            value.resize(size);
+        value.assign(cursor, size);
+        cursor += size;
+        bytes_left -= size;
+        return;
     }
     copy(value.data, size);
 }

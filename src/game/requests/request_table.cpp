@@ -362,7 +362,7 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
 }
 
 void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
-                          const c_network_message_client_to_server_request_spawn_vehicle& message)
+                          c_network_message_client_to_server_request_spawn_vehicle message)
 {
     constexpr double max_spawn_distance = 250; // from the workbench
     mm_network_api& network = session.network;
@@ -378,5 +378,5 @@ void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
                                                   find_workbench(session.scene, place, message.edit_grid_id)) ||
                             !(vec3d_distance(mat4d_get_translation(message.transform), place) < max_spawn_distance)))
         return report_refused_vehicle(sender, "the player isn't at that workbench");
-    session.logic.vehicle_spawner.request(session.platform.file_system, session.network, sender, message);
+    session.logic.vehicle_spawner.request(session.platform.file_system, session.network, sender, std::move(message));
 }

@@ -40,4 +40,4 @@ const c_request_row* find_request_row(int32_t id); // null for an unknown id
 void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests);
 // Handles a vehicle spawn. It is a separate message because of its size, but is checked like a request.
 void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
-                          const c_network_message_client_to_server_request_spawn_vehicle& message);
+                          c_network_message_client_to_server_request_spawn_vehicle message);

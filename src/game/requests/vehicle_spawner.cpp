@@ -109,13 +109,13 @@ void report_refused_vehicle(const mm_network_peer& sender, const char* reason)
 }
 
 void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, const mm_network_peer& sender,
-                                const c_network_message_client_to_server_request_spawn_vehicle& message)
+                                c_network_message_client_to_server_request_spawn_vehicle&& message)
 {
     std::deque<order_ptr>& waiting = orders[sender.steam_id];
     if (waiting.size() >= max_waiting_spawns)
         return report_refused_vehicle(sender, "the player has too many spawns in progress");
-    waiting.push_back(order_ptr(new order{files, network, message, sender.peer_id, sender.name, sender.steam_id,
-                                          sender.is_admin || sender.is_loopback}));
+    waiting.push_back(order_ptr(new order{files, network, std::move(message), sender.peer_id, sender.name,
+                                          sender.steam_id, sender.is_admin || sender.is_loopback}));
     if (waiting.size() == 1)
         start_reading(waiting.front());
 }

@@ -26,7 +26,7 @@ public:
     explicit c_vehicle_spawner(c_scene& scene) : scene(scene) {}
 
     void request(mm_file_system& files, mm_network_api& network, const mm_network_peer& sender,
-                 const c_network_message_client_to_server_request_spawn_vehicle& message);
+                 c_network_message_client_to_server_request_spawn_vehicle&& message);
 
 private:
     struct order;

@@ -1,6 +1,7 @@
 // All messages, and the functions that queue those with more than one sender.
 #pragma once
 
+#include "foundation/containers/shared_buffer.h"
 #include "network/events/event.h"
 #include "network/messages/message.h"
 #include "network/requests/request.h"
@@ -153,7 +154,7 @@ struct c_network_message_server_to_client_set_vehicle_data final
     uint32_t vehicle_id = 0;
     bool is_first_spawn = false;
     bool player_created = false;
-    mm_buffer vehicle_data; // compressed XML
+    mm_shared_buffer vehicle_data; // compressed XML
     mm_buffer vehicle_state;
 
     auto fields() { return std::tie(vehicle_id, is_first_spawn, player_created, vehicle_data, vehicle_state); }

@@ -25,22 +25,37 @@ mm_network_record& mm_network_channel::push_numbered(e_network_record_type type,
     record.type = type;
     record.channel = channel;
     record.sequence = next_send_sequence++;
-    backlog_bytes += record.wire_size();
     return record;
 }
 
-void mm_network_channel::push_payload(const mm_buffer& payload, uint8_t channel)
+void mm_network_channel::push_control(e_network_record_type type)
 {
+    backlog_bytes += push_numbered(type, mm_network_record::control_channel).wire_size();
+}
+
+void mm_network_channel::push_payload(mm_buffer payload, uint8_t channel)
+{
+    if (payload.empty())
+        return;
     const uint32_t count = (payload.size + fragment_size - 1) / fragment_size;
-    for (uint32_t i = 0; i < count; ++i)
+    backlog_bytes += payload.size + count * mm_network_record::header_size;
+    whole_payloads.push_back({std::move(payload), channel, count});
+}
+
+// Makes records of the payloads, no more than can be sent soon: 20,000 at once would delay all links.
+void mm_network_channel::fragment_payloads()
+{
+    while (!whole_payloads.empty() && outgoing.size() < window)
     {
-        mm_network_record& record = push_numbered(e_network_record_type::data, channel);
-        record.fragment_index = i;
-        record.fragment_count = count;
-        const uint32_t start = i * fragment_size;
-        record.payload.assign(payload.data + start, std::min(fragment_size, payload.size - start));
+        whole_payload& next = whole_payloads.front();
+        mm_network_record& record = push_numbered(e_network_record_type::data, next.channel);
+        record.fragment_index = next.fragments_made;
+        record.fragment_count = next.fragment_count;
+        const uint32_t start = next.fragments_made * fragment_size;
+        record.payload.assign(next.payload.data + start, std::min(fragment_size, next.payload.size - start));
+        if (++next.fragments_made == next.fragment_count)
+            whole_payloads.pop_front();
     }
-    backlog_bytes += payload.size;
 }
 
 void mm_network_channel::push_connect(uint64_t token)
@@ -105,6 +120,7 @@ void mm_network_channel::clear_outgoing()
     once.clear();
     repeated_acks.clear();
     outgoing.clear();
+    whole_payloads.clear();
     backlog_bytes = 0;
     bytes_in_flight = 0;
 }
@@ -124,6 +140,7 @@ bool mm_network_channel::write_due_records(mm_packet_writer& packet)
         repeated_acks.push_back(std::move(sent));
         ++acks_in_packet;
     }
+    fragment_payloads();
     for (mm_network_record& record : outgoing)
     {
         packet.examined += record.wire_size();

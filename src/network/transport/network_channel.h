@@ -4,6 +4,8 @@
 // Sequence numbers are 16 bits wide and wrap; only their differences count.
 #pragma once
 
+#include <deque>
+
 #include "foundation/containers/ring_queue.h"
 #include "network/transport/network_record.h"
 
@@ -30,9 +32,9 @@ public:
     static constexpr uint32_t max_undelivered = max_fragment_count + window;
     static constexpr uint32_t ack_repeat_ms = 20;
 
-    void push_payload(const mm_buffer& payload, uint8_t channel);
-    void push_ping() { push_numbered(e_network_record_type::ping, mm_network_record::control_channel); }
-    void push_disconnect() { push_numbered(e_network_record_type::disconnect, mm_network_record::control_channel); }
+    void push_payload(mm_buffer payload, uint8_t channel); // ignores an empty one
+    void push_ping() { push_control(e_network_record_type::ping); }
+    void push_disconnect() { push_control(e_network_record_type::disconnect); }
     void push_connect(uint64_t token);
     void push_ack(uint16_t sequence, uint8_t channel);
     void clear_outgoing();
@@ -66,7 +68,17 @@ public:
     uint64_t get_received_bytes() const { return received_bytes; } // in total, without duplicates
 
 private:
+    struct whole_payload
+    {
+        mm_buffer payload;
+        uint8_t channel = 0;
+        uint32_t fragment_count = 0;
+        uint32_t fragments_made = 0;
+    };
+
     mm_network_record& push_numbered(e_network_record_type type, uint8_t channel);
+    void push_control(e_network_record_type type);
+    void fragment_payloads();
     uint32_t find_outgoing(uint16_t sequence) const; // outgoing.size() when there is none
     uint32_t unbroken_count() const { return static_cast<uint16_t>(next_expected_sequence - next_deliver_sequence); }
     bool continues_message(uint32_t i) const;
@@ -75,6 +87,7 @@ private:
     mm_ring_queue<mm_network_record> repeated_acks; // sent once so far
     uint32_t acks_in_packet = 0;                    // the last repeated_acks, which are in the packet being written
     mm_ring_queue<mm_network_record> outgoing;      // numbered, until they are acknowledged
+    std::deque<whole_payload> whole_payloads;       // to be appended to `outgoing`
     mm_ring_queue<mm_network_record> incoming;      // by sequence, the first unbroken_count() without a gap
     uint16_t next_send_sequence = 0;
     uint16_t next_expected_sequence = 0; // after the longest unbroken run received

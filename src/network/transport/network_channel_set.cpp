@@ -2,10 +2,10 @@
 
 #include "foundation/io/byte_stream.h"
 
-void mm_network_channel_set::send_payload(const mm_buffer& payload, uint8_t channel)
+void mm_network_channel_set::send_payload(mm_buffer payload, uint8_t channel)
 {
     if (channel < data_channel_count)
-        data()[channel].push_payload(payload, channel);
+        data()[channel].push_payload(std::move(payload), channel);
 }
 
 void mm_network_channel_set::clear_outgoing()

@@ -21,7 +21,7 @@ public:
     static constexpr uint64_t max_undelivered_bytes = 12 << 20; // one maximal message, and other traffic beside it
 
     // Ignores an empty payload or an invalid channel.
-    void send_payload(const mm_buffer& payload, uint8_t channel);
+    void send_payload(mm_buffer payload, uint8_t channel);
     void clear_outgoing();
 
     // Returns whether more is waiting to be sent than any honest receiver lets accumulate.

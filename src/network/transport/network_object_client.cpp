@@ -58,7 +58,7 @@ void mm_network_object_client::run_commands(uint32_t now)
         case e_network_client_command::send:
             if (state != e_state::connected)
                 break;
-            link.channels.send_payload(command->payload, command->channel);
+            link.channels.send_payload(std::move(command->payload), command->channel);
             if (link.channels.is_backlog_too_large())
                 disconnect(e_disconnect_reason::link_timeout);
             break;

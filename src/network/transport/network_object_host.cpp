@@ -146,17 +146,20 @@ void mm_network_object_host::run_command(mm_network_host_command& command, uint3
             start_closing(closed_connection, now);
         break;
     case e_network_host_command::send:
+    {
         if (!connection || connection->closing)
             break;
-        connection->channels.send_payload(command.payload, command.channel);
+        const uint32_t size = command.payload.size;
+        connection->channels.send_payload(std::move(command.payload), command.channel);
         if (command.channel != 0)
-            update_download(*connection, command.payload.size);
+            update_download(*connection, size);
         if (connection->channels.is_backlog_too_large())
         {
             log_line("Disconnecting peer %u: it doesn't keep up with the data sent to it.", connection->id);
             start_closing(*connection, now);
         }
         break;
+    }
     case e_network_host_command::admit:
         if (!connection)
             break;

@@ -292,7 +292,7 @@ private:
         send_record<c_network_message_server_to_client_set_vehicle_data>(peer.single_queue, record.id,
                                                                          record.is_first_spawn, record.player_created,
                                                                          design.compressed, known.baseline);
-        work += work_per_answer + design.compressed.size + known.baseline.size;
+        work += work_per_answer + design.compressed.size() + known.baseline.size;
         return true;
     }
 

@@ -140,7 +140,7 @@ void c_session_host::server_network_update()
     {
         const auto message = received_spawn_vehicle_messages.pop_front();
         if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
-            handle_spawn_vehicle(session, *sender, *message);
+            handle_spawn_vehicle(session, *sender, std::move(*message));
     }
     evaluate_sleep_vote(network);
     follow_wildlife_setting(network);

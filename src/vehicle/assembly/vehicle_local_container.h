@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "foundation/containers/ring_queue.h"
+#include "foundation/containers/shared_buffer.h"
 #include "foundation/math/geometry.h"
 #include "foundation/string.h"
 #include "foundation/threads/job_list.h"
@@ -64,8 +65,8 @@ enum class e_vehicle_map_mode : uint32_t
 // The compressed design that the server sends to clients.
 struct c_vehicle_sent_design
 {
-    mm_buffer compressed; // empty until the first one is done
-    uint32_t tick = 0;    // when its snapshot was taken
+    mm_shared_buffer compressed; // empty until the first one is done
+    uint32_t tick = 0;           // when its snapshot was taken
     bool was_burning = false;
     bool is_being_written = false;
     mm_buffer baseline; // a recent state, sent along with the design

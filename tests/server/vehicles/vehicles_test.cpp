@@ -134,7 +134,9 @@ TEST_F(vehicles_slow, xml_is_limited_to_64_mib)
     EXPECT_EQ(currency, 44);
 
     c_network_message_server_to_client_set_vehicle_data answer;
-    compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), answer.vehicle_data);
+    mm_buffer compressed;
+    compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), compressed);
+    answer.vehicle_data = std::move(compressed);
     const c_vehicle_local_container_entry& entry = copies.add_entry(answer.vehicle_id, {});
     copies.set_vehicle_data(answer, *client.scene.tech_tree);
     client.wait_for_files();
