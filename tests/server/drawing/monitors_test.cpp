@@ -1,3 +1,4 @@
+#include "foundation/clock.h"
 #include "server/addons/script_session.h"
 #include "server/drawing/screen_session.h"
 #include "support/microcontroller_xml.h"
@@ -125,4 +126,34 @@ TEST_F(monitors_slow, frames_tolerate_the_values_of_scripts_and_other_players)
     ASSERT_TRUE(session.run_until([&] { return seen.map_data->map_objects.size() == 4; }, 60));
     session.run(10);
     take_picture("map_zones");
+}
+
+// The scripts of all monitors share a few milliseconds of each frame.
+TEST_F(monitors_slow, endless_drawing_callbacks_leave_the_frame_rate_as_it_is)
+{
+    const auto draw_frames = [&]
+    {
+        constexpr int frame_count = 60;
+        std::vector<double> frames;
+        for (int i = 0; i < frame_count; ++i)
+        {
+            session.run(1);
+            const uint64_t start = get_thread_time_nanoseconds();
+            take_picture();
+            frames.push_back(static_cast<double>(get_thread_time_nanoseconds() - start) / 1e6);
+        }
+        std::ranges::sort(frames);
+        return frames;
+    };
+    spawn_monitor("function onDraw() screen.setColor(255, 0, 255) screen.drawRectF(0, 1, 200, 200) end");
+    take_picture();
+    const std::vector<double> before = draw_frames();
+    for (int i = 0; i < 6; ++i)
+        spawn_monitor("function onDraw() while true do end end");
+    const std::vector<double> after = draw_frames();
+    // A callback that doesn't end is stopped after 100 ms and doesn't run again.
+    constexpr double max_median_growth_ms = 20, max_longest_growth_ms = 400;
+    EXPECT_LT(after[after.size() / 2], before[before.size() / 2] + max_median_growth_ms);
+    EXPECT_LT(after.back(), before.back() + max_longest_growth_ms);
+    EXPECT_GT(count(take_picture("monitors_endless"), is_magenta), 500);
 }
