@@ -3,8 +3,9 @@
 // Vehicles stay in the world, so their attacks are also measured in the minute after they arrived, and in the minute
 // after a restart. The honest player's line has a delay of 50 ms there.
 //
-// The waits are wall-clock times, so the machine must have a few idle cores. The first run generates 274 account keys,
-// which takes about a minute; they are kept in the build folder. Arguments select attacks by a part of their name.
+// The waits are wall-clock times, so the machine must have a few idle cores. The first run generates 847 account keys
+// on all cores, which takes a minute or two; they are kept in the build folder. Arguments select attacks by a part of
+// their name.
 #include "foundation/clock.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
@@ -30,6 +31,7 @@
 #include <map>
 #include <random>
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <sodium.h>
 #include <sys/wait.h>
@@ -42,9 +44,9 @@ constexpr uint32_t attack_ms = 4000;
 constexpr uint32_t max_wait_ms = 250, max_join_ms = 5000;
 constexpr const char* password = "open";
 
-// Account numbers. All from `stranger` on have no rights.
-constexpr uint32_t honest = 0, newcomer = 1, banned = 2, builder = 3, stranger = 4, accomplice = 274,
-                   account_count = 277; // the accomplices may build, too
+// Account numbers. All from `stranger` on have no rights; the accomplices may build, too.
+constexpr uint32_t honest = 0, newcomer = 1, banned = 2, builder = 3, accomplice = 4, stranger = 7,
+                   departed_player_count = 840, account_count = stranger + departed_player_count;
 
 const std::filesystem::path program_folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
 
@@ -61,6 +63,20 @@ uint64_t get_account_id(uint32_t number)
     return account.id();
 }
 
+// Each key needs a proof of work.
+void create_accounts()
+{
+    std::atomic<uint32_t> next = 0;
+    std::vector<std::jthread> workers(std::max(std::thread::hardware_concurrency(), 1u));
+    for (std::jthread& worker : workers)
+        worker = std::jthread(
+            [&]
+            {
+                for (uint32_t account = next++; account < account_count; account = next++)
+                    get_account_id(account);
+            });
+}
+
 struct server_process
 {
     server_process()
@@ -69,7 +85,7 @@ struct server_process
         std::ofstream(folder / "server_config.xml")
             << "<server_data port='" << port << "' password='" << password << "'><blacklist><id value='"
             << get_account_id(banned) << "'/></blacklist><authorized><id value='" << get_account_id(builder);
-        for (uint32_t account = accomplice; account < account_count; ++account)
+        for (uint32_t account = accomplice; account < stranger; ++account)
             std::ofstream(folder / "server_config.xml", std::ios::app) << "'/><id value='" << get_account_id(account);
         std::ofstream(folder / "server_config.xml", std::ios::app) << "'/></authorized></server_data>";
         start();
@@ -321,6 +337,57 @@ struct raw_client final : mm_packet_carrier
     uint32_t character_id = 0; // of the player who spawned last
     mm_string added_vehicle;   // the edit grid of the vehicle that arrived last
     uint32_t last_update_ms = 0, longest_wait_ms = 0;
+};
+
+// A line with a delay between one client and the server, which also delays the client's set-up.
+class delayed_line
+{
+public:
+    delayed_line(uint64_t server_id, uint32_t round_trip_ms)
+    {
+        if (!client_side.open({0x7F000001, 0}) || !server_side.open({0x7F000001, 0}))
+            std::abort();
+        sockaddr_in own = {};
+        socklen_t size = sizeof(own);
+        getsockname(client_side.get_handle(), reinterpret_cast<sockaddr*>(&own), &size);
+        id = make_server_id({0x7F000001, ntohs(own.sin_port)});
+        relay = std::jthread([this, server = get_server_address(server_id).value(),
+                              delay = round_trip_ms / 2](std::stop_token stop) { run(stop, server, delay); });
+    }
+
+    uint64_t id = 0; // to connect to, in place of the server's
+
+private:
+    void run(const std::stop_token& stop, mm_udp_address server, uint32_t delay_ms)
+    {
+        struct datagram
+        {
+            uint32_t due_ms;
+            bool is_for_server;
+            std::vector<uint8_t> data;
+        };
+        std::deque<datagram> queue;
+        for (mm_udp_address client; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+        {
+            const uint32_t now = get_time_milliseconds();
+            for (mm_udp_socket* const from : {&client_side, &server_side})
+                for (const mm_udp_datagram& received : from->receive())
+                {
+                    if (from == &client_side)
+                        client = received.from;
+                    queue.push_back(
+                        {now + delay_ms, from == &client_side, {received.data.begin(), received.data.end()}});
+                }
+            for (; !queue.empty() && queue.front().due_ms <= now; queue.pop_front())
+                queue.front().is_for_server ? server_side.send(server, queue.front().data)
+                                            : client_side.send(client, queue.front().data);
+            server_side.flush();
+            client_side.flush();
+        }
+    }
+
+    mm_udp_socket client_side, server_side;
+    std::jthread relay;
 };
 
 struct attack_run
@@ -767,17 +834,44 @@ std::vector<std::string> make_large_designs()
     return vehicles;
 }
 
-// Joins and leaves with all accounts. Their characters stay behind.
-void leave_characters(attack_run& run)
+// Joins and leaves with all accounts. Their characters stay behind where they arrived, or around a place.
+void leave_characters(attack_run& run, const std::optional<mm_vec3d>& place)
 {
+    constexpr uint32_t group_size = 20;
     run.is_under_way = true;
-    for (uint32_t account = stranger; account < account_count; ++account)
+    for (uint32_t first = stranger; first < account_count; first += group_size)
     {
-        raw_client client(run.server, account);
-        if (!client.join())
-            run.has_failed = true;
-        client.link.post_disconnect();
-        client.run_until(1000, [&] { return client.link.is_closed(); });
+        std::vector<std::unique_ptr<raw_client>> group;
+        const auto update_all_until = [&](auto is_reached)
+        {
+            const uint32_t start = get_time_milliseconds();
+            while (!std::ranges::all_of(group, [&](const auto& client) { return is_reached(*client); }))
+            {
+                if (get_time_milliseconds() - start > 30000)
+                    return static_cast<void>(run.has_failed = true);
+                for (const auto& client : group)
+                    client->run_until(1, [] { return false; });
+            }
+        };
+        for (uint32_t account = first; account < std::min(first + group_size, account_count); ++account)
+            group.push_back(std::make_unique<raw_client>(run.server, account));
+        update_all_until([](const raw_client& client) { return client.is_connected; });
+        for (const auto& client : group)
+            client->send_handshake("Visitor", password, true);
+        update_all_until([](const raw_client& client) { return client.has_joined && client.character_id != 0; });
+        for (uint32_t i = 0; i < group.size() && place; ++i)
+            group[i]->request(
+                [&, own_place = *place + mm_vec3d{2.0 * i, 0, (first - stranger) / 10.0}](c_request_list& requests)
+                {
+                    send_record<c_client_to_server_request_teleport>(requests, own_place);
+                    send_record<c_client_to_server_request_set_authoritative_transform>(requests, own_place, own_place,
+                                                                                        0u, 0u);
+                });
+        const uint32_t arrival = get_time_milliseconds();
+        update_all_until([&](const raw_client&) { return get_time_milliseconds() - arrival > 500; });
+        for (const auto& client : group)
+            client->link.post_disconnect();
+        update_all_until([](const raw_client& client) { return client.link.is_closed(); });
     }
     run.steps_left = 0;
 }
@@ -811,7 +905,12 @@ const vehicle_attack vehicle_attacks[] = {
     {"100 endless comparisons",
      [] { return make_script_vehicles(100, "table.sort({1, 2, 3}, function() while true do end end)"); }, 5},
     {"16 designs of 5 MB at 10 Mbit/s", make_large_designs, 30, 1250},
-    {"270 departed players", [] { return std::vector<std::string>(); }, 0, 0, leave_characters},
+    {"840 departed players", [] { return std::vector<std::string>(); }, 0, 0,
+     [](attack_run& run) { leave_characters(run, std::nullopt); }},
+    {"840 players who left at sea", [] { return std::vector<std::string>(); }, 0, 0,
+     [](attack_run& run) {
+         leave_characters(run, mm_vec3d{-350, 0, -350});
+     }},
 };
 
 struct attack
@@ -820,6 +919,7 @@ struct attack
     void (*run)(attack_run&);
     bool fills_the_server = false; // until the attacker's peers are kicked or time out
     uint32_t max_growth_mb = 200;
+    uint32_t newcomer_round_trip_ms = 0;
 };
 
 const attack attacks[] = {
@@ -831,7 +931,8 @@ const attack attacks[] = {
     {"all connection ids", take_connection_ids},
     {"ping flood", flood_pings},
     {"270 fresh accounts", [](attack_run& run) { connect_many(run, 270, false); }},
-    {"forged first datagrams", forge_first_datagrams},
+    {"forged first datagrams, 50 ms", forge_first_datagrams, false, 200, 50},
+    {"forged first datagrams, 200 ms", forge_first_datagrams, false, 200, 200},
     {"31 silent players", [](attack_run& run) { connect_many(run, 31, true); }, true},
     {"password guessing", guess_passwords},
     {"dropped inventories", drop_inventories},
@@ -869,8 +970,9 @@ bool measure(const attack& tried)
         [&]
         {
             const uint32_t start = get_time_milliseconds();
-            if (!tried.fills_the_server)
-                raw_client(server.id, newcomer).join(); // a failure takes longer than the limit
+            const delayed_line line(server.id, tried.newcomer_round_trip_ms);
+            if (!tried.fills_the_server) // a failure takes longer than the limit
+                raw_client(tried.newcomer_round_trip_ms > 0 ? line.id : server.id, newcomer).join();
             join_ms = get_time_milliseconds() - start;
         });
     player.run_until(attack_ms / 2, [] { return false; });
@@ -999,8 +1101,7 @@ int main(int argc, char** argv)
 {
     if (sodium_init() < 0)
         return 1;
-    for (uint32_t account = 0; account < account_count; ++account)
-        get_account_id(account);
+    create_accounts();
 
     std::printf("%-32s %12s %12s %12s\n", "", "longest wait", "newcomer", "growth");
     std::printf("%-32s %9u ms %9u ms %9u MB\n", "limit", max_wait_ms, max_join_ms, attacks[0].max_growth_mb);
