@@ -803,6 +803,25 @@ std::vector<std::string> make_random_vehicles()
     return vehicles;
 }
 
+// 30,000 function blocks that compute a sine of a sine and so on, whenever the clock moves.
+std::string make_calculating_vehicle()
+{
+    constexpr int count = 30'000, depth = 300, side = 200;
+    std::string formula = "x";
+    for (int i = 0; i < depth; ++i)
+        formula = "sin(" + formula + ")";
+    std::string parts = make_placed_part("sensor_clock", -101, 0, -100), links;
+    for (int i = 0; i < count; ++i)
+    {
+        const int x = i % side - 100, y = i / side / 100, z = i / side % 100 * 2 - 100;
+        parts += make_placed_part("gate_function", x, y, z, "property_text=\"" + formula + "\"");
+        links += R"(<logic_node_link type="1"><voxel_pos_0 x="-101" z="-100"/><voxel_pos_1 x=")" + std::to_string(x) +
+                 "\" y=\"" + std::to_string(y) + "\" z=\"" + std::to_string(z + 1) + "\"/></logic_node_link>";
+    }
+    return R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)" + parts +
+           "</components></body></bodies><logic_node_links>" + links + "</logic_node_links></vehicle>";
+}
+
 std::vector<std::string> make_script_vehicles(size_t count, const std::string& source)
 {
     return std::vector(count, R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)"
@@ -898,6 +917,7 @@ const vehicle_attack vehicle_attacks[] = {
     {"50,000 rods in 500 bodies", [] { return std::vector{make_vehicle("reactor_fuel_rod", 50'000, 1, 500)}; }},
     {"100,000 distance sensors", [] { return std::vector{make_vehicle("sensor_distance", 100'000, 1)}; }},
     {"100,000 shaft meters", [] { return std::vector{make_vehicle("shaft_meter", 100'000, 1)}; }},
+    {"30,000 long formulas", [] { return std::vector{make_calculating_vehicle()}; }},
     {"100 random vehicles", make_random_vehicles, 30},
     {"100 scripts of 7 ms",
      [] { return make_script_vehicles(100, "function onTick() for i = 1, 4e5 do local s = i * i end end"); }, 5},
