@@ -7,8 +7,14 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
+#include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
+#include <unordered_map>
+
 namespace
 {
+// A body on the ground, a deck or a heap touches fewer others.
+constexpr uint32_t max_touching = 12;
+
 struct placed_body
 {
     placed_body(c_scene_vehicle_body& body, const mm_mat4d& to_world)
@@ -45,14 +51,21 @@ bool are_joined(const c_scene_vehicle_body& a, const c_scene_vehicle_body& b)
                                { return component->other_half && component->other_half->body == &b; });
 }
 
+bool do_bounds_overlap(const placed_body& a, const placed_body& b)
+{
+    for (uint32_t axis = 0; axis < 3; ++axis)
+        if (a.bounds.min[axis] > b.bounds.max[axis] || b.bounds.min[axis] > a.bounds.max[axis])
+            return false;
+    return true;
+}
+
 // Returns whether the center of a solid voxel of one body is in a solid voxel of the other. In a large body, this looks
 // at a sample of the components.
 bool do_overlap(const placed_body& a, const placed_body& b)
 {
     constexpr uint32_t max_sampled = 1000;
-    for (uint32_t axis = 0; axis < 3; ++axis)
-        if (a.bounds.min[axis] > b.bounds.max[axis] || b.bounds.min[axis] > a.bounds.max[axis])
-            return false;
+    if (!do_bounds_overlap(a, b))
+        return false;
     const auto [small, large] = std::minmax(a, b,
                                             [](const placed_body& x, const placed_body& y)
                                             { return x.body->components.size() < y.body->components.size(); });
@@ -92,13 +105,37 @@ void set_group(mm_physics_scene& physics, c_scene_vehicle_body& body, int32_t gr
 void group_overlapping_bodies(c_vehicle_local_container& vehicles, mm_physics_scene& physics, c_scene_vehicle& added)
 {
     std::vector<placed_body> placed = place_built_bodies(vehicles, false);
+    const size_t first = placed.size();
     for (const std::unique_ptr<c_scene_vehicle_body>& body : added.bodies)
+        placed.emplace_back(*body, added.transform * mat4d_init_from_mat4(body->local_transform));
+
+    // Bodies that reach through each other without overlapping cost as much.
+    enum class e_crowd : uint8_t
     {
-        const placed_body own(*body, added.transform * mat4d_init_from_mat4(body->local_transform));
-        for (const placed_body& other : placed)
+        unknown,
+        none,
+        crowded
+    };
+    std::vector<e_crowd> crowds(placed.size());
+    const auto is_crowded = [&](size_t i)
+    {
+        uint32_t neighbors = 0;
+        const auto is_last_neighbor = [&](const placed_body& other)
+        { return other.body != placed[i].body && do_bounds_overlap(placed[i], other) && ++neighbors > max_touching; };
+        if (crowds[i] == e_crowd::unknown)
+            crowds[i] = std::ranges::any_of(placed, is_last_neighbor) ? e_crowd::crowded : e_crowd::none;
+        return crowds[i] == e_crowd::crowded;
+    };
+    for (size_t i = first; i < placed.size(); ++i)
+    {
+        const placed_body& own = placed[i];
+        c_scene_vehicle_body* const body = own.body;
+        for (size_t j = 0; j < i; ++j)
         {
+            const placed_body& other = placed[j];
             int32_t& group = body->overlap_group;
-            if ((group != 0 && group == other.body->overlap_group) || !do_overlap(own, other))
+            if ((group != 0 && group == other.body->overlap_group) || !do_bounds_overlap(own, other) ||
+                !(do_overlap(own, other) || (is_crowded(i) && is_crowded(j) && !are_joined(*body, *other.body))))
                 continue;
             if (group == 0)
                 group = other.body->overlap_group != 0 ? other.body->overlap_group : ++vehicles.last_overlap_group;
@@ -111,7 +148,6 @@ void group_overlapping_bodies(c_vehicle_local_container& vehicles, mm_physics_sc
             if (other.body->overlap_group != group)
                 set_group(physics, *other.body, group);
         }
-        placed.push_back(own);
     }
 }
 
@@ -126,11 +162,59 @@ void release_parted_body(c_vehicle_local_container& vehicles, mm_physics_scene& 
         return;
     }
     const placed_body& checked = grouped[++vehicles.checked_overlaps % grouped.size()];
+    uint32_t neighbors = 0;
     const auto overlaps = [&](const placed_body& other)
     {
         return other.body != checked.body && other.body->overlap_group == checked.body->overlap_group &&
-               do_overlap(checked, other);
+               do_bounds_overlap(checked, other) && (++neighbors > max_touching || do_overlap(checked, other));
     };
     if (!std::ranges::any_of(grouped, overlaps))
         set_group(physics, *checked.body, 0);
+}
+
+void group_crowded_bodies(c_vehicle_local_container& vehicles, mm_physics_scene& physics)
+{
+    constexpr int calm_contact_count = 4000; // in the whole world
+    btDispatcher& dispatcher = *physics.library_world()->getDispatcher();
+    if (dispatcher.getNumManifolds() < calm_contact_count)
+        return;
+
+    struct touched_body
+    {
+        c_scene_vehicle_body* body = nullptr;
+        uint32_t touching = 0;
+    };
+    std::unordered_map<const btCollisionObject*, touched_body> bodies;
+    for (const placed_body& placed : place_built_bodies(vehicles, false))
+        bodies[placed.body->physics_object->collision_object()].body = placed.body;
+    std::vector<std::pair<touched_body*, touched_body*>> contacts;
+    for (int i = 0; i < dispatcher.getNumManifolds(); ++i)
+    {
+        const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(i);
+        const auto a = bodies.find(manifold.getBody0()), b = bodies.find(manifold.getBody1());
+        if (manifold.getNumContacts() != 0 && a != bodies.end() && b != bodies.end())
+            contacts.push_back(std::minmax(&a->second, &b->second));
+    }
+    std::ranges::sort(contacts); // two bodies can touch in many places
+    contacts.erase(std::unique(contacts.begin(), contacts.end()), contacts.end());
+    for (const auto& [a, b] : contacts)
+    {
+        ++a->touching;
+        ++b->touching;
+    }
+
+    for (const auto& [a, b] : contacts)
+    {
+        if (a->touching <= max_touching || b->touching <= max_touching ||
+            (a->body->overlap_group != 0 && a->body->overlap_group == b->body->overlap_group))
+            continue;
+        if (a->body->overlap_group == 0)
+            set_group(physics, *a->body,
+                      b->body->overlap_group != 0 ? b->body->overlap_group : ++vehicles.last_overlap_group);
+        const int32_t old_group = b->body->overlap_group, group = a->body->overlap_group;
+        set_group(physics, *b->body, group);
+        for (const auto& [object, member] : bodies)
+            if (old_group != 0 && old_group != group && member.body->overlap_group == old_group)
+                set_group(physics, *member.body, group);
+    }
 }

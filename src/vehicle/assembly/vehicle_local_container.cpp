@@ -263,7 +263,10 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     contact_effects.clear();
     for_each_body([&](const c_scene_vehicle_body& body) { collect_contact_effects(body); });
     if (g_is_server)
+    {
         release_parted_body(*this, services.physics);
+        group_crowded_bodies(*this, services.physics);
+    }
     last_update_time = get_thread_time_nanoseconds() - start;
 }
 
