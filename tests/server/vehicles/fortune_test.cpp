@@ -39,14 +39,15 @@ struct fortune_slow : testing::Test
     }
 
     static mm_vec3i get_voxel(int32_t part) { return {part % 8 * 5, 0, part / 8 * 8}; }
-    // Buys a vehicle with these parts, which hold as much as they can, within the player's reach.
-    uint32_t buy(const std::vector<std::string>& parts, uint32_t row)
+    // Buys a vehicle with these parts, which are full or empty, within the player's reach.
+    uint32_t buy(const std::vector<std::string>& parts, uint32_t row, bool is_full = true)
     {
         vehicle_design design;
         for (int32_t i = 0; i < static_cast<int32_t>(parts.size()); ++i)
             design.add(parts[static_cast<size_t>(i)], get_voxel(i),
-                       "fill_fraction=\"1\" fluid_type=\"" + std::to_string(draw(10)) + "\" property_ammo_type=\"" +
-                           std::to_string(6 + draw(4)) + "\" property_ammo_damage=\"" + std::to_string(draw(6)) + "\"");
+                       std::string("fill_fraction=\"") + (is_full ? "1" : "0") + "\" fluid_type=\"" +
+                           std::to_string(draw(10)) + "\" property_ammo_type=\"" + std::to_string(6 + draw(4)) +
+                           "\" property_ammo_damage=\"" + std::to_string(draw(6)) + "\"");
         const std::string text = design.make_static().to_xml();
         mm_buffer data;
         compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), data);
@@ -178,4 +179,35 @@ TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
             give_back(id);
         expect_no_gain();
     }
+}
+
+TEST_F(fortune_slow, goods_that_the_player_does_not_have_are_neither_loaded_nor_refunded)
+{
+    const int32_t money = scene.game_data->currency;
+    const c_tile_inventory stock_before = stock;
+    const std::vector<std::string> parts = {"coal_hopper",
+                                            "weapon_drum",
+                                            "weapon_belt",
+                                            "weapon_shell_loader",
+                                            "inventory_equipment_coal",
+                                            "inventory_equipment_shell_l_he"};
+    const uint32_t id = buy(parts, 0, /*is_full*/ false);
+    for (int32_t part = 0; part < static_cast<int32_t>(parts.size()); ++part)
+        for (const auto& [goods, uses] : {std::pair(c_item_data::inventory_equipment_coal, 0),
+                                          {c_item_data::inventory_equipment_coal, 11},
+                                          {c_item_data::inventory_equipment_shell_l_he, 1},
+                                          {c_item_data::inventory_equipment_shell_xs_k, 50}})
+        {
+            const c_component_address address = {id, 0, get_voxel(part)};
+            const c_item_data claimed = {.item = goods, .uses = uses};
+            ask<c_client_to_server_request_load_coal>(address, 2, claimed, false);
+            ask<c_client_to_server_request_reload_ammo_belt>(address, 2, claimed, false);
+            ask<c_client_to_server_request_use_vehicle_inventory>(2, address, claimed);
+            session.run(3);
+            EXPECT_EQ(player().character->inventory.slots[2].item, c_item_data::inventory_none);
+        }
+    give_back(id);
+    EXPECT_LE(scene.game_data->currency, money);
+    EXPECT_LE(stock.coal, stock_before.coal);
+    EXPECT_LE(stock.uranium, stock_before.uranium);
 }
