@@ -3,6 +3,7 @@
 
 #include "characters/character_actions.h"
 #include "environment/ocean/scene_ocean.h"
+#include "environment/ocean/water_query.h"
 #include "foundation/math/values.h"
 #include "physics/physics_constraint.h"
 #include "physics/physics_scene.h"
@@ -74,6 +75,8 @@ void c_character_movement::sense_vehicles()
     character.compartment = {};
     character.is_near_fire = false;
     character.damage_rates[damage_rate_vehicle_fire] = 0;
+    c_water_at_point water;
+    find_compartment_water(position, scene.local_vehicles->hulls, water);
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
     {
         if (!entry->is_ready())
@@ -82,12 +85,11 @@ void c_character_movement::sense_vehicles()
         {
             if (!body->physics_object)
                 continue;
-            uint32_t index = 0;
-            if (character.compartment.vehicle_id == 0 &&
-                body->simulation.get_water_level_at(position, water_level, index))
+            if (&body->simulation == water.hull)
             {
-                character.compartment = {entry->vehicle_id, body->unique_id, index, water_level};
-                water_velocity = body->simulation.get_velocity_at(position);
+                character.compartment = {entry->vehicle_id, body->unique_id, water.compartment, water.level};
+                water_level = water.level;
+                water_velocity = water.velocity;
             }
             if (body->fire.count_cells() != 0)
                 body->fire.check_fire_near(body->world_to_voxel(position),
@@ -111,6 +113,7 @@ void c_character_movement::sense_water()
     const float depth = static_cast<float>(water_level - position.y);
     character.submersion = clamped((depth + half_height) / (2 * half_height), 0.0f, 1.0f);
     character.swim_depth = max(depth - shoulder_height, 0.0f);
+    // The sea moves less the deeper it is, and moves a character only by the part of them that is under water.
     if (is_at_sea)
         water_velocity *= clamped(1 - depth / current_depth, 0.0f, 1.0f) * character.submersion;
 }

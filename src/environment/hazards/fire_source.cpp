@@ -1,6 +1,7 @@
 #include "environment/hazards/fire_source.h"
 
 #include "environment/ocean/scene_ocean.h"
+#include "environment/ocean/water_query.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/math/values.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -44,20 +45,6 @@ void set_fire_magnitude(const mm_shared_ptr<c_scene_fire_source>& fire, float ma
 
 // ---- The tick ----
 
-// Returns the water level of the compartment that contains the position, or else of the ocean.
-static float get_water_level(const mm_vec3d& position, const c_scene_ocean& ocean,
-                             const mm_ring_queue<const c_vehicle_hull*>& hulls)
-{
-    for (const c_vehicle_hull* hull : hulls)
-    {
-        float level = 0;
-        uint32_t compartment = 0;
-        if (hull->get_water_level_at(position, level, compartment))
-            return level;
-    }
-    return ocean.get_surface_height(position);
-}
-
 static bool is_near_big_fire(const c_scene_fire_source& fire, const c_scene_fire_list& fires)
 {
     for (const mm_shared_ptr<c_scene_fire_source>& other : fires)
@@ -93,7 +80,7 @@ void update_fires(c_scene_fire_list& fires, c_particle_manager& particles, const
     for (const mm_shared_ptr<c_scene_fire_source>& handle : fires)
     {
         c_scene_fire_source& fire = *handle;
-        if (checks_water && get_water_level(fire.position, ocean, hulls) > fire.position.y)
+        if (checks_water && get_water_at(fire.position, ocean, hulls).level > fire.position.y)
         {
             fire.magnitude -= 0.1f;
             fire.lost_to_water += 0.1f;

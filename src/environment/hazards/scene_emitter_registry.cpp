@@ -3,6 +3,7 @@
 #include "audio/audio_loop_emitter.h"
 #include "audio/sfx_definition.h"
 #include "environment/expiring_records.h"
+#include "environment/ocean/water_query.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/random.h"
@@ -21,14 +22,8 @@ template <class record> static void release_unowned(mm_ring_queue<mm_shared_ptr<
 static const c_vehicle_compartment* find_compartment(const mm_vec3d& position,
                                                      const mm_ring_queue<const c_vehicle_hull*>& hulls)
 {
-    for (const c_vehicle_hull* hull : hulls)
-    {
-        float level = 0;
-        uint32_t compartment = 0;
-        if (hull->get_water_level_at(position, level, compartment))
-            return hull->compartments[compartment].get();
-    }
-    return nullptr;
+    c_water_at_point water;
+    return find_compartment_water(position, hulls, water) ? water.hull->compartments[water.compartment].get() : nullptr;
 }
 
 void c_scene_emitter_registry::update_radar_returns()

@@ -3,6 +3,7 @@
 #include <btBulletDynamicsCommon.h>
 
 #include "environment/ocean/scene_ocean.h"
+#include "environment/ocean/water_query.h"
 #include "environment/particles/particle_groups.h"
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
@@ -144,22 +145,6 @@ void c_scene_object_movable::detach(mm_physics_scene& physics)
 
 // ---- Water ----
 
-// The level and the velocity of the water at a place: that in a vehicle's room, else the sea.
-static float sample_water(const mm_vec3d& position, const c_scene_ocean& ocean,
-                          const mm_ring_queue<const c_vehicle_hull*>& hulls, mm_vec3& velocity)
-{
-    float level = 0;
-    uint32_t room = 0;
-    for (const c_vehicle_hull* hull : hulls)
-    {
-        if (!hull->get_water_level_at(position, level, room))
-            continue;
-        velocity = hull->get_velocity_at(position);
-        return level;
-    }
-    return ocean.get_surface_height_and_velocity(position, velocity);
-}
-
 void c_scene_object_movable::start_following_snapshots(mm_physics_scene& physics)
 {
     constexpr uint32_t longest_pause = 60; // ticks between two snapshots at a distance of 550 m
@@ -193,12 +178,11 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
     if (is_body_outdated)
         resize_body(physics);
     transform = body->transform;
-    mm_vec3 water_velocity;
-    const float level = sample_water(get_position(), ocean, hulls, water_velocity);
-    const float depth = static_cast<float>(level - get_position().y);
+    const c_water_at_point water = get_water_at(get_position(), ocean, hulls);
+    const float depth = static_cast<float>(water.level - get_position().y);
     const float submersion = clamped(0.5f + depth / get_least_extent(size), 0.0f, 1.0f);
 
-    const mm_vec3 current = water_velocity - body->linear_velocity;
+    const mm_vec3 current = water.velocity - body->linear_velocity;
     const mm_vec3 drag = current * (submersion * mass * drag_share);
     const mm_vec3 buoyancy = {0, mass * lift * submersion * movable_type_buoyancy(type), 0};
     // Leave objects at rest in still water asleep, unless their lift exceeds their weight.
