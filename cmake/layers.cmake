@@ -72,6 +72,22 @@ function(add_built_in_texts)
     target_include_directories(platform PRIVATE ${CMAKE_BINARY_DIR}/generated)
 endfunction()
 
+# Writes the flags with which clang can compile any file by itself, for tools/check_syntax and for editors: clangd looks
+# for build/compile_flags.txt.
+function(write_compile_flags)
+    set(folders "$<REMOVE_DUPLICATES:$<TARGET_PROPERTY:server_lib,INCLUDE_DIRECTORIES>>")
+    set(definitions "$<TARGET_PROPERTY:server_lib,COMPILE_DEFINITIONS>")
+    set(options "$<FILTER:$<TARGET_PROPERTY:server_lib,COMPILE_OPTIONS>,INCLUDE,^-D>")
+    file(GENERATE OUTPUT ${CMAKE_SOURCE_DIR}/build/compile_flags.txt CONTENT
+"-std=c++20
+-I${CMAKE_SOURCE_DIR}/tests
+-I${CMAKE_BINARY_DIR}/generated
+-I$<JOIN:${folders},\n-I>
+$<$<BOOL:${definitions}>:-D$<JOIN:${definitions},\n-D>>
+$<JOIN:${options},\n>
+")
+endfunction()
+
 function(add_server)
     add_executable(tidewright_server ${CMAKE_SOURCE_DIR}/src/server/main.cpp)
     target_link_libraries(tidewright_server PRIVATE server_lib)

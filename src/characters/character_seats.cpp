@@ -1,6 +1,7 @@
 // Seating and unseating characters.
 #include "characters/character_actions.h"
 
+#include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"

@@ -3,6 +3,7 @@
 #include "editor/panels/component_item.h"
 #include "editor/vehicle/editor_voxels.h"
 #include "editor/vehicle/triangle_mesh.h"
+#include "foundation/io/file_system.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "render/base/resources/resource_manager.h"
 #include "render/base/resources/resource_texture.h"

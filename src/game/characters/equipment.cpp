@@ -20,6 +20,7 @@
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
+#include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
@@ -28,6 +29,7 @@
 #include "serialisation/game_settings.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
 
 static constexpr float whistle_seconds_per_tick = 0.016f;

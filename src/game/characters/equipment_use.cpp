@@ -1,4 +1,5 @@
 // What the local player's keys do with each item.
+#include "characters/character_equipment.h"
 #include "game/characters/equipment.h"
 
 #include "characters/character.h"

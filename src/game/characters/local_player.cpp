@@ -22,6 +22,7 @@
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/weapons/projectiles.h"
 
 c_character_context::c_character_context(c_game_logic& game_logic, mm_network_api& network_api,

@@ -8,6 +8,7 @@
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/particles/particle_manager.h"
 #include "environment/sky/scene_sky.h"
+#include "foundation/math/values.h"
 #include "game/characters/local_player.h"
 #include "game/game_logic.h"
 #include "game/interaction/interaction.h"
@@ -22,6 +23,8 @@
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/framework/definition/definition_library.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 void c_game_logic::set_photo_mode(bool is_on, c_logic_to_game_queue& logic_to_game)
 {

@@ -7,6 +7,7 @@
 #include "network/events/character_events.h"
 #include "network/events/component_events.h"
 #include "network/events/interface_events.h"
+#include "network/events/object_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
 #include "scene/events/logic_to_game_events.h"

@@ -18,6 +18,7 @@ class c_render_resource_set;
 class c_renderer;
 class c_scene;
 class c_screen_draw_renderer;
+class mm_platform;
 struct c_frame_meshes;
 
 class c_video_surface_renderer

@@ -12,6 +12,7 @@
 #include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/streaming/tile_tasks.h"
+#include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"

@@ -1,5 +1,6 @@
 #include "ui/selection/ui_element_selector.h"
 
+#include "render/base/ui/ui_draw_context.h"
 #include "ui/widgets/containers/ui_element_clip_container.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
 

@@ -1,4 +1,6 @@
 // The state machine of a creature, and the steering that turns its decisions into physics.
+#include <cfloat>
+
 #include "foundation/math/random.h"
 #include "network/events/character_events.h"
 #include "network/events/wildlife_events.h"

@@ -1,5 +1,7 @@
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
+#include <cfloat>
+
 #include "characters/character.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/random.h"
@@ -9,6 +11,7 @@
 #include "serialisation/characters/item_definition.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "wildlife/creatures/creature.h"
 #include "wildlife/creatures/creature_definition.h"
 #include "wildlife/sea_animals/animal.h"
 #include "world_objects/movables/scene_object_movable.h"

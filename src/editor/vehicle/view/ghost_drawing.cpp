@@ -3,6 +3,7 @@
 #include "foundation/math/transforms.h"
 #include "foundation/math/values.h"
 #include "render/scene/draw_lists/mesh_submission.h"
+#include "vehicle/framework/definition/definition_library.h"
 #include "vehicle/framework/mesh/component_geometry.h"
 
 #include <map>

@@ -11,6 +11,7 @@
 #include "ui/screens/map/ui_element_map_interface.h"
 
 class c_ui_element_hud_marker;
+class mm_platform;
 
 class c_mission_map
 {
