@@ -6,6 +6,7 @@
 #include "physics/physics_user_record.h"
 #include "physics/ticking_world.h"
 #include "platform/role.h"
+#include "support/run_until.h"
 #include "vehicle/body/block_body.h"
 
 #include <gtest/gtest.h>
@@ -188,8 +189,8 @@ TEST(water_trail, flies_sticks_and_ends)
     EXPECT_EQ(jet->points.front().state, c_particle_water_point::e_state::stuck);
     EXPECT_EQ(list.count_points(), jet->points.size());
 
-    while (jet->points.back().state != c_particle_water_point::e_state::attached)
-        spray();
+    ASSERT_TRUE(step_until([&] { return jet->points.back().state == c_particle_water_point::e_state::attached; },
+                           [&] { spray(); }, 10000));
     jet.release(); // The last point detaches, then the trail expires.
     int ticks = 0;
     for (; !list.trails.empty(); ++ticks)
@@ -219,12 +220,14 @@ TEST(flares, burn_through_their_states)
         mm_shared_ptr<c_scene_flare> flare =
             list.add_flare(particles, {1, 2, 3}, {255, 0, 0, 255}, e_state::igniting, expected.kind);
         float seconds[6] = {};
-        while (flare->state != e_state::spent)
-        {
-            seconds[static_cast<uint32_t>(flare->state)] += 1 / 60.0f;
-            update_flare(*flare, world.physics, body, {1, 0, 0});
-            particles.update({});
-        }
+        ASSERT_TRUE(step_until([&] { return flare->state == e_state::spent; },
+                               [&]
+                               {
+                                   seconds[static_cast<uint32_t>(flare->state)] += 1 / 60.0f;
+                                   update_flare(*flare, world.physics, body, {1, 0, 0});
+                                   particles.update({});
+                               },
+                               1000000));
         EXPECT_GE(seconds[2], expected.ignition * 0.99f);
         EXPECT_LE(seconds[2], expected.ignition * 1.21f + 0.05f);
         EXPECT_GE(seconds[3], expected.burning * 0.99f);

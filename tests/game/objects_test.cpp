@@ -6,6 +6,7 @@
 #include "scene/events/logic_to_game_events.h"
 #include "scene/streaming/world_sync.h"
 #include "support/game_session.h"
+#include "support/run_until.h"
 #include "support/test_folder.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -58,8 +59,7 @@ TEST(objects_on_a_vehicle, stay_dry_in_a_compartment_and_detach_when_it_is_remov
     bomb.bomb_vehicle_id = caisson.id;
     bomb.bomb_body_id = 1;
     bomb.bomb_body_offset = {0, 1.75f, 0};
-    while (!crate.live)
-        run(1);
+    ASSERT_TRUE(step_until([&] { return crate.live != nullptr; }, [&] { run(1); }, 10000));
     run(120);
     EXPECT_NEAR(crate.get_position().y, depth - 1.375 + 0.475, 0.1) << "on the floor, not under the ceiling";
     EXPECT_NEAR(bomb.get_position().y, depth + 1.75, 0.05);

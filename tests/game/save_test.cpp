@@ -486,8 +486,7 @@ TEST_F(saves, survive_a_killed_server)
 
     std::mt19937 random(std::random_device{}());
     pid_t server = start([&] { save_on(77); });
-    while (!std::filesystem::exists(scene_file("autosave_server")))
-        usleep(1000);
+    ASSERT_TRUE(poll_until([&] { return std::filesystem::exists(scene_file("autosave_server")); }, [] {}));
     for (int kill_number = 0; kill_number < 5; ++kill_number)
     {
         usleep(random() % 200'000);

@@ -17,6 +17,7 @@
 #include "support/captured_log.h"
 #include "support/game_session.h"
 #include "support/process_state.h"
+#include "support/run_until.h"
 #include "support/stored_vehicle.h"
 #include "support/test_folder.h"
 #include "tiles/tree_manager.h"
@@ -123,11 +124,8 @@ TEST_F(ticks, save_once_more_when_asked_during_a_save)
     session->scene.requested_save_name = "named";
     tell(c_event_game_to_logic_save_scene{});
 
-    while (session->logic.saver.save_task || session->logic.saver.save_requested)
-    {
-        run(1);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    ASSERT_TRUE(poll_until([&] { return !session->logic.saver.save_task && !session->logic.saver.save_requested; },
+                           [&] { run(1); }));
     mm_string named;
     ASSERT_TRUE(session->platform.file_system.read_user_text_file("saves/named/scene.xml", named));
     EXPECT_NE(named.view().find("currency=\"222\""), std::string::npos) << "the later save is the one asked for";

@@ -236,8 +236,14 @@ TEST(protocol, every_kind_has_a_name_in_the_statistics)
 
 TEST(protocol, unknown_ids_create_no_record)
 {
-    EXPECT_TRUE(create_message(14) && create_event(178) && create_request(104));
-    EXPECT_FALSE(create_message(15) || create_event(179) || create_request(105) || create_event(0));
+#define ID(id, type) id,
+    constexpr uint32_t last_message = std::max({NETWORK_MESSAGES(ID) 0});
+    constexpr uint32_t last_event = std::max({SERVER_TO_CLIENT_EVENTS(ID) 0});
+    constexpr uint32_t last_request = std::max({CLIENT_TO_SERVER_REQUESTS(ID) 0});
+#undef ID
+    EXPECT_TRUE(create_message(last_message) && create_event(last_event) && create_request(last_request));
+    EXPECT_FALSE(create_message(last_message + 1) || create_event(last_event + 1) || create_request(last_request + 1) ||
+                 create_event(0));
 }
 
 // Sizes of entries with empty texts and lists, their type id included.

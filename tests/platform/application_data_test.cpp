@@ -6,6 +6,7 @@
 #include "platform/platform.h"
 #include "platform/settings/content_packs.h"
 #include "support/http_listener.h"
+#include "support/run_until.h"
 
 TEST(application_data, join_request_sets_the_connect_target)
 {
@@ -54,11 +55,7 @@ TEST(application_data_slow, starts_its_http_tasks_two_seconds_apart)
     uint32_t started = 0;
     for (const std::string path : {"/1", "/2"})
     {
-        while (!listener.was_called())
-        {
-            data.update_http_tasks(platform);
-            usleep(1000);
-        }
+        ASSERT_TRUE(poll_until([&] { return listener.was_called(); }, [&] { data.update_http_tasks(platform); }));
         EXPECT_TRUE(listener.receive().starts_with("GET " + path));
         EXPECT_GT(get_time_milliseconds() - start, ++started * 2000);
         listener.send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");

@@ -11,6 +11,7 @@
 #include "serialisation/game_settings.h"
 #include "server/input/menu_controller.h"
 #include "support/interface_on_screen.h"
+#include "support/run_until.h"
 #include "support/session_in_memory.h"
 
 struct listening_state final : c_game_state
@@ -57,8 +58,8 @@ struct player_at_machine : session_in_memory
         c_game_state_indices indices;
         const c_game_state_context context = {platform, application_data, indices, application.game_to_logic_queue};
         spawning.notify_ready_to_spawn();
-        while (!spawning.is_done())
-            spawning.update(context, application.logic_to_game_queue);
+        ASSERT_TRUE(step_until([&] { return spawning.is_done(); },
+                               [&] { spawning.update(context, application.logic_to_game_queue); }, 100000));
         simulation.enter(context);
     }
 

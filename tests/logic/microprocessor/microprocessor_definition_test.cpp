@@ -1,3 +1,4 @@
+#include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition.h"
 
 #include <filesystem>
@@ -92,7 +93,7 @@ void fill_with_every_kind(c_microprocessor_definition& definition)
         component->position = {static_cast<float>(component->id), 0.5f};
         list.push_back(std::move(component));
     };
-    for (uint32_t type = 0; type < 60; ++type)
+    for (uint32_t type = 0; type < get_microprocessor_catalogue().size(); ++type)
         add(definition.group.components, create_microprocessor_component(type));
     for (uint32_t type = 0; type < 10; ++type)
         add(definition.group.bridges, create_microprocessor_bridge(type));
@@ -160,8 +161,8 @@ TEST(microprocessor_definition, every_type_resumes_after_xml_and_binary_reload)
     read_record(xml, write_record(xml, copies[1], whole), copies[3], whole);
     for (c_microprocessor_definition& copy : copies)
     {
-        EXPECT_EQ(copy.group.components.size(), 60u);
-        EXPECT_EQ(copy.group.bridges.size(), 11u);
+        EXPECT_EQ(copy.group.components.size(), original.group.components.size());
+        EXPECT_EQ(copy.group.bridges.size(), original.group.bridges.size());
         EXPECT_EQ(write_xml(copy, whole), write_xml(original, whole));
         copy.resolve_node_components();
         copy.group.prepare_all();

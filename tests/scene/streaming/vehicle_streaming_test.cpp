@@ -11,6 +11,7 @@
 #include "scene/streaming/world_sync.h"
 #include "support/captured_log.h"
 #include "support/near.h"
+#include "support/run_until.h"
 #include "support/stored_vehicle.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
@@ -220,8 +221,8 @@ TEST_F(vehicle_streaming, brings_and_takes_a_vehicle_together_with_what_lies_on_
     const c_vehicle_record& apart = add_vehicle(at(1920, 5, 50), two_blocks);
     const c_pseudo_object& near_crate = *scene.dynamics->spawn_object(at(1895, 6, 0), e_dynamic_object_type::loot);
     const c_pseudo_object& far_crate = *scene.dynamics->spawn_object(at(1945, 6, 0), e_dynamic_object_type::loot);
-    while (!near_crate.live)
-        scene.range_table->update(scene, files, network);
+    ASSERT_TRUE(poll_until([&] { return near_crate.live != nullptr; },
+                           [&] { scene.range_table->update(scene, files, network); }));
     EXPECT_TRUE(scene.local_vehicles->find_vehicle(ship.id)) << "in the same update";
     EXPECT_TRUE(far_crate.live);
     EXPECT_FALSE(apart.entry);

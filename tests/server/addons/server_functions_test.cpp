@@ -1,3 +1,4 @@
+#include "scripting/api/server_functions.h"
 #include "server/addons/script_session.h"
 
 #include "environment/hazards/hazards.h"
@@ -21,10 +22,14 @@ using testing::HasSubstr;
 
 using server_functions = script_session;
 
+#define COUNT_FUNCTION(...) +1
+static const std::string function_count = std::to_string(0 SERVER_FUNCTIONS(COUNT_FUNCTION));
+#undef COUNT_FUNCTION
+
 TEST_F(server_functions, players_and_administration)
 {
     ASSERT_TRUE(wait_for("getObjectSimulating(getPlayers()[2].object_id)"));
-    check({{"n = 0 for _ in pairs(server) do n = n + 1 end", "n", "162"},
+    check({{"n = 0 for _ in pairs(server) do n = n + 1 end", "n", function_count.c_str()},
            {"p = getPlayers()[2]", "#getPlayers(), p.id, p.steam_id, p.admin", "2 1 76561198012345678 false"},
            {"", "getPlayerName(1)", "Player 76561198012345678 true"},
            {"", "getPlayerName(9)", " false"},

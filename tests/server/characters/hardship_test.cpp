@@ -7,6 +7,7 @@
 #include "scene/events/game_to_logic_events.h"
 #include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
+#include "support/run_until.h"
 #include "support/test_addon.h"
 
 namespace
@@ -147,8 +148,8 @@ TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
         session.run(2);
     };
     wear(c_item_data::inventory_outfit_parachute);
-    while (record.inventory.active_item_index != c_character_inventory::outfit_slot)
-        press(action_equipment_cycle_next);
+    ASSERT_TRUE(step_until([&] { return record.inventory.active_item_index == c_character_inventory::outfit_slot; },
+                           [&] { press(action_equipment_cycle_next); }, 20));
     press(action_equipment_use);
     EXPECT_FALSE(record.is_parachute_open) << "not on the ground";
 

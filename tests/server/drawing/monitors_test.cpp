@@ -1,4 +1,5 @@
 #include "foundation/clock.h"
+#include "scene/events/logic_to_game_events.h"
 #include "server/addons/script_session.h"
 #include "server/drawing/screen_session.h"
 #include "support/microcontroller_xml.h"

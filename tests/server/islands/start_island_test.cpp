@@ -1,5 +1,6 @@
 // What players find on the start island: a free place to arrive, solid ground, workbenches and fuel.
 #include "characters/character.h"
+#include "foundation/math/rigid_transform.h"
 #include "game/game_logic.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/requests/interaction_requests.h"

@@ -1,6 +1,7 @@
 // Loose objects and small vehicles that a player moves by hand.
 #include "serialisation/characters/item_definition.h"
 #include "server/player/interaction_session.h"
+#include "support/run_until.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
@@ -206,8 +207,10 @@ TEST_F(carrying_slow, welding_torch_joins_two_rods_and_cuts_them_again)
     ada.ask<c_client_to_server_request_sync_item_slot>(c_character_inventory::large_slot,
                                                        make_full_item(c_item_data::inventory_equipment_welding_torch));
     session.run(10);
-    while (own(ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_welding_torch)
-        player.key(action_equipment_cycle_next, true, 10);
+    ASSERT_TRUE(step_until(
+        [&]
+        { return own(ada).record->inventory.get_active_item().item == c_item_data::inventory_equipment_welding_torch; },
+        [&] { player.key(action_equipment_cycle_next, true, 10); }, 20));
 
     player.look_at(origin + mm_vec3d{0.1, 0.2, 1.2});
     for (const std::vector<uint32_t>& expected : {std::vector{2u}, {1u, 1u}})

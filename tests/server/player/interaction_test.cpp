@@ -13,6 +13,7 @@
 #include "server/input/menu_controller.h"
 #include "server/islands/island_for_sale.h"
 #include "server/player/interaction_session.h"
+#include "support/run_until.h"
 #include "support/test_addon.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
@@ -326,8 +327,9 @@ TEST_F(interaction_slow, defibrillator_revives_an_incapacitated_player)
     ada.ask<c_client_to_server_request_sync_item_slot>(1,
                                                        make_full_item(c_item_data::inventory_equipment_defibrillator));
     teleport(bob, origin + mm_vec3d{0, 1, 1.5});
-    while (items.get_active_item().item != c_item_data::inventory_equipment_defibrillator)
-        player.key(action_equipment_cycle_next, true, 10);
+    ASSERT_TRUE(step_until([&]
+                           { return items.get_active_item().item == c_item_data::inventory_equipment_defibrillator; },
+                           [&] { player.key(action_equipment_cycle_next, true, 10); }, 20));
     const uint32_t patient = id_of(bob);
     const auto get_lag = [&] { return vec3d_distance(copy_on(ada, patient).get_position(), own(bob).get_position()); };
     ASSERT_TRUE(session.run_until([&] { return get_lag() < 0.1; }, 60)) << "others are seen with a delay";
@@ -352,8 +354,12 @@ static const c_pseudo_object& stick_bomb(interaction& test, const mm_vec3d& poin
     get_content_pack_flags().weapons_content_enabled = true;
     test.ada.ask<c_client_to_server_request_sync_item_slot>(1, make_full_item(c_item_data::inventory_equipment_c4));
     test.session.run(30);
-    while (interaction::own(test.ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_c4)
-        test.player.key(action_equipment_cycle_next, true, 10);
+    EXPECT_TRUE(step_until(
+        [&] {
+            return interaction::own(test.ada).record->inventory.get_active_item().item ==
+                   c_item_data::inventory_equipment_c4;
+        },
+        [&] { test.player.key(action_equipment_cycle_next, true, 10); }, 20));
     test.player.look_at(point);
     const c_bomb_preview preview = interaction::scene_of(test.ada).projectiles->bomb_preview;
     EXPECT_TRUE(preview.is_shown);
@@ -388,8 +394,9 @@ TEST_F(interaction_slow, flare_gun_shoots_its_flare_into_the_sky)
 {
     ada.ask<c_client_to_server_request_sync_item_slot>(1, make_full_item(c_item_data::inventory_equipment_flaregun));
     session.run(30);
-    while (own(ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_flaregun)
-        player.key(action_equipment_cycle_next, true, 10);
+    ASSERT_TRUE(step_until(
+        [&] { return own(ada).record->inventory.get_active_item().item == c_item_data::inventory_equipment_flaregun; },
+        [&] { player.key(action_equipment_cycle_next, true, 10); }, 20));
     player.look_at(own(ada).get_head_position() + mm_vec3d{0, 20, 20});
     player.key(action_equipment_use, true, 5);
     const auto is_high_flare = [](const c_pseudo_object* object)

@@ -5,6 +5,7 @@
 #include "platform/p2p/udp_socket.h"
 #include "server/processes.h"
 #include "server/status_screen.h"
+#include "support/run_until.h"
 
 TEST(server, starts_again_with_the_world_and_the_settings_it_had)
 {
@@ -48,14 +49,17 @@ TEST(server, advertises_the_content_packs_of_the_world_that_it_loaded)
     mm_udp_socket asking;
     ASSERT_TRUE(asking.open({0x7F000001, 0}));
     std::string answer;
-    while (answer.empty())
-    {
-        asking.send({0x7F000001, static_cast<uint16_t>(server.port + 1)}, std::vector<uint8_t>(512));
-        asking.flush();
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        for (const mm_udp_datagram& datagram : asking.receive())
-            answer.assign(datagram.data.begin(), datagram.data.end());
-    }
+    ASSERT_TRUE(
+        step_until([&] { return !answer.empty(); },
+                   [&]
+                   {
+                       asking.send({0x7F000001, static_cast<uint16_t>(server.port + 1)}, std::vector<uint8_t>(512));
+                       asking.flush();
+                       std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                       for (const mm_udp_datagram& datagram : asking.receive())
+                           answer.assign(datagram.data.begin(), datagram.data.end());
+                   },
+                   1000));
     EXPECT_NE(answer.find("tags=v1.8.8-2-"), std::string::npos) << answer;
 }
 

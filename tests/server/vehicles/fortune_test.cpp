@@ -1,4 +1,5 @@
 // Players who buy, use and return vehicles in any order never own more than before.
+#include "foundation/math/rigid_transform.h"
 #include "network/peer_data.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"

@@ -20,6 +20,7 @@
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "server/vehicle_texts.h"
+#include "support/run_until.h"
 #include "support/session_in_memory.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
@@ -46,8 +47,7 @@ struct world_in_memory : session_in_memory
         {
             if (entry->state != e_vehicle_entry_state::loading)
                 continue;
-            while (!vehicles.is_loaded(*entry))
-                std::this_thread::yield();
+            ASSERT_TRUE(poll_until([&] { return vehicles.is_loaded(*entry); }, [&] { std::this_thread::yield(); }));
             entry->state = e_vehicle_entry_state::loading; // the code under test must detect that the load has finished
         }
     }

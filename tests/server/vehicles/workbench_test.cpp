@@ -1,5 +1,6 @@
 // Buying vehicles at a workbench and taking them back.
 #include "network/events/character_control_events.h"
+#include "network/events/environment_events.h"
 #include "network/events/map_events.h"
 #include "network/peer_data.h"
 #include "server/vehicles/vehicle_session.h"
@@ -8,6 +9,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/definition_folder.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 using testing::ElementsAre;
 

@@ -6,6 +6,7 @@
 #include "render/base/resources/owned_resource.h"
 #include "serialisation/game_settings.h"
 #include "support/live_world.h"
+#include "support/run_until.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 
@@ -185,8 +186,7 @@ TEST_F(live_objects, resume_their_motion_after_unloading)
     EXPECT_NEAR(left_at.x, 3, 0.1);
 
     player.sync_position = {0, 3000, 0};
-    while (!thrown.live)
-        run(1);
+    ASSERT_TRUE(step_until([&] { return thrown.live != nullptr; }, [&] { run(1); }, 1000));
     EXPECT_EQ(thrown.get_position(), left_at);
     run(61);
     EXPECT_NEAR(thrown.get_position().x, left_at.x + 3, 0.01);
@@ -402,12 +402,13 @@ TEST_F(live_objects, load_and_unload_with_the_vehicle_under_them)
     vehicle.bounds = {{-10, -1, -1}, {10, 1, 1}};
     const c_pseudo_object& near = *objects.spawn_object(at(1896, 1, 0), e_type::none);
     const c_pseudo_object& far = *objects.spawn_object(at(1914, 1, 0), e_type::none);
-    while (!scene.local_vehicles->find_vehicle(vehicle.id))
-    {
-        ASSERT_FALSE(near.live || far.live) << "they would fall through its deck";
-        scene.range_table->update(scene, files, network);
-        ASSERT_TRUE(vehicle.entry) << "it is out of reach itself";
-    }
+    ASSERT_TRUE(poll_until([&] { return scene.local_vehicles->find_vehicle(vehicle.id) != nullptr; },
+                           [&]
+                           {
+                               ASSERT_FALSE(near.live || far.live) << "they would fall through its deck";
+                               scene.range_table->update(scene, files, network);
+                               ASSERT_TRUE(vehicle.entry) << "it is out of reach itself";
+                           }));
     EXPECT_TRUE(near.live && far.live);
 
     const auto search_from = [&](double x)
