@@ -16,6 +16,7 @@
 #include "support/process_state.h"
 #include "support/run_until.h"
 #include "support/test_folder.h"
+#include "support/values.h"
 #include "support/vehicle_rig.h"
 #include "tiles/streaming/tile_tasks.h"
 #include "tiles/tile_streaming_manager.h"

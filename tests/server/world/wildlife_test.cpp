@@ -14,6 +14,7 @@
 #include "serialisation/characters/item_definition.h"
 #include "server/addons/script_session.h"
 #include "server/world/world_session.h"
+#include "support/sample_file.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
