@@ -184,6 +184,10 @@ TEST(ocean, is_quieter_between_islands)
     const double there = -208 * 115.0;
     EXPECT_FLOAT_EQ(factor(there, 0), 127 / 255.0f);
     EXPECT_NEAR(world.height(there + 10, 20), open_sea.height(10, 20) * 127 / 255, 1e-3f);
+    mm_vec3 sheltered, open;
+    world.ocean.get_surface_height_and_velocity({there + 10, 100, 20}, sheltered);
+    open_sea.ocean.get_surface_height_and_velocity({10, 100, 20}, open);
+    expect_near(sheltered, open * (127 / 255.0f), 1e-2f);
     EXPECT_EQ(factor(0, 0), 1);
     EXPECT_FLOAT_EQ(factor(-127000, 0), 0.5f); // halfway between two squares
     for (const double far : {-127500.0, -200000.0, -1e300})
