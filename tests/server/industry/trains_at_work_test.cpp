@@ -125,6 +125,7 @@ TEST_F(trains_at_work_slow, train_reaches_the_siding_that_a_second_player_has_sw
     press(bob, post, {0, 5, 0}, {-0.7, 0, -0.7});
     const auto is_switched = [&] { return vehicle_rig::get_output<bool>(*find_vehicle(scene, post), {0, 4, 0}); };
     ASSERT_TRUE(is_switched());
+    stop_client(bob); // a second client costs much of the time
 
     drive_to(start + mm_vec3d{-1250, rail_height, -1970}, 100);
     restart_all();
@@ -132,8 +133,8 @@ TEST_F(trains_at_work_slow, train_reaches_the_siding_that_a_second_player_has_sw
         wait_for_vehicle(car);
     EXPECT_TRUE(run_until([&] { return is_coupled(scene) && is_coupled(seen()); }, 60));
     take_seat(*client, cars[0], seat);
-    c_scene& other = *join_second_player().application.scene;
     drive_to(at_depot(-100, 0, 0), 20);
+    c_scene& other = *join_second_player().application.scene;
     drive_to(at_depot(45, 6, 0), 5, /*top_speed*/ 6);
     for (const uint32_t car : cars)
     {
