@@ -6,9 +6,11 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/particles/particle_manager.h"
+#include "foundation/assert.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "foundation/threads/task_thread.h"
+#include "foundation/threads/world_access.h"
 #include "game/ai/creature_ai.h"
 #include "game/ai/sea_animal_ai.h"
 #include "game/characters/character_system.h"
@@ -77,6 +79,7 @@ static void set_monitor_quality(const c_scene& scene, uint32_t quality)
 
 void c_game_logic::apply_graphics_settings(const c_persistent_data_graphics::data& graphics)
 {
+    mm_assert(may_use_world());
     const auto monitor_quality = static_cast<uint32_t>(graphics.monitor_quality);
     if (std::exchange(scene.local_vehicles->monitor_quality, monitor_quality) != monitor_quality && scene.resources)
         set_monitor_quality(scene, monitor_quality);
@@ -86,6 +89,7 @@ void c_game_logic::apply_graphics_settings(const c_persistent_data_graphics::dat
 
 void c_game_logic::initialise(mm_platform& platform, c_application_data& application_data)
 {
+    mm_assert(may_use_world());
     mm_file_system& files = platform.file_system;
     c_content_pack_mask content;
     content.set_from_flags();
@@ -174,6 +178,7 @@ static void update_wildlife_minds(c_scene& scene, mm_network_api& network)
 uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_logic_to_game_queue& logic_to_game,
                             const c_application_data& application_data)
 {
+    mm_assert(may_use_world());
     if (previous_network_tick == 0)
         previous_network_tick = network.network_tick;
     saver.update(platform.file_system, network, logic_to_game);

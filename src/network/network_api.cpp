@@ -1,6 +1,8 @@
 #include "network/network_api.h"
 
+#include "foundation/assert.h"
 #include "foundation/clock.h"
+#include "foundation/threads/world_access.h"
 #include "network/account_budget.h"
 #include "network/packet_logger.h"
 #include "network/transport/network_object_client.h"
@@ -128,6 +130,7 @@ void mm_network_api::on_end()
 void mm_network_api::broadcast(const c_server_to_client_event& event, event_copier copy, bool includes_loopback,
                                const mm_network_peer* excluded)
 {
+    mm_assert(may_use_world());
     for (const std::unique_ptr<mm_network_peer>& peer : peers)
     {
         if (peer.get() == excluded || (peer->is_loopback && !includes_loopback))

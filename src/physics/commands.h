@@ -7,6 +7,8 @@
 // transform is ignored.
 #pragma once
 
+#include "foundation/assert.h"
+#include "foundation/threads/world_access.h"
 #include "physics/physics_constraint.h"
 #include "physics/physics_ghost_object.h"
 #include "physics/physics_rope.h"
@@ -641,5 +643,6 @@ template <class record> void mm_physics_scene::post(record command)
 
         record command;
     };
+    mm_assert(may_use_world());
     commands.push_back(std::make_unique<queued>(std::move(command)));
 }

@@ -11,9 +11,11 @@
 #include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
 #include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
 
+#include "foundation/assert.h"
 #include "foundation/clock.h"
 #include "foundation/log.h"
 #include "foundation/threads/thread_task.h"
+#include "foundation/threads/world_access.h"
 #include "physics/commands.h"
 #include "physics/conversion.h"
 #include "physics/library_setup.h"
@@ -132,6 +134,7 @@ static void release_torn_joints(btDynamicsWorld& world, mm_ring_queue<std::uniqu
 
 void mm_physics_scene::apply_commands()
 {
+    mm_assert(may_use_world());
     mm_assert(!pending_step);
     mm_assert(!is_in_step);
     for (uint32_t i = 0; i < commands.count(); ++i)
@@ -178,12 +181,14 @@ void mm_physics_scene::step(float interval, float substep)
 
 void mm_physics_scene::begin_step(mm_thread_task& task)
 {
+    mm_assert(may_use_world());
     mm_assert(bullet && !pending_step);
     pending_step = &task;
 }
 
 void mm_physics_scene::wait_for_step()
 {
+    mm_assert(may_use_world());
     mm_assert(!is_in_step); // a query from a substep callback would wait for its own step
     if (!pending_step)
         return;

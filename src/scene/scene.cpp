@@ -18,11 +18,13 @@
 #include "environment/sky/scene_sky.h"
 #include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/scene_weather.h"
+#include "foundation/assert.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
 #include "foundation/log.h"
 #include "foundation/threads/task_thread.h"
+#include "foundation/threads/world_access.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "physics/physics_scene.h"
 #include "platform/application_data.h"
@@ -144,6 +146,7 @@ void c_scene::build_world()
 
 void c_scene::start_session(mm_file_system& files, const c_application_data& session)
 {
+    mm_assert(may_use_world());
     this->files = &files;
     fill_sound_bank(*sound_bank);
     *environment_audio = {};
@@ -178,6 +181,7 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
 
 void c_scene::set_world_seed(uint32_t seed)
 {
+    mm_assert(may_use_world());
     sky_state->lightning_random_state = seed;
     if (std::exchange(clock->world_seed, seed) == seed)
         return;
@@ -192,6 +196,7 @@ void c_scene::set_world_seed(uint32_t seed)
 
 void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferred& resources)
 {
+    mm_assert(may_use_world());
     this->resources = &resources;
     environment_resources = std::make_unique<c_environment_resources>(files, resources, *sky);
     component_resources = std::make_unique<c_component_resources>(*tech_tree, resources);
@@ -207,6 +212,7 @@ void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferre
 
 void c_scene::clear_session()
 {
+    mm_assert(may_use_world());
     scripts->call_on_destroy();
     physics->join_step();
     build_world();
@@ -303,6 +309,7 @@ bool c_scene::load_oil_spill_state(mm_file_system& files)
 
 void c_scene::set_up_tile_world(const c_application_data& session, bool is_new_world)
 {
+    mm_assert(may_use_world());
     if (is_new_world)
         tiles->seed = session.seed;
     if (session.is_bare_ocean)
@@ -342,6 +349,7 @@ void c_scene::restore_clock()
 
 void c_scene::serialize(mm_archive& archive)
 {
+    mm_assert(may_use_world());
     archive.serialize("version", version);
     if (version != saved_version)
         return;

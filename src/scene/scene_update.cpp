@@ -12,7 +12,9 @@
 #include "environment/sky/scene_sky.h"
 #include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/scene_weather.h"
+#include "foundation/assert.h"
 #include "foundation/math/values.h"
+#include "foundation/threads/world_access.h"
 #include "network/events/component_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/object_events.h"
@@ -200,6 +202,7 @@ static void update_weapons(c_scene& scene, mm_network_api& network)
 // The order matters: each system sees the results of the systems before it in the same tick.
 void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t previous_network_tick)
 {
+    mm_assert(may_use_world());
     // Without a character, a player listens from the camera. On a dedicated server, this stays at the origin.
     const mm_vec3d viewer_position = local_player ? local_player->get_position() : environment_audio->listener_position;
 
@@ -291,6 +294,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
 
 void c_scene::pre_physics_sync(uint32_t network_tick)
 {
+    mm_assert(may_use_world());
     if (g_is_server)
         return;
     local_vehicles->push_vehicle_body_transforms(*physics, network_tick);
@@ -308,12 +312,14 @@ void c_scene::pre_physics_sync(uint32_t network_tick)
 
 void c_scene::apply_contacts()
 {
+    mm_assert(may_use_world());
     contacts->fell_trees(*this);
     contacts->apply(*dynamics, *local_vehicles, static_cast<uint32_t>(clock->total_ticks));
 }
 
 void c_scene::post_physics_sync()
 {
+    mm_assert(may_use_world());
     local_vehicles->read_back(*physics);
     vehicles->refresh_from_container(*local_vehicles);
     for (const c_pseudo_object* const object : dynamics->live_objects)

@@ -154,7 +154,7 @@ bool shut_down(tidewright_server::data& server)
     print_line("Stopping the server...");
     get_p2p_service().SetAdvertiseServerActive(false);
     c_application_state_game& application = *server.application_state;
-    c_game_logic& logic = application.simulation->game_logic;
+    c_game_logic& logic = *application.logic;
     save_server_config(server.network->settings, server.file_system); // an earlier write may have failed
     logic.wait_for_save();
     logic.saver.is_last_save = true;
@@ -241,7 +241,7 @@ int server_main(int argc, const char* const* argv)
     application.dedicated_server = true;
     application.use_update_thread = false; // so the main loop, status screen and shutdown need no lock
     application.enter(server, application_data);
-    if (application.simulation->game_logic.saver.is_save_inaccessible)
+    if (application.logic->saver.is_save_inaccessible)
     {
         print_line("[ERROR] The save \"" + application_data.save_name +
                    "\" can't be opened\n>> The log names the cause. Please remove it and restart");

@@ -1,3 +1,4 @@
+#include "foundation/threads/world_access.h"
 #include "physics/physics_ghost_object.h"
 #include "physics/physics_mesh_data.h"
 #include "physics/ticking_world.h"
@@ -164,3 +165,16 @@ TEST(ghost, lists_what_it_touches_without_pushing)
     mm_physics_scene_object* object = nullptr;
     EXPECT_FALSE(ghost->get_first_contact_object(object)) << "it is gone";
 }
+
+#ifdef MM_ASSERTS
+TEST(physics_commands, assert_stops_a_thread_that_may_not_use_the_world)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    ticking_world world;
+    claim_world();
+    const auto change_world = [&] { world.physics.create_sphere({}, 1, 1, 0, 0, false); };
+    change_world();
+    EXPECT_DEATH(std::thread(change_world).join(), "may_use_world");
+    release_world();
+}
+#endif

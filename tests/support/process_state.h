@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/io/file_system.h"
+#include "foundation/threads/world_access.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "serialisation/game_settings.h"
@@ -20,6 +21,7 @@ class scoped_process_state
 public:
     explicit scoped_process_state(e_test_role role, const test_folder* folder = nullptr)
     {
+        claim_world();
         g_is_server = role != e_test_role::client;
         g_is_dedicated_server = role == e_test_role::dedicated_server;
         if (folder)
@@ -31,6 +33,7 @@ public:
     scoped_process_state(const scoped_process_state&) = delete;
     ~scoped_process_state()
     {
+        release_world();
         g_is_server = was_server;
         g_is_dedicated_server = was_dedicated_server;
         server_directory_override() = previous_folder;

@@ -51,7 +51,7 @@ struct session_in_memory
     c_application_data application_data{std::shared_ptr<mm_network_api>(std::shared_ptr<void>(), &network),
                                         connect_target, nullptr};
     c_application_state_game application;
-    c_game_state_simulation simulation{*application.scene};
+    c_game_state_simulation simulation{*application.logic};
     const c_session& session = application.open_session(platform, application_data, network, simulation);
 };
 

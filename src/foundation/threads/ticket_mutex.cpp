@@ -1,6 +1,7 @@
 #include "foundation/threads/ticket_mutex.h"
 
 #include "foundation/assert.h"
+#include "foundation/threads/world_access.h"
 
 void mm_ticket_mutex::lock()
 {
@@ -9,6 +10,9 @@ void mm_ticket_mutex::lock()
     const uint32_t my_ticket = next_ticket++;
     condition.wait(hold, [&] { return my_ticket == now_serving; });
     owner = std::this_thread::get_id();
+#ifdef MM_ASSERTS
+    note_lock(*this);
+#endif
 }
 
 // Notifies under the mutex, because the next owner may destroy the lock as soon as it acquires it.
@@ -16,6 +20,9 @@ void mm_ticket_mutex::unlock()
 {
     std::lock_guard hold(mutex);
     mm_assert(owner == std::this_thread::get_id());
+#ifdef MM_ASSERTS
+    note_unlock(*this);
+#endif
     owner = {};
     ++now_serving;
     condition.notify_all();

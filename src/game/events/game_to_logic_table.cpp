@@ -1,7 +1,10 @@
 // The table that dispatches game-to-logic events to their handlers.
+#include "foundation/assert.h"
+#include "foundation/threads/world_access.h"
 #include "game/events/game_to_logic_handlers.h"
 
 #include "game/game_logic.h"
+#include "scene/scene.h"
 
 namespace
 {
@@ -79,5 +82,6 @@ GAME_TO_LOGIC_EVENTS(CHECK_ROW)
 
 void c_game_logic::handle_game_to_logic_event(const c_session& session, const c_event_game_to_logic& event)
 {
+    mm_assert(may_use_world());
     find_game_to_logic_row(event.get_type())->apply(session, event);
 }

@@ -1,6 +1,8 @@
 #include "game/requests/request_table.h"
 
+#include "foundation/assert.h"
 #include "foundation/math/values.h"
+#include "foundation/threads/world_access.h"
 #include "game/characters/equipment.h"
 #include "game/game_logic.h"
 #include "game/requests/reach.h"
@@ -351,6 +353,7 @@ const c_request_row* find_request_row(int32_t id)
 
 void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests)
 {
+    mm_assert(may_use_world());
     for (const std::unique_ptr<c_client_to_server_request>& request : requests)
     {
         const c_request_row* const row = find_request_row(request->type_id);

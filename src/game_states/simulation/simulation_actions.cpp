@@ -1,7 +1,9 @@
 #include "game_states/simulation/simulation_actions.h"
 
+#include "foundation/assert.h"
 #include "foundation/math/random.h"
 #include "foundation/math/values.h"
+#include "foundation/threads/world_access.h"
 #include "game_states/creative_menu/ui_creative_menu.h"
 #include "game_states/hud/ui_button_keypad_input.h"
 #include "game_states/hud/ui_element_hud_interface.h"
@@ -14,6 +16,7 @@
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
 #include "scene/events/game_to_logic_events.h"
+#include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
@@ -208,6 +211,7 @@ void c_game_state_simulation::close_keypad(const c_game_state_context& context)
 
 void c_game_state_simulation::handle_ui_action(const c_game_state_context& context, uint32_t action)
 {
+    mm_assert(may_use_world());
     c_request_queue& requests = context.application_data.network->requests;
     c_developer_panel& panel = interface->developer_panel;
     c_ui_button_keypad_input& keypad = *interface->keypad_input;

@@ -1,6 +1,8 @@
 // Shows the logic's events in the in-game interface.
 #include "environment/ocean/ocean_tsunami.h"
+#include "foundation/assert.h"
 #include "foundation/log.h"
+#include "foundation/threads/world_access.h"
 #include "game_states/creative_menu/ui_creative_menu.h"
 #include "game_states/hud/ui_button_keypad_input.h"
 #include "game_states/hud/ui_element_hud_interface.h"
@@ -302,6 +304,7 @@ struct c_event_presenter
 
 void c_game_state_simulation::present_event(const c_game_state_context& context, const c_event_logic_to_game& event)
 {
+    mm_assert(!is_lock_held(world_lock)); // taken here where an event needs it
     c_event_presenter presenter = {*this, context};
     switch (event.get_type())
     {

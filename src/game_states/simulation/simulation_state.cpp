@@ -23,12 +23,11 @@
 #include "render/scene/draw_list_set.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
-#include "scene/save/working_folder.h"
 #include "scene/scene.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
-c_game_state_simulation::c_game_state_simulation(c_scene& scene) : game_logic(scene) {}
+c_game_state_simulation::c_game_state_simulation(c_game_logic& logic) : game_logic(logic) {}
 
 c_game_state_simulation::~c_game_state_simulation() = default;
 
@@ -37,7 +36,6 @@ void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_mana
                                          c_logic_to_game_queue& logic_to_game)
 {
     session_data = &application_data;
-    game_logic.initialise(platform, application_data);
     if (!g_is_dedicated_server)
         create_interface(platform, resources, application_data);
 }
@@ -78,9 +76,6 @@ void c_game_state_simulation::unload(mm_platform& platform, c_application_data& 
     current_frame.reset();
     monitors.reset();
     interface.reset();
-    game_logic.wait_for_save(); // A save may still be copying the folder.
-    if (g_is_server)            // a client may share its folder with a running server
-        platform.file_system.delete_user_directory(working_folder::path);
 }
 
 void c_game_state_simulation::enter(const c_game_state_context& context)

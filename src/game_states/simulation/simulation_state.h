@@ -1,5 +1,5 @@
-// The in-game state. It owns the session logic and presents the events that the logic posts. The logic runs whichever
-// state is current, also on a dedicated server, which never enters this state.
+// The in-game state. It presents the events that the session logic posts. The logic runs whichever state is current,
+// also on a dedicated server, which never enters this state.
 #pragma once
 
 #include <mutex>
@@ -24,7 +24,7 @@ struct mm_ui_draw_context;
 class c_game_state_simulation final : public c_game_state
 {
 public:
-    explicit c_game_state_simulation(c_scene& scene);
+    explicit c_game_state_simulation(c_game_logic& logic);
     ~c_game_state_simulation() override;
 
     void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
@@ -78,7 +78,7 @@ public:
     bool is_character_blocked() const { return photo_mode_active || creative_menu_visible || !is_world_ready(); }
     bool is_free_view_held() const { return look_latch && player_camera.parameters.is_in_seat; }
 
-    c_game_logic game_logic;
+    c_game_logic& game_logic;
     mm_ticket_mutex world_lock; // Held during each logic step, and by any other thread that accesses the world.
     std::mutex input_lock;      // Guards player_input.
     c_character_input player_input;

@@ -1,6 +1,8 @@
 // The in-game state's work in each frame: its camera, and updating and drawing its interface.
 #include "characters/character.h"
 #include "characters/character_draw_state.h"
+#include "foundation/assert.h"
+#include "foundation/threads/world_access.h"
 #include "game/characters/local_player.h"
 #include "game_states/creative_menu/ui_creative_menu.h"
 #include "game_states/hud/ui_network_hud.h"
@@ -125,6 +127,7 @@ static mm_vec3d get_name_plate_position(const c_pseudo_object& record)
 
 void c_game_state_simulation::update_view(const c_game_state_context& context, float interpolation)
 {
+    mm_assert(may_use_world());
     constexpr float tick_seconds = 1 / 60.0f;
     const c_user_settings& settings = context.application_data.settings;
     const auto to_radians = [](uint32_t degrees) { return static_cast<float>(degrees) * pi / 180; };

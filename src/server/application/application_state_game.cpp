@@ -7,10 +7,13 @@
 #include "editor/character/character_editor_state.h"
 #include "editor/mission/mission_editor_state.h"
 #include "editor/vehicle/vehicle_editor_state.h"
+#include "foundation/assert.h"
 #include "foundation/clock.h"
 #include "foundation/log.h"
 #include "foundation/math/random.h"
+#include "foundation/threads/world_access.h"
 #include "game/characters/attachments.h"
+#include "game/game_logic.h"
 #include "game_states/game_state_set.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "game_states/simulation/simulation_state.h"
@@ -33,6 +36,7 @@
 #include "render/scene/renderer.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/save/working_folder.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/player_settings.h"
@@ -49,6 +53,7 @@ c_application_state_game::c_application_state_game()
       deferred_resources(std::make_unique<c_resource_manager_deferred>()),
       render_resources(std::make_unique<c_render_resource_set>()),
       scene(std::make_unique<c_scene>()),
+      logic(std::make_unique<c_game_logic>(*scene)),
       game_states(std::make_unique<c_game_state_set>()),
       renderer(std::make_unique<c_renderer>()),
       get_time_ms(get_time_milliseconds),
@@ -59,10 +64,14 @@ c_application_state_game::c_application_state_game()
     render_deferred_resources->share_meshes(*deferred_resources);
 }
 
-c_application_state_game::~c_application_state_game() = default;
+c_application_state_game::~c_application_state_game()
+{
+    release_world();
+}
 
 void c_application_state_game::enter(mm_platform& platform, c_application_data& application_data)
 {
+    claim_world();
     fill_localization_table(platform.file_system);
     mm_srand(static_cast<uint32_t>(std::time(nullptr)));
     update_thread = std::make_unique<class update_thread>(*this);
@@ -79,7 +88,8 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
         platform.line_drawing = line_drawing.get();
     }
 
-    auto simulation_state = std::make_unique<c_game_state_simulation>(*scene);
+    logic = std::make_unique<c_game_logic>(*scene);
+    auto simulation_state = std::make_unique<c_game_state_simulation>(*logic);
     auto spawning_state = std::make_unique<c_game_state_spawning>();
     open_session(platform, application_data, *application_data.network, *simulation_state);
     spawning = spawning_state.get();
@@ -92,6 +102,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     add(e_game_state::spawning, std::move(spawning_state));
     add(e_game_state::mission_editor, std::make_unique<c_game_state_mission_editor>(*render_deferred_resources));
     renderer->initialise(platform, application_data, *resource_manager, application_data.graphics);
+    logic->initialise(platform, application_data);
     game_states->initialise(platform, *resource_manager, application_data, *scene, logic_to_game_queue);
     post_game_to_logic_set_audio_volumes(application_data);
     game_states->request_spawning_state();
@@ -111,8 +122,7 @@ const c_session& c_application_state_game::open_session(mm_platform& platform, c
                                                         c_game_state_simulation& simulation_state)
 {
     simulation = &simulation_state;
-    session.emplace(
-        c_session{*scene, simulation->game_logic, network, platform, application_data, logic_to_game_queue, *this});
+    session.emplace(c_session{*scene, *logic, network, platform, application_data, logic_to_game_queue, *this});
     host = std::make_unique<c_session_host>(*this, *session);
     client = std::make_unique<c_session_client>(*this, *session);
     menus = std::make_unique<c_menu_controller>(*this, *session);
@@ -134,6 +144,7 @@ static void host_session(mm_network_api& network, uint32_t content_mask)
 
 void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
 {
+    mm_assert(session); // enter comes first
     stop_update_thread();
     store_player_settings();
     scene->environment_audio->set_stopped(true);
@@ -141,6 +152,9 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
     if (game_states->current)
         game_states->current->leave(context);
     game_states->current = nullptr;
+    logic->wait_for_save(); // It may still be copying the folder.
+    if (g_is_server)        // a client may share its folder with a running server
+        platform.file_system.delete_user_directory(working_folder::path);
     for (const std::unique_ptr<c_game_state>& state : game_states->states)
     {
         if (state)
@@ -179,6 +193,7 @@ void c_application_state_game::resume_requested_save(mm_platform& platform, c_ap
 
 void c_application_state_game::apply_player_settings()
 {
+    mm_assert(may_use_world());
     c_application_data& data = session->application_data;
     select_palette(data.graphics.color_palette);
     session->logic.apply_graphics_settings(data.graphics);
@@ -204,12 +219,14 @@ void c_application_state_game::stop()
 
 void c_application_state_game::flush_deferred_resources()
 {
+    mm_assert(may_use_world());
     deferred_resources->flush(*resource_manager);
     render_deferred_resources->flush(*resource_manager);
 }
 
 void c_application_state_game::tick(mm_platform& platform, c_application_data& application_data)
 {
+    mm_assert(session); // enter comes first
     application_data.update_http_tasks(platform);
     platform.delete_abandoned_tasks();
     application_data.is_exit_requested |= application_data.join_requested || application_data.is_disconnected;

@@ -15,6 +15,7 @@
 #include "game/session.h"
 
 class c_renderer;
+class c_game_logic;
 class c_game_state_simulation;
 class c_game_state_spawning;
 class c_input_router;
@@ -109,6 +110,7 @@ public:
     std::unique_ptr<mm_immediate_drawing> line_drawing; // Null on a dedicated server.
 
     const std::unique_ptr<c_scene> scene;
+    std::unique_ptr<c_game_logic> logic; // a new one for each session
     const std::unique_ptr<c_game_state_set> game_states;
     const std::unique_ptr<c_renderer> renderer;    // Initialized by enter, also on a dedicated server.
     c_game_state_simulation* simulation = nullptr; // owned by game_states

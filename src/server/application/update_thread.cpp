@@ -1,5 +1,7 @@
 #include "server/application/update_thread.h"
 
+#include "foundation/assert.h"
+#include "foundation/threads/world_access.h"
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
 
@@ -27,7 +29,9 @@ bool c_application_state_game::update_thread_running() const
 
 void c_application_state_game::start_update_thread()
 {
+    mm_assert(may_use_world());
     flush_deferred_resources();
+    share_world(simulation->world_lock);
     update_thread->start();
 }
 
@@ -35,6 +39,7 @@ void c_application_state_game::stop_update_thread()
 {
     if (update_thread)
         update_thread->stop();
+    claim_world();
 }
 
 // Stops the thread while the map or the debug views are shown, since both access the world directly.

@@ -111,7 +111,8 @@ struct in_game : testing::Test
     uint64_t connect_target = 0;
     c_application_data application_data{std::make_shared<mm_network_api>(), connect_target, nullptr};
     c_scene scene;
-    c_game_state_simulation state{scene};
+    c_game_logic logic{scene};
+    c_game_state_simulation state{logic};
     c_game_state_indices indices;
     c_game_to_logic_queue game_to_logic;
     const c_game_state_context context = {platform, application_data, indices, game_to_logic};

@@ -19,7 +19,7 @@ TEST(research, reaches_the_game_data)
     c_application_data application_data{nullptr, connect_target, nullptr};
     mm_network_api network;
     c_application_state_game application;
-    c_game_state_simulation simulation(*application.scene);
+    c_game_state_simulation simulation(*application.logic);
     const c_session& session = application.open_session(platform, application_data, network, simulation);
 
     c_game_data& game_data = *application.scene->game_data;
