@@ -9,7 +9,7 @@
 #include "foundation/math/matrix.h"
 #include "foundation/string.h"
 
-/// The vertex layout of mesh parts. Each vertex follows up to two bones.
+// The vertex layout of mesh parts. Each vertex follows up to two bones.
 struct mm_vf_skinned
 {
     mm_vec3 position;
@@ -59,7 +59,7 @@ struct c_anim_pose
     mm_array<c_anim_transform> transforms;
 };
 
-/// Frames run from 0 to 65535 over one play of a clip.
+// Frames run from 0 to 65535 over one play of a clip.
 template <class value_type> struct c_anim_key
 {
     void serialize(mm_byte_stream& stream) { stream.serialize(frame, value); }
@@ -85,7 +85,7 @@ struct c_anim_clip
     mm_array<c_anim_bone_track> tracks;
 };
 
-/// The capsule that represents a bone in a ragdoll. 140 bytes in the file.
+// The capsule that represents a bone in a ragdoll. 140 bytes in the file.
 struct c_anim_physical_bone
 {
     void serialize(mm_byte_stream& stream);
@@ -100,8 +100,8 @@ struct c_anim_physical_bone
 
 struct c_anim_mesh_data
 {
-    /// Reads a whole file. Returns false if it is truncated or a list has more than 32768 records; the lists then hold
-    /// whatever could be read.
+    // Reads a whole file. Returns false if it is truncated or a list has more than 32768 records; the lists then hold
+    // whatever could be read.
     [[nodiscard]] bool read(mm_buffer& file);
 
     static void serialize_track(mm_byte_stream& stream, c_anim_bone_track& track);
@@ -114,6 +114,6 @@ struct c_anim_mesh_data
     mm_array<c_anim_physical_bone> physical_bones;
 };
 
-/// Interpolates between the keys around the frame, and holds the first and last key outside them. Without keys, the
-/// rotation is the identity and the translation is zero.
+// Interpolates between the keys around the frame, and holds the first and last key outside them. Without keys, the
+// rotation is the identity and the translation is zero.
 void sample_bone_track(const c_anim_bone_track& track, uint16_t frame, mm_mat4& out);

@@ -47,7 +47,7 @@ enum class e_character_action : int32_t
     carrying_creature = 7
 };
 
-/// Indices into `damage_rates`.
+// Indices into `damage_rates`.
 enum e_damage_rate : uint32_t
 {
     damage_rate_impact,      // blades and blows
@@ -56,7 +56,7 @@ enum e_damage_rate : uint32_t
     damage_rate_vehicle_fire // computed by the character itself
 };
 
-/// A vehicle body, or the world if the vehicle id is 0.
+// A vehicle body, or the world if the vehicle id is 0.
 struct c_body_link
 {
     uint32_t vehicle_id = 0;
@@ -65,7 +65,7 @@ struct c_body_link
     bool operator==(const c_body_link&) const = default;
 };
 
-/// A ladder and the way a record names it. Only one of the two links is attached.
+// A ladder and the way a record names it. Only one of the two links is attached.
 struct c_ladder_link
 {
     mm_shared_ptr<c_scene_ladder_segment> segment;
@@ -73,7 +73,7 @@ struct c_ladder_link
     c_attachment_vehicle on_vehicle;
 };
 
-/// One point of the path that a leader has recorded for its followers.
+// One point of the path that a leader has recorded for its followers.
 struct c_follow_waypoint
 {
     enum e_type : uint32_t
@@ -94,7 +94,7 @@ struct c_follow_waypoint
     mm_vec3d position; // in the world; recomputed every tick
 };
 
-/// Followers form a chain behind a player. Each hands the waypoints that it has reached to the next.
+// Followers form a chain behind a player. Each hands the waypoints that it has reached to the next.
 struct c_follow_state
 {
     c_scene_object_character* leader = nullptr;
@@ -129,37 +129,37 @@ public:
 
     // ---- Bodies ----
 
-    /// Replaces the bodies with new ones at rest. The character must not be attached to anything.
+    // Replaces the bodies with new ones at rest. The character must not be attached to anything.
     void create_physics_body(mm_physics_scene& physics, bool driven);
     void destroy_physics(mm_physics_scene& physics);
-    /// Sets up the bodies for the present state. Call it after changing the action state, the ladder or the ragdoll.
+    // Sets up the bodies for the present state. Call it after changing the action state, the ladder or the ragdoll.
     void update_collision_flags(mm_physics_scene& physics);
     void set_crouching(mm_physics_scene& physics, bool crouching);
     void start_ragdoll(mm_physics_scene& physics);
     void end_ragdoll(mm_physics_scene& physics);
 
-    /// A driven character moves there during the next step, unless it is more than 2 m away.
+    // A driven character moves there during the next step, unless it is more than 2 m away.
     void set_position(mm_physics_scene& physics, const mm_vec3d& position) override;
     void set_rotation(mm_physics_scene& physics, const mm_mat3& rotation) override;
     void place(mm_physics_scene& physics, const mm_mat4d& placement); // moves all bodies at once
     void transform_by(mm_physics_scene& physics, const mm_mat4d& matrix) override;
     void set_velocity(mm_physics_scene& physics, const mm_vec3& new_velocity); // doesn't count as an impact
     void clear_velocity(mm_physics_scene& physics) { set_velocity(physics, {}); }
-    /// Adds a position that its client reported `period` ticks after the one before it.
+    // Adds a position that its client reported `period` ticks after the one before it.
     void receive_network_position(const c_network_position& reported, uint32_t period);
-    /// Ends the path through the reported positions at the present position in the world.
+    // Ends the path through the reported positions at the present position in the world.
     void reset_network_positions();
 
-    /// Returns the capsule that moves.
+    // Returns the capsule that moves.
     mm_physics_scene_object* get_body() const;
-    /// Returns whether a contact with that physics object hits the character.
+    // Returns whether a contact with that physics object hits the character.
     bool is_hit(const mm_physics_scene_object* object) const { return object == get_body() && !is_ragdoll; }
 
     // ---- The tick ----
 
     void update(c_scene& scene);
     void read_back_from_physics(mm_physics_scene& physics);
-    /// Reads or writes the state that the server sends periodically for a non-player character.
+    // Reads or writes the state that the server sends periodically for a non-player character.
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
     void clear_damage_inputs();
 
@@ -179,15 +179,15 @@ public:
     }
     bool is_on_ladder() const { return ladder_constraint != nullptr; }
     bool is_swimming() const { return submersion > 0.5f && !is_grounded; }
-    /// Returns whether this process computes the character's health, parachute and ladder exits.
+    // Returns whether this process computes the character's health, parachute and ladder exits.
     bool is_simulated_here() const;
     bool has_survival_step() const; // simulated here, and the settings let it take damage
 
     c_body_link get_support() const; // what it sits, climbs or stands on
     mm_vec3d get_head_position() const;
-    /// Returns the frame that the character is drawn in: turned by `look_yaw` unless seated, and lower while crouching.
+    // Returns the frame that the character is drawn in: turned by `look_yaw` unless seated, and lower while crouching.
     mm_mat4d get_transform(bool first_person_offset = false) const;
-    /// Returns the body's frame turned by yaw and pitch, lower while crouching. Its z axis is the look direction.
+    // Returns the body's frame turned by yaw and pitch, lower while crouching. Its z axis is the look direction.
     mm_mat4d get_look_frame() const;
     mm_mat4d get_heading_frame() const; // like get_look_frame, without the pitch
     mm_mat4d get_carry_frame() const;
@@ -199,7 +199,7 @@ public:
     void load_outfit_models(c_skeleton_library& library); // for the record's outfit
     void load_part(c_skeleton_library& library, e_character_part part);
     const c_skeletal_animation& get_skeleton() const;
-    /// Returns null if the character doesn't wear the part, or if this process draws nothing.
+    // Returns null if the character doesn't wear the part, or if this process draws nothing.
     const c_skeletal_animation* get_part(e_character_part part) const { return parts[static_cast<size_t>(part)]; }
 
     // ---- Identity ----
@@ -238,7 +238,7 @@ public:
     c_body_link ground;
     mm_vec3 ground_velocity; // kept while in the air
 
-    /// The vehicle compartment that it is in; the vehicle id is 0 outside.
+    // The vehicle compartment that it is in; the vehicle id is 0 outside.
     struct
     {
         uint32_t vehicle_id = 0;
@@ -250,7 +250,7 @@ public:
     float swim_depth = 0;  // metres of water above the shoulders
     float water_level = 0; // of the sea or of the compartment, in the last tick
 
-    /// Where a non-player character has been sent to, until it arrives or the time is up.
+    // Where a non-player character has been sent to, until it arrives or the time is up.
     struct
     {
         mm_vec3d target;
@@ -261,7 +261,7 @@ public:
     bool has_move_target = false;
     bool is_sprinting = false;
 
-    /// A jump that has yet to be recorded for the followers.
+    // A jump that has yet to be recorded for the followers.
     struct
     {
         bool is_set = false;

@@ -11,36 +11,36 @@ class c_scene_vehicle_component_base;
 struct mm_ray;
 struct mm_raycast_hit;
 
-/// Finds the nearest solid hit that isn't the character itself.
+// Finds the nearest solid hit that isn't the character itself.
 bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_character& character, const mm_ray& ray,
                         mm_raycast_hit& hit);
 
-/// Returns the link that names a component of a built vehicle.
+// Returns the link that names a component of a built vehicle.
 c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& component);
 
 // ---- Seats ----
 
 mm_mat4d get_seat_frame(const c_scene_vehicle_component_seat& seat); // the occupant's frame in the world
-/// Returns a free place to stand next to the seat, or the seat's position if there is none.
+// Returns a free place to stand next to the seat, or the seat's position if there is none.
 mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
                         const mm_mat4d& seat_frame);
 
-/// Returns false if the seat is taken, also by the character itself.
+// Returns false if the seat is taken, also by the character itself.
 bool attach_character_to_seat(mm_physics_scene& physics, c_scene_object_character& character,
                               c_scene_vehicle_component_seat& seat);
-/// Places the character next to the seat. Returns whether it was seated.
+// Places the character next to the seat. Returns whether it was seated.
 bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_character& character);
 
 // ---- Ladders. The action state is kept, so that a character can carry another up a ladder ----
 
 void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                 const c_ladder_link& ladder);
-/// An exit velocity of 400 pushes the character off at 6.7 m/s.
+// An exit velocity of 400 pushes the character off at 6.7 m/s.
 void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                   const mm_vec3& exit_velocity);
-/// Returns the vehicle of the character's ladder, or UINT32_MAX for a ladder of the world.
+// Returns the vehicle of the character's ladder, or UINT32_MAX for a ladder of the world.
 uint32_t get_ladder_vehicle_id(const c_scene_object_character& character);
-/// Returns the world direction in which the slider's value grows. The character must be on a ladder.
+// Returns the world direction in which the slider's value grows. The character must be on a ladder.
 mm_vec3d get_ladder_axis(const c_scene_object_character& character);
 
 // ---- Handles: 1 is the right hand, 2 the left ----
@@ -56,38 +56,38 @@ void attach_character_to_handle_2(mm_physics_scene& physics, c_scene_object_char
 bool can_carry_someone(const c_scene_object_character& character);
 bool can_pickup_character(const c_scene_object_character& carrier, const c_scene_object_character& carried);
 bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carrier, c_scene_object_character& carried);
-/// `grab_point` is in the object's frame.
+// `grab_point` is in the object's frame.
 bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& character, c_scene_object_movable& movable,
                     const mm_vec3& grab_point);
-/// With `place`, a carried character is put on the ground in front of the carrier.
+// With `place`, a carried character is put on the ground in front of the carrier.
 void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& character, bool place);
-/// Moves a carried character along with its carrier. Call it once per tick.
+// Moves a carried character along with its carrier. Call it once per tick.
 void place_carried_object(mm_physics_scene& physics, c_scene_object_character& character);
-/// Drops a carried movable and pushes it along the look direction. The speed is in m/s.
+// Drops a carried movable and pushes it along the look direction. The speed is in m/s.
 void throw_carried_object(mm_physics_scene& physics, c_scene_object_character& character, float speed);
-/// Makes whoever carries the character drop it.
+// Makes whoever carries the character drop it.
 void release_from_carrier(mm_physics_scene& physics, c_scene_object_character& character);
 
 // ---- Following ----
 
-/// Puts a free character directly behind the leader, in front of any other followers.
+// Puts a free character directly behind the leader, in front of any other followers.
 void start_following(mm_physics_scene& physics, c_scene_object_character& follower, c_scene_object_character& leader);
-/// Takes the character out of its chain, which closes behind it.
+// Takes the character out of its chain, which closes behind it.
 void stop_following(mm_physics_scene& physics, c_scene_object_character& character);
 void dismiss_followers(mm_physics_scene& physics, c_scene_object_character& leader);
-/// Appends a waypoint to the path of the character's follower, if it has one.
+// Appends a waypoint to the path of the character's follower, if it has one.
 void pass_waypoint_to_follower(c_scene_object_character& character, const c_follow_waypoint& waypoint);
 
 // ---- Everything ----
 
-/// Releases ladder, seat, carrier, what the character carries and its leader, but neither handles nor the rope.
+// Releases ladder, seat, carrier, what the character carries and its leader, but neither handles nor the rope.
 void detach_character_from_place(mm_physics_scene& physics, c_scene_object_character& character);
-/// Releases the same, the handles and the rope.
+// Releases the same, the handles and the rope.
 void detach_character_from_all(c_scene& scene, c_scene_object_character& character);
-/// Releases the seat, ladder and handles that belong to one vehicle.
+// Releases the seat, ladder and handles that belong to one vehicle.
 void detach_character_from_vehicle(mm_physics_scene& physics, c_scene_object_character& character, uint32_t vehicle_id);
 
-/// Applies a change of the record's char_type, peer id or local flag to its live character, if it has one.
+// Applies a change of the record's char_type, peer id or local flag to its live character, if it has one.
 void update_character_controller(c_scene& scene, c_pseudo_object& record);
-/// Turns the character of a player who has left into a non-player character that stands free.
+// Turns the character of a player who has left into a non-player character that stands free.
 void release_player_character(c_scene& scene, c_pseudo_object& record);

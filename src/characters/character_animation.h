@@ -8,7 +8,7 @@
 class c_scene_object_character;
 class c_skeletal_animation;
 
-/// The values of `primary` and `secondary`. They are sent between peers, and each is named after its clip.
+// The values of `primary` and `secondary`. They are sent between peers, and each is named after its clip.
 enum e_character_animation : int16_t
 {
     character_animation_none = -1,
@@ -44,12 +44,12 @@ public:
 
     c_character_animation_state() { state_clips.fill(-1); }
 
-    /// Looks up the clips of all states. Call it whenever the character's skeleton changes.
+    // Looks up the clips of all states. Call it whenever the character's skeleton changes.
     void bind(const c_skeletal_animation& skeleton);
 
     void set_primary_animation(int16_t state) { primary = state; }
     void set_secondary_animation(int16_t state) { secondary = state; }
-    /// Plays emote 1 to 8 once. Any other index waves.
+    // Plays emote 1 to 8 once. Any other index waves.
     void play_emote(uint32_t index);
 
     static void get_idle_animations(const c_skeletal_animation& skeleton, std::vector<int32_t>& clips);

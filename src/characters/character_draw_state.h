@@ -7,13 +7,13 @@ class c_scene_object_character;
 
 struct c_character_draw_state
 {
-    /// Returns the rotations that turn head, chest and stomach towards the look direction: the identity with
-    /// `local_only`.
+    // Returns the rotations that turn head, chest and stomach towards the look direction: the identity with
+    // `local_only`.
     static void get_look_rotations(const c_scene_object_character& character, bool local_only, mm_mat3& head,
                                    mm_mat3& chest, mm_mat3& stomach);
 
-    /// Places the lamp at the head, shining along the look direction. Returns false: the caller may still move the
-    /// local character's lamp with the camera.
+    // Places the lamp at the head, shining along the look direction. Returns false: the caller may still move the
+    // local character's lamp with the camera.
     bool aim_lamp(const c_scene_object_character& character);
 
     mm_mat4d render_transform;

@@ -11,7 +11,7 @@
 
 struct c_item_sound;
 
-/// The taps of a dog whistle that haven't been interpreted yet. Server only.
+// The taps of a dog whistle that haven't been interpreted yet. Server only.
 struct c_whistle_taps
 {
     std::vector<bool> is_long; // oldest first

@@ -16,7 +16,7 @@
 #include "vehicle/body/scene_vehicle_body.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
-/// One tick of one character.
+// One tick of one character.
 class c_character_movement
 {
 public:

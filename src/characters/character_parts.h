@@ -27,12 +27,12 @@ enum class e_character_part : uint32_t
     count
 };
 
-/// Returns the mesh number of a part in an appearance: 0 for none, and for a number that the part doesn't have.
+// Returns the mesh number of a part in an appearance: 0 for none, and for a number that the part doesn't have.
 int32_t get_character_part_number(const c_character_visual_data& appearance, e_character_part part);
 
-/// Returns, for example, "meshes/survivor_male.anim" for the body and "meshes/survivor_male_hat_6.anim" for a hat.
+// Returns, for example, "meshes/survivor_male.anim" for the body and "meshes/survivor_male_hat_6.anim" for a hat.
 mm_string get_character_part_path(bool is_male, e_character_part part, int32_t number);
 
-/// Returns the appearance's color for a mesh with a name such as "skin", "chest" or "hat". Returns null for other
-/// meshes, which keep their vertex colors.
+// Returns the appearance's color for a mesh with a name such as "skin", "chest" or "hat". Returns null for other
+// meshes, which keep their vertex colors.
 const mm_color8* get_character_mesh_color(const c_character_visual_data& appearance, std::string_view mesh_name);

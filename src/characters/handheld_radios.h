@@ -12,7 +12,7 @@ struct c_item_data;
 struct c_scene_audio_capture;
 struct c_scene_audio_source;
 
-/// Takes part in the scene's radio relay for as long as it exists.
+// Takes part in the scene's radio relay for as long as it exists.
 class c_handheld_transceiver
 {
 public:
@@ -20,7 +20,7 @@ public:
     ~c_handheld_transceiver();
     c_handheld_transceiver(const c_handheld_transceiver&) = delete;
 
-    /// The item's uses are its channel. It transmits while the item is active, and its range falls with the charge.
+    // The item's uses are its channel. It transmits while the item is active, and its range falls with the charge.
     void tune(const c_scene_object_character& holder, const c_item_data& item);
 
     c_vehicle_logic_slot_input_audio sent_audio;
@@ -34,13 +34,13 @@ private:
     mm_ring_queue<c_radio_relay_entry*>& relay;
 };
 
-/// Transmits the voices around its holder while the item is active, and otherwise plays what it receives.
+// Transmits the voices around its holder while the item is active, and otherwise plays what it receives.
 class c_character_radio
 {
 public:
     explicit c_character_radio(c_scene& scene);
 
-    /// Returns whether it transmits or receives anything, which uses charge.
+    // Returns whether it transmits or receives anything, which uses charge.
     bool update(const c_scene_object_character& holder, const c_item_data& item);
 
 private:
@@ -49,7 +49,7 @@ private:
     mm_shared_ptr<c_scene_audio_source> speaker;
 };
 
-/// Transmits its holder's input in the form of a seat's composite output.
+// Transmits its holder's input in the form of a seat's composite output.
 class c_character_remote_control
 {
 public:

@@ -6,7 +6,7 @@
 
 class c_scene_object_character;
 
-/// Fires once every period + 1 ticks.
+// Fires once every period + 1 ticks.
 struct c_paced_step
 {
     bool tick() { return counter++ >= period ? (counter = 0, true) : false; }
@@ -31,5 +31,5 @@ struct c_npc_idle_state
     uint32_t idle_index = 0;
 };
 
-/// Runs one tick. `player` is the local player's character, or null. Does nothing for a player's character.
+// Runs one tick. `player` is the local player's character, or null. Does nothing for a player's character.
 void npc_idle_step(const c_scene_object_character* player, c_scene_object_character& character);

@@ -32,8 +32,8 @@ public:
         mm_physics_constraint* joint = nullptr; // to the parent; null for the root
     };
 
-    /// Builds the links in the pose of the model-space bone matrices, replacing any existing ones. Returns false, and
-    /// stays empty, if the first bone isn't physical.
+    // Builds the links in the pose of the model-space bone matrices, replacing any existing ones. Returns false, and
+    // stays empty, if the first bone isn't physical.
     bool build(mm_physics_scene& physics, const c_skeletal_animation& skeleton, const std::array<mm_mat4, 64>& model,
                const mm_mat4d& transform, c_physics_user_record& owner, const c_ragdoll_options& options = {});
     void destroy(mm_physics_scene& physics);
@@ -41,12 +41,12 @@ public:
     void move_by(mm_physics_scene& physics, const mm_vec3d& offset);
     void set_velocity(mm_physics_scene& physics, const mm_vec3& velocity);
 
-    /// Applies one tick of buoyancy and drag, given the radius and mass of the whole body. Returns the strength of the
-    /// splash at the first link.
+    // Applies one tick of buoyancy and drag, given the radius and mass of the whole body. Returns the strength of the
+    // splash at the first link.
     float float_in_water(mm_physics_scene& physics, float water_level, const mm_vec3& water_velocity, float radius,
                          float mass);
 
-    /// Writes the present pose as matrices relative to each bone's parent, for a mesh that is drawn with `transform`.
+    // Writes the present pose as matrices relative to each bone's parent, for a mesh that is drawn with `transform`.
     void get_pose(const c_skeletal_animation& skeleton, const mm_mat4d& transform,
                   std::array<mm_mat4, 64>& local) const;
 

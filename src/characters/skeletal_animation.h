@@ -43,7 +43,7 @@ struct c_skinned_mesh
 class c_skeletal_animation
 {
 public:
-    /// Loads a file of the game data. Without `resources` no geometry is created. On failure the skeleton is empty.
+    // Loads a file of the game data. Without `resources` no geometry is created. On failure the skeleton is empty.
     [[nodiscard]] bool load(c_resource_manager_deferred* resources, mm_file_system& files, const mm_string& path);
     [[nodiscard]] bool load_from_memory(c_resource_manager_deferred* resources, mm_buffer& file);
     void release();
@@ -51,11 +51,11 @@ public:
     int32_t find_bone_index(std::string_view name) const; // -1 if missing
     int32_t find_clip(std::string_view name) const;       // ignores case; -1 if missing
 
-    /// Blends two clips into matrices relative to each bone's parent; `blend` is the weight of clip b. A clip index
-    /// outside the list, or a bone without a track, contributes the rest pose.
+    // Blends two clips into matrices relative to each bone's parent; `blend` is the weight of clip b. A clip index
+    // outside the list, or a bone without a track, contributes the rest pose.
     void evaluate_pose(int32_t clip_a, int32_t clip_b, uint16_t phase_a, uint16_t phase_b, float blend,
                        c_bone_matrices& local) const;
-    /// Computes the model-space matrices of a pose and, unless null, the skinning palette. Returns the bone count.
+    // Computes the model-space matrices of a pose and, unless null, the skinning palette. Returns the bone count.
     uint32_t compute_bone_matrices(const c_bone_matrices& local, c_bone_matrices* palette,
                                    c_bone_matrices& model) const;
 

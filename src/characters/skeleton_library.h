@@ -16,12 +16,12 @@ public:
     c_skeleton_library();
     ~c_skeleton_library();
 
-    /// Sets where files come from, and loads the characters' bodies so that no tick has to. `manager` is null in a
-    /// process that draws nothing. Call it before any object is live: it drops everything loaded so far.
+    // Sets where files come from, and loads the characters' bodies so that no tick has to. `manager` is null in a
+    // process that draws nothing. Call it before any object is live: it drops everything loaded so far.
     void open(mm_file_system& file_system, c_resource_manager_deferred* manager);
 
-    /// Returns the skeleton for a path in the game data; it is empty if the file is missing or invalid. The reference
-    /// is valid until the next open().
+    // Returns the skeleton for a path in the game data; it is empty if the file is missing or invalid. The reference
+    // is valid until the next open().
     const c_skeletal_animation& get(const mm_string& path);
 
     bool has_graphics() const { return resources != nullptr; }

@@ -29,10 +29,10 @@ struct mm_physics_joint
     std::unique_ptr<btTypedConstraint> constraint;
 };
 
-/// A fixed, cone-twist, slider or hinge joint.
+// A fixed, cone-twist, slider or hinge joint.
 struct mm_physics_constraint final : mm_physics_joint
 {
-    /// A slider's position along its axis, in metres, or a hinge's angle, after the last step.
+    // A slider's position along its axis, in metres, or a hinge's angle, after the last step.
     float get_value() const { return value; }
     void create_hinge(btDynamicsWorld& world);
 

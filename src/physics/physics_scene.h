@@ -77,7 +77,7 @@ public:
     // Applies all posted commands in order, including those posted while it runs. Destroyed objects are freed at the
     // end.
     void apply_commands();
-    /// Simulates an interval in substeps of a fixed length, both in seconds. Called by the step's task.
+    // Simulates an interval in substeps of a fixed length, both in seconds. Called by the step's task.
     void step(float interval, float substep);
     void sync_from_world();
 
@@ -99,14 +99,14 @@ public:
     mm_physics_scene_object_box* create_box(const mm_vec3d& position, const mm_vec3& half_extents, float mass,
                                             int32_t group, int32_t mask, bool driven, bool keep_awake);
     void destroy_box(mm_physics_scene_object_box* object);
-    /// The axis is 1 for x, 3 for z and anything else for y.
+    // The axis is 1 for x, 3 for z and anything else for y.
     mm_physics_scene_object_cylinder* create_cylinder(const mm_vec3d& position, float height, float radius, float mass,
                                                       int32_t group, int32_t mask, bool driven, int32_t axis);
     void destroy_cylinder(mm_physics_scene_object_cylinder* object);
     mm_physics_scene_object_sphere* create_sphere(const mm_vec3d& position, float radius, float mass, int32_t group,
                                                   int32_t mask, bool keep_awake);
     void destroy_sphere(mm_physics_scene_object_sphere* object);
-    /// The height is the distance between the centres of the two end spheres.
+    // The height is the distance between the centres of the two end spheres.
     mm_physics_scene_object_capsule* create_capsule(const mm_vec3d& position, float radius, float height, float mass,
                                                     int32_t group, int32_t mask, bool driven, bool keep_awake,
                                                     int32_t axis);
@@ -147,17 +147,17 @@ public:
                                                                      const mm_vec3d& pivot_a, const mm_vec3d& pivot_b,
                                                                      bool disable_collisions);
     void destroy_constraint_ball_socket(mm_physics_constraint_ball_socket* constraint);
-    /// The two objects never collide with each other.
+    // The two objects never collide with each other.
     mm_physics_constraint* create_constraint_cone_twist(mm_physics_scene_object* object_a,
                                                         mm_physics_scene_object* object_b, const mm_mat4d& frame_a,
                                                         const mm_mat4d& frame_b);
     void destroy_constraint_cone_twist(mm_physics_constraint* constraint);
-    /// Moves along the x axis of frame a.
+    // Moves along the x axis of frame a.
     mm_physics_constraint* create_constraint_slider(mm_physics_scene_object* object_a,
                                                     mm_physics_scene_object* object_b, const mm_mat4d& frame_a,
                                                     const mm_mat4d& frame_b, bool disable_collisions);
     void destroy_constraint_slider(mm_physics_constraint* constraint);
-    /// Turns about the z axes of the frames.
+    // Turns about the z axes of the frames.
     mm_physics_constraint* create_constraint_hinge(mm_physics_scene_object* object_a, mm_physics_scene_object* object_b,
                                                    const mm_mat4d& frame_a, const mm_mat4d& frame_b,
                                                    bool disable_collisions);

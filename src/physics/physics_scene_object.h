@@ -169,7 +169,7 @@ struct mm_physics_scene_object_compound_shape final : mm_physics_scene_object
     mm_physics_scene_object_compound_shape(const mm_vec3d& position, float mass, int32_t group, int32_t mask);
     ~mm_physics_scene_object_compound_shape() override;
 
-    /// The caller keeps the shape alive for as long as the object.
+    // The caller keeps the shape alive for as long as the object.
     void add_child_shape(btConvexShape& child, const mm_mat4d& local_transform);
     void add_child_shape(std::unique_ptr<btConvexShape> child, const mm_mat4d& local_transform);
     void add_child_box(const mm_mat4d& local_transform, float half_x, float half_y, float half_z);
@@ -179,7 +179,7 @@ struct mm_physics_scene_object_compound_shape final : mm_physics_scene_object
     mm_ring_queue<std::unique_ptr<btConvexShape>> child_shapes; // the children that this object owns
 };
 
-/// A compound of one convex hull for each part. The creating code fills `parts`.
+// A compound of one convex hull for each part. The creating code fills `parts`.
 struct mm_physics_scene_object_convex_mesh final : mm_physics_scene_object
 {
     class convex_hull; // convex_hull.h

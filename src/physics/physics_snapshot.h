@@ -1,3 +1,4 @@
+// Snapshots of the physics world for debugging.
 #pragma once
 
 #include "foundation/string.h"

@@ -57,7 +57,7 @@ protected:
         uint32_t present = 0; // a bit for each child that is there
     };
 
-    /// Owns its children: nodes of half the side or, where that side is 2, blocks.
+    // Owns its children: nodes of half the side or, where that side is 2, blocks.
     struct node : branch
     {
         branch* children[child_count] = {};
@@ -189,7 +189,7 @@ protected:
         return true;
     }
 
-    /// Calls leaf(cell, value&) for the cells of every node for which enter(lowest corner, side) holds.
+    // Calls leaf(cell, value&) for the cells of every node for which enter(lowest corner, side) holds.
     template <class predicate, class function> void walk(predicate enter, function leaf) const
     {
         walk_below(root, lowest_corner(), level_count - 1, enter, leaf);
@@ -220,7 +220,7 @@ private:
 
     static block& block_of(const branch* at) { return *static_cast<block*>(const_cast<branch*>(at)); }
 
-    /// `level` is that of the children.
+    // `level` is that of the children.
     template <class predicate, class function>
     static void walk_below(const branch& parent, const cell& corner, uint32_t level, predicate& enter, function& leaf)
     {
@@ -291,11 +291,11 @@ template <class T, uint32_t side = 512> class mm_octree : public mm_cell_tree<T,
     using base = mm_cell_tree<T, mm_vec3i, side>;
 
 public:
-    /// Null for an empty cell.
+    // Null for an empty cell.
     T* find(const mm_vec3i& cell) { return this->find_valid(nearest(cell)); }
     const T* find(const mm_vec3i& cell) const { return this->find_valid(nearest(cell)); }
 
-    /// Replaces the value of an occupied cell.
+    // Replaces the value of an occupied cell.
     T& insert(const mm_vec3i& cell, T value)
     {
         const mm_vec3i valid = nearest(cell);
@@ -304,7 +304,7 @@ public:
         return this->insert_valid(valid, std::move(value));
     }
 
-    /// False for an empty cell.
+    // False for an empty cell.
     bool remove(const mm_vec3i& cell) { return this->remove_valid(nearest(cell)); }
 
     // Gets the lowest and highest coordinates in use. Returns false, without changing them, if the tree is empty.
@@ -332,14 +332,14 @@ public:
         return true;
     }
 
-    /// Appends the values of all cells from min to max, both included.
+    // Appends the values of all cells from min to max, both included.
     void query_box(mm_ring_queue<T>& result, const mm_vec3i& min, const mm_vec3i& max) const
     {
         this->visit_box(min, max, [&result](const mm_vec3i&, const T& value) { result.push_back(value); });
     }
 
-    /// Calls test(cell, value&) for the cells near the segment, which is in units of cells; the test decides whether it
-    /// hits. The cell (i, j, k) reaches half a unit to each side of that point.
+    // Calls test(cell, value&) for the cells near the segment, which is in units of cells; the test decides whether it
+    // hits. The cell (i, j, k) reaches half a unit to each side of that point.
     template <class function> void raycast(const mm_ray& segment, function test) const
     {
         this->walk(
@@ -399,7 +399,7 @@ private:
     }
 };
 
-/// The value of a tree that is only a set of cells.
+// The value of a tree that is only a set of cells.
 struct mm_cell_mark
 {
 };
@@ -410,12 +410,12 @@ template <class T, uint32_t side = 256> class mm_grid_quadtree : public mm_cell_
     using base = mm_cell_tree<T, mm_vec2i, side>;
 
 public:
-    /// Null for an empty cell.
+    // Null for an empty cell.
     T* find_leaf(const mm_vec2i& cell) { return base::is_valid(cell) ? this->find_valid(cell) : nullptr; }
     const T* find_leaf(const mm_vec2i& cell) const { return base::is_valid(cell) ? this->find_valid(cell) : nullptr; }
     bool contains(const mm_vec2i& cell) const { return find_leaf(cell) != nullptr; }
 
-    /// Replaces the value of an occupied cell. Null for a cell outside.
+    // Replaces the value of an occupied cell. Null for a cell outside.
     T* insert(const mm_vec2i& cell, T value)
     {
         if (!base::is_valid(cell))
@@ -432,10 +432,10 @@ public:
         return present ? present : insert(cell, T());
     }
 
-    /// False for an empty cell.
+    // False for an empty cell.
     bool erase(const mm_vec2i& cell) { return base::is_valid(cell) && this->remove_valid(cell); }
 
-    /// Appends the values of all cells from min to max, both included.
+    // Appends the values of all cells from min to max, both included.
     void query_rect(mm_ring_queue<T>& result, const mm_vec2i& min, const mm_vec2i& max) const
     {
         this->visit_box(min, max, [&result](const mm_vec2i&, const T& value) { result.push_back(value); });

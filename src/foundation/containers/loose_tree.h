@@ -38,7 +38,7 @@ public:
         }
     };
 
-    /// Side and minimum item size are in the unit of the boxes.
+    // Side and minimum item size are in the unit of the boxes.
     mm_loose_tree(const vector& center, float side, float minimum_size)
         : root_center(center), root_side(side), minimum_item_size(minimum_size)
     {
@@ -49,7 +49,7 @@ public:
 
     bool empty() const { return root.bounds_empty; }
 
-    /// The item keeps its address until it is removed.
+    // The item keeps its address until it is removed.
     item* insert(const vector& min, const vector& max, T payload)
     {
         float extent = 0;
@@ -85,7 +85,7 @@ public:
     // Appends all items, children before their parent's own items.
     void collect_all(mm_ring_queue<item*>& result) const { collect_all(result, root); }
 
-    /// Deletes all items.
+    // Deletes all items.
     void clear() { clear(root); }
 
 protected:
@@ -144,7 +144,7 @@ protected:
         }
     };
 
-    /// Appends the items whose boxes overlap or touch the query box.
+    // Appends the items whose boxes overlap or touch the query box.
     void query_overlap(mm_ring_queue<item*>& result, const vector& min, const vector& max) const
     {
         if (!root.bounds_empty)
@@ -255,7 +255,7 @@ public:
     using typename mm_loose_tree<T, mm_vec2>::item;
     using mm_loose_tree<T, mm_vec2>::mm_loose_tree;
 
-    /// Appends the items whose boxes overlap or touch the rectangle.
+    // Appends the items whose boxes overlap or touch the rectangle.
     void query_rect(mm_ring_queue<item*>& result, const mm_vec2& min, const mm_vec2& max) const
     {
         this->query_overlap(result, min, max);
@@ -270,13 +270,13 @@ public:
     using base::base;
     using typename base::item;
 
-    /// Appends the items whose boxes overlap or touch the box.
+    // Appends the items whose boxes overlap or touch the box.
     void query_box(mm_ring_queue<item*>& result, const mm_vec3d& min, const mm_vec3d& max) const
     {
         this->query_overlap(result, min, max);
     }
 
-    /// Appends the items that do not lie wholly on the negative side of any plane.
+    // Appends the items that do not lie wholly on the negative side of any plane.
     void query_planes(mm_ring_queue<item*>& result, std::span<const mm_plane> planes) const
     {
         if (!this->root.bounds_empty)

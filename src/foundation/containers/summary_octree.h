@@ -29,7 +29,7 @@ template <class data = mm_no_data> class mm_summary_octree
 public:
     using node = mm_summary_node<data>;
 
-    /// The side of the root's cube in cells, a power of two; cells run from -side / 2 to side / 2 - 1.
+    // The side of the root's cube in cells, a power of two; cells run from -side / 2 to side / 2 - 1.
     explicit mm_summary_octree(uint32_t side = 1024) : root_side(side) {}
 
     const node& root() const { return root_node; }
@@ -58,7 +58,7 @@ public:
         return *at;
     }
 
-    /// Null for an empty cell.
+    // Null for an empty cell.
     node* find(const mm_vec3i& cell)
     {
         node* at = &root_node;

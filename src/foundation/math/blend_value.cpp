@@ -44,7 +44,7 @@ float bounce(float x)
     return 7.5625f * (x - 0.95454544f) * (x - 0.95454544f) + 0.984375f;
 }
 
-/// The ease-in of each family, from 0 at t = 0 to 1 at t = 1. Its ease-out is the same curve seen from the end.
+// The ease-in of each family, from 0 at t = 0 to 1 at t = 1. Its ease-out is the same curve seen from the end.
 float eased_in(float t, uint32_t family, float overshoot, uint8_t power)
 {
     switch (family)

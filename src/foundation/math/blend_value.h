@@ -20,10 +20,10 @@ public:
     T get() const { return current; }
     // Starts blending from the current value. A change of target by at most 0.1 doesn't restart the curve.
     c_math_blend_value& set_target(const T& value);
-    /// The first update after a restart doesn't move the value yet.
+    // The first update after a restart doesn't move the value yet.
     void update();
     bool is_blending() const { return std::fabs(static_cast<float>(delta)) > 0.001f; }
-    /// The eased value at a step; overshoot and curve power are those of `curve`.
+    // The eased value at a step; overshoot and curve power are those of `curve`.
     static T evaluate_curve(const T& start, const T& delta, float duration, uint32_t ease_mode, uint32_t ease_family,
                             const c_math_blend_value& curve, float step);
 
@@ -39,7 +39,7 @@ public:
     uint8_t curve_power = 2; // of the polynomial family: 1 to 4; any other is 5
 };
 
-/// A color whose channels blend on their own: set the targets of the channels and update each.
+// A color whose channels blend on their own: set the targets of the channels and update each.
 class blend_color8
 {
 public:

@@ -13,14 +13,14 @@ struct mm_aabb
     constexpr bool operator==(const mm_aabb&) const = default;
 };
 
-/// The points p with dot(normal, p) = distance; the normal is a unit vector.
+// The points p with dot(normal, p) = distance; the normal is a unit vector.
 struct mm_plane
 {
     double distance = 0;
     mm_vec3 normal = {1, 0, 0};
 };
 
-/// A segment between two points.
+// A segment between two points.
 struct mm_ray
 {
     mm_vec3d from;
@@ -50,7 +50,7 @@ struct mm_triangle
     mm_triangle_vertex vertices[3] = {{{}, {0, 0, -1}}, {{}, {0, 0, -1}}, {{}, {0, 0, -1}}};
 };
 
-/// A box given in its own frame and placed in the world by the transform.
+// A box given in its own frame and placed in the world by the transform.
 struct mm_oriented_box
 {
     mm_mat4d transform;
@@ -75,7 +75,7 @@ constexpr mm_plane plane_init_default() { return {}; }
 constexpr mm_plane plane_init(const mm_vec3d& point, const mm_vec3& normal) {
     return {vec3d_dot(vec3d_init_from_vec3(normal), point), normal};
 }
-/// The normal follows the right-hand rule on the order of the points.
+// The normal follows the right-hand rule on the order of the points.
 mm_plane plane_from_points(const mm_vec3d& p0, const mm_vec3d& p1, const mm_vec3d& p2);
 constexpr mm_ray ray_init_default() { return {}; }
 constexpr mm_ray_dir ray_dir_init_default() { return {}; }
@@ -91,14 +91,14 @@ constexpr mm_triangle_vertex triangle_vertex_init_default() { return {}; }
 
 // ---- boxes and planes ----
 
-/// The box around the eight transformed corners.
+// The box around the eight transformed corners.
 mm_aabb aabb_transform(const mm_mat4d& matrix, const mm_aabb& box);
 inline void aabb_set_transformed(mm_aabb& out, const mm_mat4d& matrix, const mm_aabb& box)
 {
     out = aabb_transform(matrix, box);
 }
 
-/// True when the whole box lies on the negative side of the plane; a box that touches the plane does not.
+// True when the whole box lies on the negative side of the plane; a box that touches the plane does not.
 constexpr bool aabb_outside_plane(const mm_aabb& box, const mm_plane& plane)
 {
     const mm_vec3& n = plane.normal;
@@ -114,38 +114,38 @@ constexpr bool plane_point_above(const mm_vec3d& point, const mm_plane& plane, f
 
 // ---- hits ----
 
-/// Where the line through the segment crosses the plane, even beyond the segment's ends.
+// Where the line through the segment crosses the plane, even beyond the segment's ends.
 bool segment_plane_intersect(const mm_ray& segment, const mm_plane& plane, mm_vec3d& point);
 
-/// The first face that the segment enters; a start inside the box is itself the hit. The hit's distance is the squared
-/// distance from the segment's start.
+// The first face that the segment enters; a start inside the box is itself the hit. The hit's distance is the squared
+// distance from the segment's start.
 bool segment_box_hit(const mm_aabb& box, const mm_ray& segment, mm_ray_hit& hit);
 
-/// As segment_box_hit, with point and normal in the world and the distance as measured in the box's frame.
+// As segment_box_hit, with point and normal in the world and the distance as measured in the box's frame.
 bool ray_hit_oriented_box(const mm_oriented_box& box, const mm_ray& segment, mm_ray_hit& hit);
 
 // Points on the surface count as inside.
 bool oriented_box_contains_point(double x, double y, double z, const mm_oriented_box& box);
 
-/// Touching boxes overlap. Both boxes count as symmetric about their own origin: only local_box.max is read.
+// Touching boxes overlap. Both boxes count as symmetric about their own origin: only local_box.max is read.
 bool oriented_box_overlap(const mm_oriented_box& a, const mm_oriented_box& b);
 
-/// The hit's distance is the ray parameter. A ray from inside hits where it leaves.
+// The hit's distance is the ray parameter. A ray from inside hits where it leaves.
 bool ray_dir_sphere_intersect(const mm_ray_dir& ray, const mm_sphere& sphere, mm_ray_hit& hit);
 
-/// Hits only from the back, along the counter-clockwise normal. The hit's distance is the ray parameter; its normal is
-/// blended from the corners and not normalised.
+// Hits only from the back, along the counter-clockwise normal. The hit's distance is the ray parameter; its normal is
+// blended from the corners and not normalised.
 bool ray_dir_triangle_intersect(const mm_ray_dir& ray, const mm_triangle& triangle, mm_ray_hit& hit);
 
 // ---- helpers ----
 
-/// The segment's point nearest to point, and its parameter t in [0, 1]; length is the segment's length.
+// The segment's point nearest to point, and its parameter t in [0, 1]; length is the segment's length.
 void segment_closest_point(const mm_vec3d& point, const mm_ray& segment, float length, mm_vec3d& closest, float& t);
 
-/// A sphere around eight points, not always the smallest.
+// A sphere around eight points, not always the smallest.
 void bounding_sphere_of_corners(const mm_vec3d (&corners)[8], mm_sphere& sphere);
 
-/// Where the segment (x0, y0) to (x1, y1) crosses the border of the rectangle with the opposite corners (e, f) and
-/// (g, h); of several crossings the first in the order of the edges, not the nearest.
+// Where the segment (x0, y0) to (x1, y1) crosses the border of the rectangle with the opposite corners (e, f) and
+// (g, h); of several crossings the first in the order of the edges, not the nearest.
 bool segment2d_rect_crossing(mm_vec2& point, float x0, float y0, float x1, float y1, float e, float f, float g,
                              float h);

@@ -10,14 +10,14 @@ float fade(float t)
     return t * t * t * (t * (6 * t - 15) + 10);
 }
 
-/// In (-1, 1), with the sign of the sine.
+// In (-1, 1), with the sign of the sine.
 float hash(float value)
 {
     const float sine = static_cast<float>(std::sin(static_cast<double>(value)));
     return static_cast<float>(std::fmod(static_cast<double>(sine * 43758.5469f), 1.0));
 }
 
-/// Blends what `contribution` gives for the corners of the cell around (x, y).
+// Blends what `contribution` gives for the corners of the cell around (x, y).
 template <class function> float blend_corners(mm_vec2i cell_size, float x, float y, function contribution)
 {
     const float width = static_cast<float>(static_cast<uint32_t>(cell_size.x));

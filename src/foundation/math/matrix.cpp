@@ -24,7 +24,7 @@ void set_block(mm_mat4d& m, const mm_vec3d& column0, const mm_vec3d& column1, co
     m.columns[2].xyz = column2;
 }
 
-/// The rotation about a unit axis, for either precision.
+// The rotation about a unit axis, for either precision.
 template <class matrix, class vector, class scalar>
 void axis_angle_columns(matrix& out, const vector& a, scalar c, scalar s)
 {
@@ -34,7 +34,7 @@ void axis_angle_columns(matrix& out, const vector& a, scalar c, scalar s)
     out[2] = {t * a.x * a.z + s * a.y, t * a.y * a.z - s * a.x, t * a.z * a.z + c};
 }
 
-/// The adjugate divided by the determinant. m and out hold 16 elements, column after column.
+// The adjugate divided by the determinant. m and out hold 16 elements, column after column.
 template <class matrix> matrix general_inverse(const matrix& m)
 {
     // Determinants of the 2x2 minors of rows 0 and 1 (upper) and of rows 2 and 3 (lower), by their two columns.
@@ -88,7 +88,7 @@ void decompose_euler(const matrix& m, scalar& angle_y, scalar& angle_x, scalar& 
     angle_z = std::atan2(m[1], m[0]);
 }
 
-/// The quaternion of a rotation block given by its elements; sums are formed in the matrix's own precision.
+// The quaternion of a rotation block given by its elements; sums are formed in the matrix's own precision.
 template <class matrix> mm_quat quaternion_of(const matrix& r)
 {
     const float tw = static_cast<float>(r(0, 0) + r(1, 1) + r(2, 2));

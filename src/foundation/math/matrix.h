@@ -8,7 +8,7 @@
 
 #include "foundation/math/vector.h"
 
-/// One column of a 4x4 matrix, also a homogeneous vector.
+// One column of a 4x4 matrix, also a homogeneous vector.
 struct mm_vec4
 {
     mm_vec3 xyz;
@@ -25,7 +25,7 @@ struct mm_vec4d
     constexpr bool operator==(const mm_vec4d&) const = default;
 };
 
-/// Rotation and scale blocks.
+// Rotation and scale blocks.
 struct mm_mat3
 {
     mm_vec3 columns[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
@@ -37,7 +37,7 @@ struct mm_mat3
     constexpr bool operator==(const mm_mat3&) const = default;
 };
 
-/// Transforms handed to drawing.
+// Transforms handed to drawing.
 struct mm_mat4
 {
     mm_vec4 columns[4] = {{{1, 0, 0}, 0}, {{0, 1, 0}, 0}, {{0, 0, 1}, 0}, {{0, 0, 0}, 1}};
@@ -49,7 +49,7 @@ struct mm_mat4
     constexpr bool operator==(const mm_mat4&) const = default;
 };
 
-/// World transforms.
+// World transforms.
 struct mm_mat4d
 {
     mm_vec4d columns[4] = {{{1, 0, 0}, 0}, {{0, 1, 0}, 0}, {{0, 0, 1}, 0}, {{0, 0, 0}, 1}};
@@ -61,7 +61,7 @@ struct mm_mat4d
     constexpr bool operator==(const mm_mat4d&) const = default;
 };
 
-/// Quarter-turn orientations on the voxel grid.
+// Quarter-turn orientations on the voxel grid.
 struct mm_mat3i
 {
     mm_vec3i columns[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
@@ -100,7 +100,7 @@ constexpr mm_vec4 operator*(const mm_mat4& m, const mm_vec4& v) {
 constexpr mm_mat4 operator*(const mm_mat4& a, const mm_mat4& b) {
     return {{a * b.columns[0], a * b.columns[1], a * b.columns[2], a * b.columns[3]}};
 }
-/// The point p, translation included.
+// The point p, translation included.
 constexpr mm_vec3 operator*(const mm_mat4& m, const mm_vec3& p) {
     const mm_vec4* c = m.columns;
     return c[0].xyz * p.x + c[1].xyz * p.y + c[2].xyz * p.z + c[3].xyz;
@@ -114,7 +114,7 @@ constexpr mm_vec4d operator*(const mm_mat4d& m, const mm_vec4d& v) {
 constexpr mm_mat4d operator*(const mm_mat4d& a, const mm_mat4d& b) {
     return {{a * b.columns[0], a * b.columns[1], a * b.columns[2], a * b.columns[3]}};
 }
-/// The point p, translation included.
+// The point p, translation included.
 constexpr mm_vec3d operator*(const mm_mat4d& m, const mm_vec3d& p) {
     const mm_vec4d* c = m.columns;
     return c[0].xyz * p.x + c[1].xyz * p.y + c[2].xyz * p.z + c[3].xyz;
@@ -139,7 +139,7 @@ constexpr const mm_vec3& mat3_get_column(const mm_mat3& m, uint16_t index) { ret
 constexpr mm_mat3 mat3_multiply(const mm_mat3& a, const mm_mat3& b) { return a * b; }
 constexpr mm_mat3& mat3_multiply_assign(mm_mat3& a, const mm_mat3& b) { return a = a * b; }
 constexpr mm_vec3 mat3_mul_vec3(const mm_mat3& m, const mm_vec3& v) { return m * v; }
-/// The identity when the determinant is exactly 0.
+// The identity when the determinant is exactly 0.
 mm_mat3 mat3_inverse(const mm_mat3& m);
 mm_vec3 mat3_inverse_mul_vec3(const mm_mat3& m, const mm_vec3& v);
 mm_mat3 mat3_from_euler(float x, float y, float z);
@@ -148,7 +148,7 @@ void mat3_set_rotation_y(mm_mat3& m, float angle);
 void mat3_set_rotation_z(mm_mat3& m, float angle);
 constexpr void mat3_set_scale(mm_mat3& m, const mm_vec3& v) { m = {{{v.x, 0, 0}, {0, v.y, 0}, {0, 0, v.z}}}; }
 constexpr void mat3_set_scale_uniform(mm_mat3& m, float s) { mat3_set_scale(m, {s, s, s}); }
-/// The rotation that turns +Z onto the unit vector (x, y, z).
+// The rotation that turns +Z onto the unit vector (x, y, z).
 void mat3_rotation_z_to_direction(mm_mat3& m, float x, float y, float z);
 
 // ---- mm_mat4 ----
@@ -158,13 +158,13 @@ constexpr void mat4_set_identity(mm_mat4& m) { m = {}; }
 constexpr mm_mat4 mat4_copy(const mm_mat4& m) { return m; }
 constexpr mm_vec3& mat4_get_translation(mm_mat4& m) { return m.columns[3].xyz; }
 constexpr const mm_vec3& mat4_get_translation(const mm_mat4& m) { return m.columns[3].xyz; }
-/// A direction: the translation is left out.
+// A direction: the translation is left out.
 constexpr mm_vec3 mat4_transform_vector(const mm_mat4& m, const mm_vec3& v) {
     return m.columns[0].xyz * v.x + m.columns[1].xyz * v.y + m.columns[2].xyz * v.z;
 }
 constexpr mm_vec3 mat4_mul_vec3(const mm_mat4& m, const mm_vec3& p) { return m * p; }
 constexpr mm_mat4 mat4_multiply(const mm_mat4& a, const mm_mat4& b) { return a * b; }
-/// The general inverse; there is no test for a singular matrix.
+// The general inverse; there is no test for a singular matrix.
 mm_mat4 mat4_inverse(const mm_mat4& m);
 mm_mat4 mat4_transpose_to(const mm_mat4& m);
 constexpr mm_mat3 mat4_get_rotation(const mm_mat4& m) {
@@ -178,7 +178,7 @@ constexpr void mat4_copy_rotation(mm_mat4& m, const mm_mat4& from) { mat4_set_ro
 inline void mat4_set_rotation_euler(mm_mat4& m, float x, float y, float z) {
     mat4_set_rotation(m, mat3_from_euler(x, y, z));
 }
-/// Undoes mat4_set_rotation_euler. Mind the order of the results.
+// Undoes mat4_set_rotation_euler. Mind the order of the results.
 void mat4_get_euler(const mm_mat4& m, float& angle_y, float& angle_x, float& angle_z);
 constexpr void mat4_set_scale(mm_mat4& m, float x, float y, float z) {
     mat4_set_rotation(m, {{{x, 0, 0}, {0, y, 0}, {0, 0, z}}});
@@ -202,20 +202,20 @@ constexpr mm_vec3d& mat4d_get_translation(mm_mat4d& m) { return m.columns[3].xyz
 constexpr const mm_vec3d& mat4d_get_translation(const mm_mat4d& m) { return m.columns[3].xyz; }
 constexpr mm_vec3d mat4d_transform_point(const mm_mat4d& m, const mm_vec3d& p) { return m * p; }
 constexpr mm_vec3d mat4d_mul_vec3d(const mm_mat4d& m, const mm_vec3d& p) { return m * p; }
-/// A direction: the translation is left out.
+// A direction: the translation is left out.
 constexpr mm_vec3d mat4d_transform_vector(const mm_mat4d& m, const mm_vec3d& v) {
     return m.columns[0].xyz * v.x + m.columns[1].xyz * v.y + m.columns[2].xyz * v.z;
 }
-/// The transposed 3x3 block times p, plus the translation.
+// The transposed 3x3 block times p, plus the translation.
 constexpr mm_vec3d mat4d_transform_point_transposed(const mm_vec3d& p, const mm_mat4d& m) {
     return mm_vec3d{vec3d_dot(m.columns[0].xyz, p), vec3d_dot(m.columns[1].xyz, p), vec3d_dot(m.columns[2].xyz, p)} +
            m.columns[3].xyz;
 }
 constexpr mm_vec4d mat4d_mul_vec4d(const mm_mat4d& m, const mm_vec4d& v) { return m * v; }
 constexpr mm_mat4d mat4d_multiply(const mm_mat4d& a, const mm_mat4d& b) { return a * b; }
-/// The general inverse; there is no test for a singular matrix.
+// The general inverse; there is no test for a singular matrix.
 mm_mat4d mat4d_inverse(const mm_mat4d& m);
-/// Forms the inverse on every call: keep the inverse to transform many points.
+// Forms the inverse on every call: keep the inverse to transform many points.
 mm_vec3d mat4d_inverse_transform_point(const mm_mat4d& m, const mm_vec3d& p);
 // Matrices that contain a NaN always differ.
 constexpr bool mat4d_not_equal(const mm_mat4d& a, const mm_mat4d& b) { return a != b; }
@@ -223,12 +223,12 @@ mm_mat3 mat4d_get_rotation(const mm_mat4d& m);
 void mat4d_set_rotation(mm_mat4d& m, const mm_mat3& r);
 void mat4d_set_rotation_scaled(mm_mat4d& m, float s, const mm_mat3& r);
 void mat4d_set_rotation_euler(mm_mat4d& m, double x, double y, double z);
-/// Undoes mat4d_set_rotation_euler. Mind the order of the results.
+// Undoes mat4d_set_rotation_euler. Mind the order of the results.
 void mat4d_get_euler(const mm_mat4d& m, double& angle_y, double& angle_x, double& angle_z);
 void mat4d_set_rotation_x(mm_mat4d& m, double angle);
 void mat4d_set_rotation_y(mm_mat4d& m, double angle);
 void mat4d_set_rotation_z(mm_mat4d& m, double angle);
-/// The axis is a unit vector.
+// The axis is a unit vector.
 void mat4d_set_rotation_axis_angle(mm_mat4d& m, const mm_vec3d& axis, double angle);
 constexpr void mat4d_set_scale(mm_mat4d& m, double x, double y, double z) {
     m.columns[0].xyz = {x, 0, 0};
@@ -241,7 +241,7 @@ void mat4d_set_rotation_z_to_direction(mm_mat4d& m, const mm_vec3& direction);
 // ---- mm_mat3i ----
 
 constexpr mm_mat3i mat3i_init_identity() { return {}; }
-/// An orientation from one of the six axis directions; a mirror (determinant -1), not a rotation.
+// An orientation from one of the six axis directions; a mirror (determinant -1), not a rotation.
 void mat3i_from_direction(mm_mat3i& m, int32_t a, int32_t b, int32_t c);
 constexpr mm_mat3 mat3i_to_mat3(const mm_mat3i& m) {
     return {{vec3i_to_vec3(m.columns[0]), vec3i_to_vec3(m.columns[1]), vec3i_to_vec3(m.columns[2])}};
@@ -255,7 +255,7 @@ constexpr mm_mat3i mat3i_multiply(const mm_mat3i& a, const mm_mat3i& b) { return
 constexpr mm_quat quat_init_identity() { return {}; }
 constexpr mm_quat quat_init(float x, float y, float z, float w) { return {x, y, z, w}; }
 constexpr mm_quat quat_copy(const mm_quat& q) { return q; }
-/// Writes the 3x3 block of out only.
+// Writes the 3x3 block of out only.
 void quat_to_mat4d_rotation(const mm_quat& q, mm_mat4d& out);
 mm_quat quat_from_mat3(const mm_mat3& m);
 void quat_set_from_mat4(mm_quat& q, const mm_mat4& m);

@@ -69,7 +69,7 @@ struct mm_vec3i
     constexpr bool operator==(const mm_vec3i&) const = default;
 };
 
-/// Read as one little-endian u32 the value is 0xAABBGGRR.
+// Read as one little-endian u32 the value is 0xAABBGGRR.
 struct mm_color8
 {
     uint8_t r = 0, g = 0, b = 0, a = 0;
@@ -136,13 +136,13 @@ constexpr mm_vec2 vec2_add(mm_vec2 a, mm_vec2 b) { return a + b; }
 constexpr mm_vec2 vec2_sub(mm_vec2 a, mm_vec2 b) { return a - b; }
 constexpr float vec2_length_squared(mm_vec2 v) { return v.x * v.x + v.y * v.y; }
 
-/// In place; returns v.
+// In place; returns v.
 inline mm_vec2& vec2_normalize(mm_vec2& v) {
     const float length = std::sqrt(vec2_length_squared(v));
     return v = length > 0 ? v / length : mm_vec2{1, 0};
 }
 
-/// The angle in [-pi, pi] that turns the unit vector a to the unit vector b.
+// The angle in [-pi, pi] that turns the unit vector a to the unit vector b.
 float vec2_signed_angle(mm_vec2 a, mm_vec2 b);
 
 // ---- mm_vec3 ----
@@ -172,11 +172,11 @@ inline mm_vec3 vec3_normalized(const mm_vec3& v) {
     const float length = vec3_length(v);
     return length > 0 ? v / length : mm_vec3{1, 0, 0};
 }
-/// In place; returns v.
+// In place; returns v.
 inline mm_vec3& vec3_normalize(mm_vec3& v) { return v = vec3_normalized(v); }
-/// Not clamped.
+// Not clamped.
 constexpr mm_vec3 vec3_lerp(const mm_vec3& a, const mm_vec3& b, float t) { return a + (b - a) * t; }
-/// The horizontal part.
+// The horizontal part.
 constexpr mm_vec2 vec3_get_xz(const mm_vec3& v) { return {v.x, v.z}; }
 mm_vec3 vec3_rotate_x(const mm_vec3& v, float angle);
 mm_vec3 vec3_rotate_y(const mm_vec3& v, float angle);
@@ -210,7 +210,7 @@ inline mm_vec3d vec3d_normalized(const mm_vec3d& v) {
     const double length = vec3d_length(v);
     return length > 0 ? v / length : mm_vec3d{1, 0, 0};
 }
-/// In place; returns v.
+// In place; returns v.
 inline mm_vec3d& vec3d_normalize(mm_vec3d& v) { return v = vec3d_normalized(v); }
 // If either component is NaN, the result has b's component.
 constexpr mm_vec3d vec3d_min(const mm_vec3d& a, const mm_vec3d& b) {
@@ -220,7 +220,7 @@ constexpr mm_vec3d vec3d_max(const mm_vec3d& a, const mm_vec3d& b) {
     return {a.x > b.x ? a.x : b.x, a.y > b.y ? a.y : b.y, a.z > b.z ? a.z : b.z};
 }
 mm_vec3d vec3d_rotate_z(const mm_vec3d& v, double angle);
-/// Each component to the nearest multiple of step.
+// Each component to the nearest multiple of step.
 mm_vec3d vec3d_round_to_step(const mm_vec3d& v, double step);
 constexpr mm_vec3d vec3d_init_from_vec3(const mm_vec3& v) { return {v.x, v.y, v.z}; }
 
@@ -234,7 +234,7 @@ constexpr mm_vec3i vec3i_add(const mm_vec3i& a, const mm_vec3i& b) { return a + 
 constexpr mm_vec3i vec3i_sub(const mm_vec3i& a, const mm_vec3i& b) { return a - b; }
 constexpr mm_vec3i vec3i_mul(const mm_vec3i& a, const mm_vec3i& b) { return a * b; }
 constexpr mm_vec3i& vec3i_add_assign(mm_vec3i& a, const mm_vec3i& b) { return a += b; }
-/// Truncates toward zero; d must not be 0.
+// Truncates toward zero; d must not be 0.
 constexpr mm_vec3i vec3i_div_scalar(const mm_vec3i& v, int32_t d) { return v / d; }
 constexpr bool vec3i_equal(const mm_vec3i& a, const mm_vec3i& b) { return a == b; }
 constexpr bool vec3i_not_equal(const mm_vec3i& a, const mm_vec3i& b) { return a != b; }
@@ -246,11 +246,11 @@ constexpr mm_vec3 vec3i_to_vec3(const mm_vec3i& v) {
 
 constexpr mm_color8 color8_init(uint8_t r, uint8_t g, uint8_t b, uint8_t a) { return {r, g, b, a}; }
 mm_color8 color8_lerp(mm_color8 from, mm_color8 to, float t);
-/// One of 16 fixed colors, by the low four bits of index; opaque.
+// One of 16 fixed colors, by the low four bits of index; opaque.
 mm_color8 color8_from_palette_index(uint32_t index);
-/// Hue, saturation and value are clamped to [0, 1]; opaque.
+// Hue, saturation and value are clamped to [0, 1]; opaque.
 mm_color8 color8_from_hsv(float hue, float saturation, float value);
-/// Components in [0, 1]; opaque.
+// Components in [0, 1]; opaque.
 mm_color8 color8_from_vec3(const mm_vec3& rgb);
 
 // ---- quarter turns and bit sets ----
@@ -264,14 +264,14 @@ constexpr int32_t sin_quarter_turns(int32_t n) {
     return sines[static_cast<uint32_t>(n) & 3];
 }
 
-/// The index counts modulo 32.
+// The index counts modulo 32.
 constexpr bool bitset32_test(const mm_bitset32& set, uint32_t index) { return set.bits >> (index & 31) & 1; }
 constexpr void bitset32_set(mm_bitset32& set, uint32_t index, bool on) {
     const uint32_t bit = 1u << (index & 31);
     set.bits = on ? set.bits | bit : set.bits & ~bit;
 }
 
-/// An index above 127 is never set.
+// An index above 127 is never set.
 constexpr bool bitset128_test(const mm_bitset128& set, uint32_t index) {
     return index < 128 && (set.words[index / 64] >> (index & 63) & 1);
 }

@@ -12,33 +12,33 @@ class c_scene_vehicle_component_base;
 class c_scene_vehicle_component_seat;
 struct c_seat_controls;
 
-/// These return null unless the vehicle is ready and has a component there.
+// These return null unless the vehicle is ready and has a component there.
 c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, const c_component_address& address);
 c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, const c_attachment_vehicle& link);
 
-/// Releases what the record no longer names, and attaches what it names. A link whose target isn't loaded is kept and
-/// tried again by the next call.
+// Releases what the record no longer names, and attaches what it names. A link whose target isn't loaded is kept and
+// tried again by the next call.
 void apply_character_attachment_state(const c_character_context& context, c_scene_object_character& character);
 
-/// Returns false if the seat is taken. The local player also gets the seat's hints and its hat.
+// Returns false if the seat is taken. The local player also gets the seat's hints and its hat.
 bool seat_character(const c_character_context& context, c_scene_object_character& character,
                     c_scene_vehicle_component_seat& seat);
 void unseat_character(const c_character_context& context, c_scene_object_character& character);
-/// Takes the character off its seat or ladder.
+// Takes the character off its seat or ladder.
 void get_up(const c_character_context& context, c_scene_object_character& character);
-/// Takes the character off its seat or ladder, then releases everything else.
+// Takes the character off its seat or ladder, then releases everything else.
 void free_character(const c_character_context& context, c_scene_object_character& character);
-/// Frees the characters from a vehicle that is about to be removed or edited.
+// Frees the characters from a vehicle that is about to be removed or edited.
 void detach_characters_from_vehicle(const c_character_context& context, uint32_t vehicle_id);
 
-/// Returns whether a player may lift the object: a non-player character or an incapacitated player.
+// Returns whether a player may lift the object: a non-player character or an incapacitated player.
 bool can_be_carried(const c_pseudo_object& object);
 
-/// Returns the controls of the character's seat or active remote control, or null.
+// Returns the controls of the character's seat or active remote control, or null.
 const c_seat_controls* find_operated_controls(const c_scene_object_character& character);
 
-/// Composes one line per labelled control. Returns whether there is any.
+// Composes one line per labelled control. Returns whether there is any.
 bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_control_names, mm_string& seat_name,
                         mm_string& lines);
-/// Sends the hints of the local character's seat to the interface, or clears them.
+// Sends the hints of the local character's seat to the interface, or clears them.
 void post_seat_hints(const c_character_context& context, const c_scene_object_character& character);

@@ -9,7 +9,7 @@ class mm_file_system;
 class mm_physics_scene;
 struct c_local_player;
 
-/// Return null for an unknown player, and for one who has no character (with a body) yet.
+// Return null for an unknown player, and for one who has no character (with a body) yet.
 c_pseudo_object* find_player_record(mm_network_api& network, uint16_t peer_id);
 c_scene_object_character* find_player_character(mm_network_api& network, uint16_t peer_id);
 

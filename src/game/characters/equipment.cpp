@@ -263,7 +263,7 @@ void prepare_held_equipment(const c_character_context& context, c_scene_object_c
 namespace
 {
 
-/// One tick of all items of one character. An effect that no item has kept alive during the tick ends with it.
+// One tick of all items of one character. An effect that no item has kept alive during the tick ends with it.
 class c_equipment_upkeep
 {
 public:

@@ -30,7 +30,7 @@ bool are_weapons_allowed()
 namespace
 {
 
-/// One key change for one item. The operations change `item`, a copy of the slot.
+// One key change for one item. The operations change `item`, a copy of the slot.
 struct c_equipment_use
 {
     void dispatch();
@@ -51,7 +51,7 @@ struct c_equipment_use
     void request_reload(int32_t ticks);
     void explain_refusal() const;
 
-    /// Spends one use on a primary press, and makes the item active until the key is released.
+    // Spends one use on a primary press, and makes the item active until the key is released.
     bool spend_use(bool is_possible = true);
     c_pseudo_object* find_patient() const;
     bool is_primary_press() const { return pressed && primary; }

@@ -5,12 +5,12 @@
 
 struct c_follow_waypoint;
 
-/// Recomputes the world position. It is left unchanged if the waypoint's vehicle or ladder is gone.
+// Recomputes the world position. It is left unchanged if the waypoint's vehicle or ladder is gone.
 void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint);
-/// Adds a waypoint for the player's first follower once the player has moved 0.25 m.
+// Adds a waypoint for the player's first follower once the player has moved 0.25 m.
 void record_path(const c_scene& scene, c_scene_object_character& leader);
-/// Sends a character straight to a point, on foot.
+// Sends a character straight to a point, on foot.
 void start_walk(c_scene_object_character& character, const mm_vec3d& target);
 void update_walk(c_scene_object_character& character);
-/// Steers a follower for one tick. Does nothing for a character that isn't following.
+// Steers a follower for one tick. Does nothing for a character that isn't following.
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character);

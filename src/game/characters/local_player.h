@@ -9,7 +9,7 @@
 #include <cfloat>
 #include <optional>
 
-/// Where the held C4 would be placed. Without a vehicle or an object, the transform is in the world.
+// Where the held C4 would be placed. Without a vehicle or an object, the transform is in the world.
 struct c_bomb_placement
 {
     bool is_valid = false;
@@ -20,7 +20,7 @@ struct c_bomb_placement
     mm_mat4d world_transform; // for the preview
 };
 
-/// The frame that the camera starts from, and its limits.
+// The frame that the camera starts from, and its limits.
 struct c_local_view
 {
     mm_mat4d transform; // at the head; the camera's yaw and pitch are relative to it
@@ -42,10 +42,10 @@ struct c_local_view
 
 struct c_local_player
 {
-    /// Fades the screen from one opacity to another; 0 is clear and 1 is black.
+    // Fades the screen from one opacity to another; 0 is clear and 1 is black.
     void start_fade(c_logic_to_game_queue& logic_to_game, uint32_t ticks, float from, float to);
     void update_fade(c_logic_to_game_queue& logic_to_game);
-    /// Brightens the screen of a player who was healed or revived while it darkened.
+    // Brightens the screen of a player who was healed or revived while it darkened.
     void end_blackout(c_logic_to_game_queue& logic_to_game, int32_t ticks_left);
 
     static constexpr int32_t blackout_ticks = 300; // the last ones of an incapacitated player, when the screen darkens
@@ -97,8 +97,8 @@ void update_local_player(const c_character_context& context); // before the char
 void update_local_view(const c_character_context& context);
 void post_local_player_displays(const c_character_context& context); // face mask, handles and trim
 
-/// Shows or hides the death screen. Showing it leaves the player five seconds to be revived.
+// Shows or hides the death screen. Showing it leaves the player five seconds to be revived.
 void set_local_death_screen(const c_character_context& context, c_scene_object_character& character, bool shown);
 void set_local_sleeping(const c_character_context& context, bool sleeping);
-/// Leaves the third-person view if the settings or raised binoculars don't allow it.
+// Leaves the third-person view if the settings or raised binoculars don't allow it.
 void enforce_view_settings(const c_character_context& context);

@@ -33,7 +33,7 @@ namespace
 constexpr uint32_t blood_particles = 8, underwater_blood_particles = 10; // particle definitions
 constexpr e_blood_effect_level reduced_blood{1}, no_blood{2};
 
-/// One survival step of one character. Rates are per second.
+// One survival step of one character. Rates are per second.
 class c_survival_step
 {
 public:

@@ -6,7 +6,7 @@
 #include "foundation/math/vector.h"
 #include "game/characters/character_context.h"
 
-/// The bits of a record's pseudo_debuffs.
+// The bits of a record's pseudo_debuffs.
 enum e_debuff : uint32_t
 {
     debuff_burning = 0x1,
@@ -19,24 +19,24 @@ enum e_debuff : uint32_t
     debuff_irradiated = 0x400
 };
 
-/// Runs one step and sends what has changed. Oxygen and warmth are only sent with `is_sync_due`.
+// Runs one step and sends what has changed. Oxygen and warmth are only sent with `is_sync_due`.
 void update_character_survival(const c_character_context& context, c_scene_object_character& character,
                                bool is_sync_due);
 
-/// Updates what a remote player's own process doesn't report, and the server saves: the air in their tank, and their
-/// radiation.
+// Updates what a remote player's own process doesn't report, and the server saves: the air in their tank, and their
+// radiation.
 void update_unreported_survival(const c_character_context& context, c_scene_object_character& character);
 
-/// Sends the character's health values: to the clients on the server, and to the server on a client.
+// Sends the character's health values: to the clients on the server, and to the server on a client.
 void send_character_health(const c_character_context& context, const c_scene_object_character& character);
 
-/// Frees a character without health and lets it fall, unless it is carried or lies on a stretcher.
+// Frees a character without health and lets it fall, unless it is carried or lies on a stretcher.
 void collapse_character(const c_character_context& context, c_scene_object_character& character);
 
-/// Returns how much it rains on the character, from 0 to 1, ignoring any shelter. Snow doesn't count.
+// Returns how much it rains on the character, from 0 to 1, ignoring any shelter. Snow doesn't count.
 float get_rain_at(const c_scene& scene, const mm_vec3d& position);
 float get_character_radiation(const c_scene& scene, const c_scene_object_character& character);
 
-/// Emits the blood of a hit, as far as the graphics settings allow. `scale` is 1 for the size of a character.
+// Emits the blood of a hit, as far as the graphics settings allow. `scale` is 1 for the size of a character.
 void emit_blood_effect(const c_character_context& context, const mm_vec3d& point, const mm_vec3& direction,
                        float damage, float scale, bool is_underwater);

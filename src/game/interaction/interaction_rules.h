@@ -13,7 +13,7 @@ class c_scene_vehicle_component_inventory;
 class c_scene_vehicle_component_seat;
 struct c_character_inventory;
 
-/// Where a picked-up item goes.
+// Where a picked-up item goes.
 struct c_free_slot
 {
     c_free_slot(const c_character_inventory& inventory, const c_item_data& item);
@@ -30,23 +30,23 @@ bool is_in_harness(const c_scene_object_character& character);
 
 bool is_interactive_at(c_scene_vehicle_component_base& component, const mm_vec3& point);
 bool is_fixed_connector(c_scene_vehicle_component_base& component); // a gripper or a track, which can't be held
-/// Returns whether the component is a handle that the character can reach from where it is.
+// Returns whether the component is a handle that the character can reach from where it is.
 bool can_hold_handle(const c_scene_object_character& character, c_scene_vehicle_component_base& component);
 
-/// Returns whether the workbench key operates the held item instead: both actions may have the same key.
+// Returns whether the workbench key operates the held item instead: both actions may have the same key.
 bool is_workbench_key_taken(const c_item_data& held);
 
 bool is_bulk_item(const c_item_data& item); // coal and ammunition boxes, which lockers don't take
 bool can_store_in(const c_scene_vehicle_component_inventory& locker, const c_item_data& item);
 
-/// Returns whether what the character carries may be put into the seat, ignoring any occupant.
+// Returns whether what the character carries may be put into the seat, ignoring any occupant.
 bool can_place_carried_in(const c_scene_object_character& character, const c_scene_vehicle_component_seat& seat);
 bool can_be_petted(const c_scene_object_creature& creature);
 
 c_item_data get_rope_item(const c_rope& rope);
-/// Returns the length in meters that a rope item is set to, or 0 for as long as needed.
+// Returns the length in meters that a rope item is set to, or 0 for as long as needed.
 float get_rope_item_length(const c_item_data& item);
 bool is_short_enough_to_detach(const c_rope& rope);
 
-/// Returns whether the tile has to be bought before the interactable can be used.
+// Returns whether the tile has to be bought before the interactable can be used.
 bool needs_purchase(const c_pseudo_data_tile& tile, const c_scene_object_interactable& interactable);

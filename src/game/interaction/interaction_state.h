@@ -22,7 +22,7 @@ struct c_interaction_state
         uint32_t object_index = 0;
     };
 
-    /// One of the two interact keys.
+    // One of the two interact keys.
     struct key
     {
         bool is_long_press() const { return is_down && hold_ticks == long_press_ticks; }
@@ -34,14 +34,14 @@ struct c_interaction_state
         mm_vec3 held_button_point;                      // in the button's frame
     };
 
-    /// Advances the counters, acts on long presses and releases buttons that are out of reach. Call it once per tick.
+    // Advances the counters, acts on long presses and releases buttons that are out of reach. Call it once per tick.
     void update(const c_character_context& context, const c_scene_object_character& character);
 
-    /// Drops the references to a vehicle that is being removed, and closes its keypad's panel.
+    // Drops the references to a vehicle that is being removed, and closes its keypad's panel.
     void forget_vehicle(const c_character_context& context, uint32_t vehicle_id);
 
     void clear_targets();
-    /// These return null if there is none.
+    // These return null if there is none.
     c_scene_vehicle_component_base* find_target_component(const c_scene& scene) const;
     c_scene_object* find_hover_object(const c_scene& scene) const;
 

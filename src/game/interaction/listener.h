@@ -6,11 +6,11 @@
 
 class c_scene_tile_definition;
 
-/// Runs at the end of each tick, also while the session is paused. Does nothing on the dedicated server.
+// Runs at the end of each tick, also while the session is paused. Does nothing on the dedicated server.
 void update_listener(const c_character_context& context, bool is_running);
 
-/// Returns 1 inside an indoor zone of the tile, falling to 0 across the zone's margin.
+// Returns 1 inside an indoor zone of the tile, falling to 0 across the zone's margin.
 float get_indoor_factor(const c_scene_tile_definition& tile, const mm_vec3d& position);
 
-/// Resets the photo mode's controls and camera.
+// Resets the photo mode's controls and camera.
 void reset_photo_mode(const c_character_context& context);

@@ -20,7 +20,7 @@ class c_scene_vehicle_component_weapon;
 struct c_character_inventory;
 struct c_interaction_state;
 
-/// Ids of built-in texts.
+// Ids of built-in texts.
 enum class e_prompt_text : uint32_t
 {
     occupied = 389,
@@ -91,7 +91,7 @@ private:
     static mm_string get_name(const c_item_data& item);
     static mm_string get_name(const c_scene_object_creature& creature);
 
-    /// Returns the text if keybind hints are on, and nothing otherwise.
+    // Returns the text if keybind hints are on, and nothing otherwise.
     mm_string hint(const mm_string& keys) const { return shows_hints ? keys : mm_string(); }
     void refuse(const mm_string& reason); // appends the reason and clears can_interact
     void append_line(const mm_string& line);

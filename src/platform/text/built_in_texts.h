@@ -7,5 +7,5 @@
 
 constexpr uint32_t built_in_text_count = 2408;
 
-/// By text id; never null.
+// By text id; never null.
 extern const std::array<const char*, built_in_text_count> built_in_texts;

@@ -4,7 +4,7 @@
 #include "foundation/assert.h"
 #include "serialisation/characters/item_data.h"
 
-/// What a reload has changed. The caller sends the sound and the slots to the server.
+// What a reload has changed. The caller sends the sound and the slots to the server.
 struct c_reload_result
 {
     c_item_data::e_item ammunition = c_item_data::inventory_none; // whose sound plays; none if nothing can be reloaded

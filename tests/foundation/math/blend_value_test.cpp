@@ -7,7 +7,7 @@ namespace
 
 constexpr uint32_t ease_in = 1, ease_out = 2, ease_in_out = 3;
 
-/// The curve from 0 to 1 over 100 steps.
+// The curve from 0 to 1 over 100 steps.
 float curve_at(float step, uint32_t mode, uint32_t family, uint8_t power = 2)
 {
     c_math_blend_value<float> curve(100);

@@ -16,7 +16,7 @@ mm_mat4d transform(double x, double y, double z, const mm_vec3d& translation)
     return m;
 }
 
-/// No element is 0 and the last row is not that of a transform.
+// No element is 0 and the last row is not that of a transform.
 mm_mat4d irregular_matrix()
 {
     mm_mat4d m;

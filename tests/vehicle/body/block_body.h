@@ -18,7 +18,7 @@ struct block_body
             hull.add_surface(voxel, {}, 1, voxel_face_kind_normal(kind));
     }
 
-    /// The walls of a box, without those voxels for which exclude(voxel) holds.
+    // The walls of a box, without those voxels for which exclude(voxel) holds.
     template <class predicate> void add_shell(const mm_vec3i& min, const mm_vec3i& max, predicate exclude)
     {
         for (int32_t x = min.x; x <= max.x; ++x)
@@ -33,7 +33,7 @@ struct block_body
         add_shell(min, max, [](const mm_vec3i&) { return false; });
     }
 
-    /// Faces +x and extends along +y and +z.
+    // Faces +x and extends along +y and +z.
     c_vehicle_door_opening& add_door(const mm_vec3i& voxel, int32_t extent_y, int32_t extent_z)
     {
         c_vehicle_door_opening& door = *openings.push_back(std::make_unique<c_vehicle_door_opening>());

@@ -44,7 +44,7 @@ protected:
         return body.add_component(component);
     }
 
-    /// The walls of a box.
+    // The walls of a box.
     void add_shell(c_scene_vehicle_body& body, const mm_vec3i& max)
     {
         for (int32_t x = 0; x <= max.x; ++x)

@@ -55,7 +55,7 @@ public:
     // Advances research and sends events to all peers on completion. Returns the completed nodes, which the caller
     // unlocks at once: a save made before the events are handled would contain neither the research nor its result.
     std::vector<const c_research_node*> advance_research(mm_network_api& network, uint32_t ticks);
-    /// Adds a component, or a technology with its components, to the game data.
+    // Adds a component, or a technology with its components, to the game data.
     void unlock_research(const c_research_node& node, c_game_data& game_data);
     void serialize_research_state(mm_archive& archive);
 

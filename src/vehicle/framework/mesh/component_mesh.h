@@ -12,7 +12,7 @@ class mm_file_system;
 struct c_resource_object_geometry;
 template <class object_type> struct c_resource_handle;
 
-/// A range of the indices.
+// A range of the indices.
 struct c_component_mesh_piece
 {
     uint16_t first_index = 0;

@@ -31,7 +31,7 @@ void c_vehicle_component_definition_library::add_component_node(c_research_node&
     component_nodes.emplace(node.component_name, &node);
 }
 
-/// The names are separated by spaces.
+// The names are separated by spaces.
 void c_vehicle_component_definition_library::add_component_nodes(c_research_node& parent, const char* names)
 {
     mm_ring_queue<mm_string> list;
