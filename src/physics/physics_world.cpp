@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <BulletCollision/BroadphaseCollision/btCollisionAlgorithm.h>
 #include <BulletCollision/CollisionShapes/btConcaveShape.h>
 #include <LinearMath/btTransformUtil.h>
 

@@ -1,5 +1,7 @@
 #include "network/transport/network_object_client.h"
 
+#include "network/transport/packet_carrier.h"
+
 void mm_network_object_client::post(mm_network_client_command command)
 {
     commands.push(std::make_unique<mm_network_client_command>(std::move(command)));

@@ -1,6 +1,7 @@
 #include "vehicle/components/crew/inventory.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/math/values.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/components/machinery/weapons/weapon.h"

@@ -1,6 +1,7 @@
 #include "vehicle/components/machinery/pump.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/math/values.h"
 #include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/definition/component_definition.h"
