@@ -211,6 +211,28 @@ TEST_F(wildlife, gunfire_scares_fish_as_far_as_it_is_heard)
     EXPECT_TRUE(hit_water(400));
 }
 
+// Snapshots are frequent for fish within 25 m.
+TEST_F(wildlife, distance_of_a_large_fish_ends_at_its_surface)
+{
+    server.application_data.fish_spawn_rate = 0;
+    run(60);                   // fish only stay once there is a player in the water
+    constexpr int32_t cod = 9; // 1 m long
+    const auto count_snapshots = [&](float scale)
+    {
+        const c_fish& fish = *scene.wildlife->add_fish(cod, sea + mm_vec3d{32, -12, 0}, {0, 0, 1}, scale);
+        run(60);
+        std::set<uint32_t> ticks;
+        for (int i = 0; i < 100; ++i)
+        {
+            run(1);
+            ticks.insert(fish.mesh_state.peer_states[0].last_send_tick);
+        }
+        return ticks.size();
+    };
+    EXPECT_LE(count_snapshots(1), 2u);
+    EXPECT_GE(count_snapshots(60), 8u) << "its radius is 15 m";
+}
+
 TEST_F(wildlife, character_released_by_a_wolf_stands_on_the_ground)
 {
     c_scene_object_creature& hunter = feed_wolf();
