@@ -22,7 +22,12 @@ void apply_event(const c_session& session, c_server_to_client_event_load_tree_st
 void apply_event(const c_session& session, c_server_to_client_event_load_oil_spill_states& event)
 {
     mm_byte_stream stream(event.oil_spill_data, false);
-    session.scene.oil_spill->serialize_data(stream);
+    mm_vec3d position;
+    float amount = 0;
+    if (event.oil_spill_data.size != sizeof(position) + sizeof(amount))
+        return session.scene.oil_spill->serialize_data(stream);
+    stream.serialize(position, amount); // one change by a script
+    session.scene.oil_spill->set_oil(position, amount);
 }
 
 // An empty state changes nothing.

@@ -124,7 +124,7 @@ int server_get_oil_spill(const c_script_call& call)
 int server_set_oil_spill(const c_script_call& call)
 {
     if (const std::optional<mm_mat4d> place = call.placement(1))
-        call.operators().set_oil_spill(mat4d_get_translation(*place), call.number(2));
+        call.operators().set_oil_spill(call.network(), mat4d_get_translation(*place), call.number(2));
     return 0;
 }
 

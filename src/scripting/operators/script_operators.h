@@ -185,7 +185,7 @@ public:
                                     const mm_ring_queue<mm_string>& excluded) const;
 
     float get_oil_spill(const mm_vec3d& position) const;
-    void set_oil_spill(const mm_vec3d& position, float amount);
+    void set_oil_spill(mm_network_api& network, const mm_vec3d& position, float amount);
     void get_oil_deposits(lua_State* lua) const;
 
     struct date

@@ -5,6 +5,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/math/values.h"
 #include "network/events/interface_events.h"
+#include "network/events/tile_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
@@ -129,9 +130,16 @@ float c_script_operators::get_oil_spill(const mm_vec3d& position) const
     return scene.oil_spill->get_oil_amount(position);
 }
 
-void c_script_operators::set_oil_spill(const mm_vec3d& position, float amount)
+void c_script_operators::set_oil_spill(mm_network_api& network, const mm_vec3d& position, float amount)
 {
     scene.oil_spill->set_oil(position, amount);
+    // The whole grid takes half a megabyte, so players who have it only get the change.
+    mm_buffer change;
+    change.resize(sizeof(position) + sizeof(amount));
+    mm_byte_stream stream(change, true);
+    mm_vec3d place = position;
+    stream.serialize(place, amount);
+    network.send_to_remote_peers<c_server_to_client_event_load_oil_spill_states>(change);
 }
 
 void c_script_operators::get_oil_deposits(lua_State* lua) const

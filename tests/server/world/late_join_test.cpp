@@ -1,4 +1,5 @@
 // What players see who join a world that has been running.
+#include "environment/oil/scene_oil_spill.h"
 #include "foundation/math/rigid_transform.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
@@ -121,6 +122,22 @@ TEST_F(late_join, every_player_knows_the_rules_that_a_script_sets)
     ASSERT_TRUE(run_until([&] { return late.application.scene->local_player != nullptr; }));
     run(15);
     EXPECT_EQ(write_xml(late.settings), write_xml(server.settings));
+}
+
+TEST_F(late_join, every_player_sees_the_oil_that_a_script_spills)
+{
+    test_addon addon(*scene.scripts);
+    connect_addon(*this, addon);
+    const auto get_oil = [](const c_scene& world) { return world.oil_spill->get_oil_amount({3000, 0, 0}); };
+    for (const float amount : {50.0f, 20.0f})
+    {
+        evaluate_on_server(*this, addon,
+                           "server.setOilSpill(matrix.translation(3000, 0, 0), " + std::to_string(amount) + ")");
+        run(15);
+        EXPECT_EQ(get_oil(scene), amount);
+        EXPECT_EQ(get_oil(*client->application.scene), amount);
+    }
+    EXPECT_EQ(get_oil(join_late(20)), 20);
 }
 
 TEST_F(late_join_slow, loose_objects_stay_where_the_server_has_them)
