@@ -39,13 +39,12 @@ bool is_path_inside(std::string_view path)
 }
 
 // Resolves symbolic links and removes trailing slashes. Components that don't exist yet are kept as they are.
-std::string resolve(const std::string& path)
+std::string resolve(const std::string& path, std::error_code& error)
 {
-    std::error_code error;
     std::string resolved = std::filesystem::weakly_canonical(std::filesystem::absolute(path, error), error).string();
     while (resolved.ends_with('/'))
         resolved.pop_back();
-    return error ? "unresolved" : resolved;
+    return resolved;
 }
 
 enum class e_links
@@ -69,9 +68,17 @@ std::string get_path_inside(const std::string& folder, const mm_string& path, e_
     }
     const std::string full = folder + relative;
     const size_t last_part = full.rfind('/') + 1;
-    const std::string target =
-        links == e_links::follow ? resolve(full) : resolve(full.substr(0, last_part)) + '/' + full.substr(last_part);
-    const std::string root = resolve(folder) + '/';
+    std::error_code error;
+    const std::string root = resolve(folder, error) + '/';
+    std::string target;
+    if (!error)
+        target = links == e_links::follow ? resolve(full, error)
+                                          : resolve(full.substr(0, last_part), error) + '/' + full.substr(last_part);
+    if (error)
+    {
+        record_disk_error(full, error.value());
+        return {};
+    }
     if (target.size() > root.size() && target.starts_with(root) && !target.ends_with("/."))
         return full;
     set_disk_error({full + ": leads out of " + folder + "; symbolic links to other folders are refused"});
@@ -496,7 +503,9 @@ void list_user_directory(mm_file_system& file_system, mm_ring_queue<c_file_direc
 {
     const std::string relative = to_bytes(path);
     const std::string folder = get_user_folder();
-    if (is_path_inside(relative) && (resolve(folder) == resolve(folder + relative) || !get_user_path(relative).empty()))
+    std::error_code error;
+    if (is_path_inside(relative) &&
+        (resolve(folder, error) == resolve(folder + relative, error) || !get_user_path(relative).empty()))
         file_system.list_directory(out, extension_filter, sort, include_directories, mm_string(folder + relative));
 }
 

@@ -258,6 +258,25 @@ TEST_F(file_system, saves_again_and_again_beside_files_of_another_user)
     EXPECT_EQ(read("saves/a/scene.xml"), "new");
 }
 
+// Such as an addon that root has cloned.
+TEST_F(file_system, says_that_another_users_folder_is_closed)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root";
+    write("data/addon/playlist.xml", "root's");
+    ASSERT_EQ(chmod(folder.path.c_str(), 0755), 0);
+    ASSERT_EQ(chmod(full("data/addon").c_str(), 0700), 0);
+    const auto read_as_another_user = [&]
+    {
+        mm_string text;
+        const bool is_read =
+            setgid(65534) != 0 || setuid(65534) != 0 || files.read_user_text_file("data/addon/playlist.xml", text);
+        std::cerr << get_disk_error().text;
+        _exit(is_read ? 1 : 0);
+    };
+    EXPECT_EXIT(read_as_another_user(), testing::ExitedWithCode(0), "playlist.xml: Permission denied");
+}
+
 // The folders that a crash leaves where two folders can't be swapped atomically.
 TEST_F(file_system, an_interrupted_swap_of_folders_loses_nothing)
 {
