@@ -35,7 +35,7 @@ struct c_command
 std::string find_mistake(const c_command& command, uint16_t& id)
 {
     const std::string_view name = command.words[0].view();
-    const std::string_view number = command.words[1].view();
+    const std::string_view number = command.words.size() == 2 ? command.words[1].view() : std::string_view();
     const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), id);
     if (error != std::errc() || end != number.data() + number.size())
         return std::string(name) + " needs a player's number, as in \"" + std::string(name) +
@@ -57,7 +57,7 @@ bool act_on_player(const c_command& command)
     mm_network_api& network = command.session.network;
     mm_file_system& files = command.session.platform.file_system;
     const auto is_its_name = [&](const char* name) { return command.words[0] == name; };
-    if (!command.sender.is_admin || command.words.size() != 2 ||
+    if (!command.sender.is_admin ||
         std::ranges::none_of(std::initializer_list<const char*>{"?kick", "?ban", "?add_admin", "?remove_admin",
                                                                 "?add_auth", "?remove_auth"},
                              is_its_name))
