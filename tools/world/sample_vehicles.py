@@ -255,7 +255,8 @@ def build_helicopter():
     helicopter = Vehicle("Helicopter",
                          "An electric helicopter for two. It hovers while you let go of the keys.",
                          LAND)
-    seat = helicopter.add("seat", (-2, 1, 4), **label_keys(["Roll", "Pitch", "Yaw", "Climb/descend"], ["Lights"]))
+    seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
+                          **label_keys(["Roll", "Pitch", "Yaw", "Climb/descend"], ["Lights"]))
     helicopter.add("seat_passenger", (2, 1, 4))
     gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 0.1))])
     motor = helicopter.add("motor_large", (0, 5, 0), Y_AHEAD)
