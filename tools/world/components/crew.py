@@ -222,7 +222,8 @@ def make_equipment():
          [contacts, node_in(ON_OFF, "Ping", "Emits a ping that other sonars hear."), electric()], mass=4,
          mesh=Mesh().add_cylinder(ORIGIN, 1, 0.12, 0.25, PAINT, top_radius=0.08), radar_range=3000)
     part("display_stand", "Display Stand", "A decorative stand with a spare number socket.", 12, DECORATIVE, 5,
-         [node_in(NUMBER, "Input", "Has no effect.")], mesh=housing([ORIGIN], 0), meshes={"mesh_0": disc(0.1, PAINT_2, 0.06, 0.12)})
+         [node_in(NUMBER, "Input", "Has no effect.")],
+         mesh=housing([ORIGIN], 0).add_cylinder((0, 0.06, 0), 1, 0.1, 0.12, PAINT_2))
 
 
 def make():
