@@ -17,6 +17,10 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 
+#include <fstream>
+#include <regex>
+#include <set>
+
 namespace
 {
 
@@ -232,6 +236,23 @@ TEST(protocol, every_kind_has_a_name_in_the_statistics)
     EXPECT_EQ(logger->requests[104].name, "spawn_drill_rod_storage");
     EXPECT_EQ(logger->events[169].name, "sync_tree_vel");
     EXPECT_EQ(logger->events[178].name, "start_rogue_mode");
+}
+
+TEST(protocol, the_document_says_who_may_send_each_request)
+{
+    std::set<int> listed;
+    std::ifstream file("docs/requests.md");
+    for (std::string line; std::getline(file, line);)
+    {
+        const std::regex ids("([0-9]+)( to ([0-9]+))?"); // as in "| 28, 40 to 42 | time, weather |"
+        const std::string column = line.starts_with("| ") ? line.substr(2, line.find(" |", 2) - 2) : "";
+        for (std::sregex_iterator match(column.begin(), column.end(), ids), end; match != end; ++match)
+            for (int id = std::stoi((*match)[1]); id <= std::stoi((*match)[(*match)[3].matched ? 3 : 1]); ++id)
+                listed.insert(id);
+    }
+#define EXPECT_LISTED(id, type) EXPECT_TRUE(listed.contains(id)) << "docs/requests.md lacks " << id << ", " << #type;
+    CLIENT_TO_SERVER_REQUESTS(EXPECT_LISTED)
+#undef EXPECT_LISTED
 }
 
 TEST(protocol, unknown_ids_create_no_record)

@@ -1,5 +1,10 @@
 #include "platform/application_data.h"
+#include "scripting/api/server_functions.h"
 #include "support/test_addon.h"
+
+#include <fstream>
+#include <regex>
+#include <set>
 
 TEST(addon_api, holds_only_what_scripts_may_use)
 {
@@ -8,6 +13,17 @@ TEST(addon_api, holds_only_what_scripts_may_use)
     EXPECT_EQ(test_addon::evaluate(script, "table.concat(names, ' '), next(g_savedata)"),
               "debug g_savedata ipairs math matrix names next pairs property server string table tonumber tostring "
               "type nil");
+}
+
+TEST(addon_api, the_document_names_every_server_function)
+{
+    std::ifstream file("docs/addons.md");
+    const std::string document(std::istreambuf_iterator<char>(file), {});
+    const std::regex word("\\w+");
+    const std::set<std::string> words(std::sregex_token_iterator(document.begin(), document.end(), word), {});
+#define EXPECT_NAMED(name, ...) EXPECT_TRUE(words.contains(name)) << "docs/addons.md lacks " << name;
+    SERVER_FUNCTIONS(EXPECT_NAMED)
+#undef EXPECT_NAMED
 }
 
 TEST(addon_api, computes_with_matrices)
