@@ -15,7 +15,7 @@
 TEST(component_factory, makes_every_type_with_its_id)
 {
     uint32_t made = 0;
-    for (uint32_t id = 0; id < 70; ++id)
+    for (uint32_t id = 0; id < 100; ++id)
     {
         c_vehicle_component_definition definition;
         const c_component_settings settings;
@@ -25,7 +25,6 @@ TEST(component_factory, makes_every_type_with_its_id)
         definition.surfaces = surfaces;
         const auto bare = create_vehicle_component_by_type(id);
         const auto component = create_vehicle_component(definition, {{1, 2, 3}, nullptr}, 9);
-        ASSERT_EQ(bare != nullptr, id < 60 && id != 15 && id != 23) << id;
         ASSERT_EQ(component != nullptr, bare != nullptr) << id;
         if (!component)
             continue;
@@ -38,7 +37,9 @@ TEST(component_factory, makes_every_type_with_its_id)
         EXPECT_EQ(component->surface_colors,
                   std::vector<mm_color8>(component->get_surface_count(), {255, 255, 255, 255}));
     }
-    EXPECT_EQ(made, 58u);
+#define COUNT_TYPE(...) +1
+    EXPECT_EQ(made, 0u COMPONENT_TYPES(COUNT_TYPE));
+#undef COUNT_TYPE
 }
 
 TEST(component, finds_surfaces_under_any_rotation)

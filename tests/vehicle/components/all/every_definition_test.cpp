@@ -3,9 +3,12 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "support/every_definition.h"
 #include "vehicle/framework/component_factory.h"
+#include "vehicle/framework/component_list.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
 #include "vehicle/framework/property_rows.h"
 
+#include <gmock/gmock.h>
+#include <map>
 #include <regex>
 
 namespace
@@ -20,6 +23,39 @@ std::string describe_running_state(c_scene_vehicle& vehicle)
     const std::string nonzero = std::regex_replace(text.c_str(), std::regex(R"( \w+="-?0")"), "");
     return std::regex_replace(nonzero, std::regex(R"(\s*<\w+/>)"), "");
 }
+
+std::string describe_setting(const c_property_row& row)
+{
+    if (row.get_choice)
+        return std::to_string(row.get_choice());
+    if (const auto* const number = std::get_if<float*>(&row.value))
+        return std::to_string(**number);
+    if (const auto* const text = std::get_if<mm_string*>(&row.value))
+        return (*text)->c_str();
+    if (const auto* const is_on = std::get_if<bool*>(&row.value))
+        return std::to_string(**is_on);
+    return "";
+}
+
+// Returns false if the row has nothing to change.
+bool change_setting(const c_property_row& row)
+{
+    const std::string before = describe_setting(row);
+    if (row.get_choice)
+        for (const c_property_option& option : row.options)
+            if (option.value != row.get_choice())
+            {
+                row.set_choice(option.value);
+                break;
+            }
+    if (const auto* const number = std::get_if<float*>(&row.value))
+        **number = (**number == row.range.min * row.range.scale ? row.range.max : row.range.min) * row.range.scale;
+    if (const auto* const text = std::get_if<mm_string*>(&row.value))
+        **text = "7";
+    if (const auto* const is_on = std::get_if<bool*>(&row.value))
+        **is_on = !**is_on;
+    return describe_setting(row) != before;
+}
 } // namespace
 
 TEST(every_definition, covers_all_component_types)
@@ -27,12 +63,37 @@ TEST(every_definition, covers_all_component_types)
     mm_file_system files;
     c_vehicle_component_definition_library library;
     library.load_definitions(files);
-    for (uint32_t type = 0; type < 60; ++type)
-    {
-        const bool is_defined =
-            std::ranges::any_of(library.definitions, [&](const auto* definition) { return definition->type == type; });
-        EXPECT_EQ(is_defined, create_vehicle_component_by_type(type) != nullptr) << type;
-    }
+    for (const c_vehicle_component_definition* definition : library.definitions)
+        EXPECT_TRUE(create_vehicle_component_by_type(definition->type)) << definition->name;
+#define EXPECT_DEFINED(id, component_class, meshes)                                                                    \
+    EXPECT_TRUE(std::ranges::count(library.definitions, id, &c_vehicle_component_definition::type)) << #component_class;
+    COMPONENT_TYPES(EXPECT_DEFINED)
+#undef EXPECT_DEFINED
+}
+
+TEST(every_definition, saves_every_setting_that_its_panel_shows)
+{
+    const vehicle_rig rig;
+    uint32_t changed = 0;
+    for (const c_vehicle_component_definition* definition : rig.scene.tech_tree->definitions)
+        for (size_t i = 0, count = 1; i < count; ++i)
+        {
+            const auto edited = create_vehicle_component(*definition, {}, 1);
+            const auto loaded = create_vehicle_component(*definition, {}, 1);
+            c_property_rows rows;
+            edited->build_property_panel(rows);
+            count = rows.size();
+            if (i >= count || rows[i].kind == e_property_row::audio_play_once || !change_setting(rows[i]))
+                continue;
+            ++changed;
+            loaded->copy_state_from(*edited, {.flags = 1u << c_vehicle_serialize_context::design});
+            c_property_rows loaded_rows;
+            loaded->build_property_panel(loaded_rows);
+            ASSERT_GT(loaded_rows.size(), i) << definition->name;
+            EXPECT_EQ(describe_setting(loaded_rows[i]), describe_setting(rows[i]))
+                << definition->name << ": " << rows[i].label.c_str();
+        }
+    EXPECT_GT(changed, 100u);
 }
 
 // The limit of bodies relies on it.
@@ -118,4 +179,48 @@ TEST(every_definition, runs_takes_damage_and_reloads_to_the_same_state)
         vehicle = &rig.reload(*vehicle);
         EXPECT_EQ(describe_running_state(*vehicle), saved);
     }
+}
+
+// What a part draws by itself shows its state, so a part that looks different after loading has lost some of it.
+TEST(every_definition, looks_the_same_after_loading)
+{
+    vehicle_rig rig;
+    get_game_mode_settings().infinite_batteries = true;
+    const auto measure_drawings = [](const c_scene_vehicle& vehicle)
+    {
+        std::map<std::string_view, std::vector<double>> drawings;
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+            for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+            {
+                c_mesh_render_list list;
+                if (component->has_dynamic_render())
+                    component->render(list, {}, {}, {.is_forced = true});
+                std::vector<double>& drawing = drawings[component->definition->name];
+                for (const c_mesh_render_instance& instance : list)
+                {
+                    const mm_color8& color = instance.colors.a;
+                    const mm_vec3d& place = instance.world_transform.columns[3].xyz;
+                    drawing.insert(drawing.end(), {color.r / 255.0, color.g / 255.0, color.b / 255.0, instance.value,
+                                                   place.x, place.y, place.z});
+                }
+            }
+        return drawings;
+    };
+    c_scene_vehicle& vehicle = rig.spawn(design_with_every_definition(*rig.scene.tech_tree), {0, 20, 0});
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+        {
+            EXPECT_TRUE(component->has_dynamic_render() || !component->definition->mesh_0->loaded)
+                << component->definition->name << " never draws its mesh 0";
+            for (uint32_t i = 0; i < component->get_logic_slot_count(); ++i)
+                if (c_vehicle_logic_slot& slot = *component->get_logic_slot(i); slot.node)
+                    slot.set_value(true), slot.set_value(0.25f);
+        }
+    rig.tick(60);
+    const auto before = measure_drawings(vehicle);
+    c_scene_vehicle& loaded = rig.reload(vehicle);
+    rig.tick(); // lamps follow their inputs
+    const auto after = measure_drawings(loaded);
+    for (const auto& [name, drawing] : before)
+        EXPECT_THAT(after.at(name), testing::Pointwise(testing::DoubleNear(0.15), drawing)) << name;
 }
