@@ -85,9 +85,9 @@ TEST_F(particle_drawing, stops_at_buffer_capacity)
     for (uint32_t i = 0; i < 400; ++i)
         jet->points.push_back({.position = {double(i), 0, 0}, .ticks_left = 150, .width = 1});
     c_quad_buffer<c_particle_sprite_vertex> sprites(1024);
-    build_draw_data(water, view, {1, 2, 3, 4}, 1, sprites);
+    build_draw_data(water, view, {1, 2, 3, 200}, 1, sprites);
     EXPECT_EQ(sprites.count(), 1024u);
-    EXPECT_EQ(sprites.vertices[0].color, (mm_color8{1, 2, 3, 4}));
+    EXPECT_EQ(sprites.vertices[0].color, (mm_color8{1, 2, 3, 50})) << "it thins as it spreads";
     EXPECT_EQ(sprites.vertices[0].position, (mm_vec3{0, -6, 0}));
 }
 
