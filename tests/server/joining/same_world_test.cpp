@@ -117,7 +117,8 @@ world_fields get_world(simulated_machine& machine, bool only_live = true)
     return fields;
 }
 
-// The range of a field on the server during the last second. What moves by itself has no single right value.
+// The range of a field on the server during the last 3 seconds. What moves by itself has no single right value, and
+// players see animals and drill rods up to 2 seconds late.
 struct field_range
 {
     std::vector<std::string> values;
@@ -231,13 +232,13 @@ protected:
         EXPECT_TRUE(run_until([&] { return shared_world::is_playing(client); }));
         return client;
     }
-    // Returns the server's world at several moments of a second.
+    // Returns the server's world at several moments of 3 seconds.
     std::vector<world_fields> watch_server()
     {
         std::vector<world_fields> moments;
         for (int i = 0; i < 5; ++i)
         {
-            run(12);
+            run(36);
             moments.push_back(get_world(server));
         }
         return moments;
