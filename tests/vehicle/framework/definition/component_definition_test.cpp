@@ -114,7 +114,7 @@ TEST_F(component_definition, has_the_meshes_of_its_type)
     EXPECT_EQ(controller.family_meshes->microprocessor_face_mesh.indices.size(), 6u);
     EXPECT_EQ(controller.family_meshes->microprocessor_face_mesh_outlined.indices.size(), 30u);
 
-    EXPECT_EQ(load_with(R"(type="60")").mesh_data, &no_component_mesh);
+    EXPECT_EQ(load_with(R"(type="9999")").mesh_data, &no_component_mesh) << "an unknown type";
 }
 
 // Variants share only the lists that mirroring leaves unchanged.
