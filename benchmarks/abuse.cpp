@@ -806,7 +806,7 @@ std::vector<std::string> make_random_vehicles()
 // 30,000 function blocks that compute a sine of a sine and so on, whenever the clock moves.
 std::string make_calculating_vehicle()
 {
-    constexpr int count = 30'000, depth = 300, side = 200;
+    constexpr int count = 30'000, depth = 3, side = 200; // the server takes 500,000 characters
     std::string formula = "x";
     for (int i = 0; i < depth; ++i)
         formula = "sin(" + formula + ")";
@@ -917,7 +917,7 @@ const vehicle_attack vehicle_attacks[] = {
     {"50,000 rods in 500 bodies", [] { return std::vector{make_vehicle("reactor_fuel_rod", 50'000, 1, 500)}; }},
     {"100,000 distance sensors", [] { return std::vector{make_vehicle("sensor_distance", 100'000, 1)}; }},
     {"100,000 shaft meters", [] { return std::vector{make_vehicle("shaft_meter", 100'000, 1)}; }},
-    {"30,000 long formulas", [] { return std::vector{make_calculating_vehicle()}; }},
+    {"30,000 formulas", [] { return std::vector{make_calculating_vehicle()}; }},
     {"100 random vehicles", make_random_vehicles, 30},
     {"100 scripts of 7 ms",
      [] { return make_script_vehicles(100, "function onTick() for i = 1, 4e5 do local s = i * i end end"); }, 5},

@@ -5,7 +5,10 @@
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/requests/workbench.h"
+#include "logic/blocks/logic_gate.h"
 #include "logic/links/logic_node_definition.h"
+#include "logic/microprocessor/components/function_components.h"
+#include "logic/microprocessor/vehicle_microprocessor.h"
 #include "network/events/interface_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -25,6 +28,10 @@
 
 namespace
 {
+// Of all formulas of a vehicle, in characters. The editor takes 128 for each, and a compiled one needs about 100 bytes
+// for each character.
+constexpr uint64_t max_formula_length = 500'000;
+
 void log_refused_vehicle(uint16_t peer_id, const mm_string& name, const char* reason)
 {
     log_line("The vehicle of player %u (%s) is refused: %s.", peer_id, name.c_str(), reason);
@@ -40,6 +47,29 @@ bool has_too_many_xml_nodes(const mm_buffer& text)
         attributes += text.data[i] == '=';
     }
     return elements > c_vehicle_spawner::max_xml_elements || attributes > c_vehicle_spawner::max_xml_attributes;
+}
+
+uint64_t get_formula_length(const c_microprocessor_component_group& group)
+{
+    uint64_t length = 0;
+    for (const std::unique_ptr<c_microprocessor_component_base>& component : group.components)
+        if (const auto* const formula = dynamic_cast<const c_microprocessor_component_formula_base*>(component.get()))
+            length += formula->expression.length();
+    for (const std::unique_ptr<c_microprocessor_component_group>& child : group.groups)
+        length += get_formula_length(*child);
+    return length;
+}
+
+uint64_t get_formula_length(const c_scene_vehicle& vehicle)
+{
+    uint64_t length = 0;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (const std::unique_ptr<c_scene_vehicle_component_base>& component : body->components)
+            if (const auto* const microprocessor = component->as_microprocessor())
+                length += get_formula_length(microprocessor->design.group);
+            else if (const auto* const gate = dynamic_cast<c_scene_vehicle_component_logic_gate*>(component.get()))
+                length += gate->property_text.length();
+    return length;
 }
 
 // Returns the amount that was taken.
@@ -73,6 +103,8 @@ struct c_vehicle_spawner::order
         vehicle.drop_invalid_parts();
         if (vehicle.bodies.empty())
             return "it has no components";
+        if (get_formula_length(vehicle) > max_formula_length)
+            return "its formulas are too long";
 
         bill = c_vehicle_bill(vehicle);
         // A rope, a wheel or a sensor volume costs the physics at least as much as a body.

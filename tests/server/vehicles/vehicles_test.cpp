@@ -13,6 +13,7 @@
 #include "scripting/operators/script_operators.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "server/vehicles/vehicle_session.h"
+#include "support/microcontroller_xml.h"
 #include "support/near.h"
 #include "tiles/map_data.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
@@ -38,6 +39,21 @@ std::string tied_hooks(int link_count)
     for (int i = 0; i < link_count; ++i)
         links += R"(<logic_node_link type="8"><voxel_pos_0/><voxel_pos_1 x="1"/></logic_node_link>)";
     return text.insert(text.find("</vehicle>"), "<logic_node_links>" + links + "</logic_node_links>");
+}
+
+// Function blocks and microcontrollers with the longest formulas that a file can have.
+std::string calculating_vehicle(int blocks, int microcontrollers)
+{
+    const std::string formula(4096, '1'), orientation = R"("><o r="1,0,0,0,1,0,0,0,1" )";
+    const std::string program = program_component(
+        e_microprocessor_component_type::c_microprocessor_component_function_1_input, 3, 1, "e='" + formula + "'");
+    const std::string design = microcontroller_xml(e_test_link::number, e_test_link::number, program, 3);
+    std::string parts;
+    for (int x = 0; x < blocks + microcontrollers; ++x)
+        parts += (x < blocks ? "<c d=\"gate_function" + orientation + "property_text=\"" + formula + "\">"
+                             : "<c d=\"microprocessor" + orientation + ">" + design) +
+                 "<vp x=\"" + std::to_string(x) + "\"/></o></c>";
+    return vehicle_text({parts});
 }
 
 const std::string two_bodies = vehicle_text({row_of_blocks(2), part("battery_small", 8) + part("01_block", 14)});
@@ -69,6 +85,9 @@ TEST_F(vehicles, are_priced_from_their_xml)
         {"too many", vehicle_text(std::vector(1025, row_of_blocks(1))), 3000, {}},
         {"many ropes", tied_hooks(1023), 100, 80, true},
         {"too many ropes", tied_hooks(1024), 100, {}, true},
+        {"many long formulas", calculating_vehicle(61, 61), 8000, 70, true},
+        {"too many in blocks", calculating_vehicle(62, 61), 8000, {}, true},
+        {"too many in microcontrollers", calculating_vehicle(61, 62), 8100, {}, true},
         {"empty", vehicle_text({""}), 100, {}},
         {"damaged", three_blocks.substr(0, 80), 100, {}},
     };

@@ -6,9 +6,15 @@
 #include "logic/microprocessor/components/component_shapes.h"
 #include "logic/microprocessor/expression.h"
 
+class c_microprocessor_component_formula_base : public c_microprocessor_component_base
+{
+public:
+    mm_string expression;
+};
+
 // The inputs are the formula's variables, in the order x, y, z, w, a, b, c, d.
 template <class type, size_t input_count> // bool or float
-class c_microprocessor_component_formula : public c_microprocessor_component_base
+class c_microprocessor_component_formula : public c_microprocessor_component_formula_base
 {
 public:
     static constexpr size_t variable_count = 8;
@@ -21,7 +27,6 @@ public:
 
     c_microprocessor_logic_node_inputs<type, input_count> variables{*this};
     c_microprocessor_logic_node_output_of<type> out{*this};
-    mm_string expression;
 
 protected:
     void evaluate(); // outputs 0 if the evaluation fails
