@@ -1,5 +1,6 @@
 // Sensors of motion and of the environment.
 #include "environment/hazards/hazards.h"
+#include "environment/hazards/scene_emitter_registry.h"
 #include "environment/weather/scene_weather.h"
 #include "logic/blocks/logic_gate_updates.h"
 #include "physics/physics_constraint.h"

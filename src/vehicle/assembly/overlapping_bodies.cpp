@@ -6,6 +6,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 #include <unordered_map>

@@ -4,6 +4,7 @@
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "platform/role.h"
 #include "serialisation/game_data.h"
 #include "vehicle/assembly/overlapping_bodies.h"
 #include "vehicle/assembly/scene_vehicle.h"

@@ -1,5 +1,6 @@
 #include "vehicle/framework/component_factory.h"
 
+#include "environment/particles/water_trails.h" // the water component holds one
 #include "vehicle/components/plain_components.h"
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/component_definition.h"
