@@ -1,4 +1,5 @@
 #include "environment/ocean/scene_ocean.h"
+#include "physics/physics_scene_object.h"
 #include "server/characters/shared_world.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
