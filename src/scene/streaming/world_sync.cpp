@@ -1,6 +1,7 @@
 #include "scene/streaming/world_sync.h"
 
 #include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
 #include "network/events/map_events.h"
@@ -50,6 +51,21 @@ bool is_waiting_for_ground(const c_scene& scene, const c_stream_batch& batch)
         return tile && !tile->name.empty() && !tile->is_simulating();
     };
     return std::any_of(batch.vehicles.begin(), batch.vehicles.end(), lacks_ground);
+}
+
+// So that a ferry is there before the cars on its deck.
+void put_largest_first(const c_scene& scene, c_stream_batch& batch)
+{
+    std::vector<std::pair<uint32_t, uint32_t>> sizes; // of the files, with the ids
+    for (const uint32_t id : batch.vehicles)
+    {
+        const c_vehicle_local_container_entry* const entry = scene.local_vehicles->find_entry(id);
+        sizes.emplace_back(entry ? entry->vehicle->source_size : 0, id);
+    }
+    std::ranges::sort(sizes, std::greater());
+    batch.vehicles.clear();
+    for (const auto& [size, id] : sizes)
+        batch.vehicles.push_back(id);
 }
 
 void send_changed_ropes(const c_scene& scene, mm_network_api& network)
@@ -132,15 +148,21 @@ void c_world_sync::search(c_scene& scene, mm_file_system& files, const mm_networ
 
 void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
+    // The vehicles of a batch appear together, unless there are so many that the players would wait for them, or for
+    // the physics step in which they all touch for the first time.
+    constexpr uint32_t max_built_together = 32;
+    constexpr uint64_t max_build_time = 80'000'000; // nanoseconds of CPU time per update
+    const auto has_time = [start = get_thread_time_nanoseconds()]
+    { return get_thread_time_nanoseconds() - start < max_build_time; };
     for (std::unique_ptr<c_stream_batch>& batch : c_stream_batch_list(std::move(pending_loads)))
     {
-        if (scene.tiles->is_any_tile_loading(batch->bounds) || !is_read(scene, *batch) ||
+        if (!has_time() || scene.tiles->is_any_tile_loading(batch->bounds) || !is_read(scene, *batch) ||
             is_waiting_for_ground(scene, *batch))
         {
             pending_loads.push_back(std::move(batch));
             continue;
         }
-        for (const uint32_t id : batch->objects)
+        for (const uint32_t id : std::exchange(batch->objects, {}))
         {
             c_pseudo_object* const object = scene.dynamics->find_object(id);
             if (!object)
@@ -148,8 +170,18 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
             scene.add_live_object(network, *object);
             scene.scripts->queue_notification({c_script_load_notification::e_kind::object_loaded, id});
         }
-        for_each_vehicle(scene, *batch,
-                         [&](c_vehicle_record& record) { complete_vehicle_load(scene, files, network, record); });
+        const bool is_crowd = batch->vehicles.size() > max_built_together;
+        if (is_crowd)
+            put_largest_first(scene, *batch);
+        for (uint32_t built = 0; !batch->vehicles.empty() && (!is_crowd || (built < max_built_together && has_time()));
+             ++built)
+        {
+            c_vehicle_record* const record = scene.vehicles->find_record(batch->vehicles.pop_front());
+            if (record && record->entry)
+                complete_vehicle_load(scene, files, network, *record);
+        }
+        if (!batch->vehicles.empty())
+            pending_loads.push_back(std::move(batch));
     }
 }
 
