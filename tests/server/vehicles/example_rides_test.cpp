@@ -1,0 +1,296 @@
+// Two players take each example vehicle from a workbench, through the editor's own buttons, and ride in it.
+#include "server/player/interaction_session.h"
+#include "support/editor_clicks.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/components/crew/seat.h"
+
+#include <set>
+
+namespace
+{
+struct example_rides_slow : testing::Test
+{
+    struct c_ride
+    {
+        const char* title;
+        mm_vec3d bench; // what the player looks at
+        mm_vec3i pilot_seat, passenger_seat;
+        std::vector<mm_vec2> course; // x and z
+    };
+
+    example_rides_slow()
+    {
+        server.settings.mode.unlock_all_components = server.settings.mode.infinite_money = true;
+        server.settings.difficulty.vehicle_damage = true;
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                for (simulated_machine* const client : {&ada, &bob}) // skips the character editor
+                    scene_of(*client).is_local_appearance_ready = true;
+                return shared_world::is_playing(ada) && shared_world::is_playing(bob) &&
+                       scene_of(ada).tiles->find_simulating_definition({});
+            },
+            100000));
+        for (mm_network_peer* const peer : session.network.joined_peers)
+            peer->is_admin = peer->is_authorized = true;
+        ada.network->local_player->is_authorized = true;
+        for (const simulated_machine* const machine : {&server, &ada, &bob})
+            scene_of(*machine).tiles->find_tile_at({})->is_purchased = true;
+        session.run(120);
+    }
+
+    static c_scene& scene_of(const simulated_machine& machine) { return *machine.application.scene; }
+    c_scene_vehicle& copy_on(const simulated_machine& machine) const
+    {
+        return *scene_of(machine).local_vehicles->find_vehicle(id);
+    }
+    mm_vec3d get_place(const mm_vec3i& voxel) const
+    {
+        return get_component(copy_on(session.server), voxel).get_world_position();
+    }
+    const mm_physics_scene_object& get_hull() const { return *copy_on(session.server).bodies[0]->physics_object; }
+    uint32_t get_newest_vehicle() const
+    {
+        const auto& records = scene_of(session.server).vehicles->records;
+        return records.empty() ? 0 : records.back()->id;
+    }
+    void go(simulated_machine& client, const mm_vec3d& position)
+    {
+        client.ask<c_client_to_server_request_teleport>(position);
+        session.run(60);
+    }
+    void click(const char* label)
+    {
+        ASSERT_TRUE(session.run_until(
+            [&]
+            {
+                bool is_done = false;
+                ada.play([&](player_screen& screen) { is_done = click_in_editor(label, ada.application, screen); });
+                return is_done;
+            },
+            600))
+            << label;
+        session.run(60);
+    }
+
+    // Ada has a screen and a keyboard, so she turns her camera and presses real keys. Returns the prompt.
+    std::string look_at(const mm_vec3d& point)
+    {
+        c_camera_controller& camera = ada.application.simulation->player_camera;
+        for (int correction = 0; correction < 2; ++correction) // turning moves the head
+        {
+            const mm_vec3 direction =
+                vec3_init_from_vec3d(vec3d_normalized(point - shared_world::own(ada).get_head_position()));
+            const mm_mat3 anchor = mat4d_get_rotation(camera.parameters.anchor);
+            const mm_vec3 seen = {vec3_dot(anchor.columns[0], direction), vec3_dot(anchor.columns[1], direction),
+                                  vec3_dot(anchor.columns[2], direction)};
+            camera.yaw = std::atan2(seen.x, seen.z);
+            camera.pitch = -std::asin(std::clamp(seen.y, -1.0f, 1.0f));
+            session.run(20);
+        }
+        return ada_keys.tooltip.text.c_str();
+    }
+    void set_key(const std::string& name, bool is_down)
+    {
+        ada.play([&](player_screen& screen) { EXPECT_TRUE(screen.set_key(name, is_down)); });
+    }
+    void tap(const char* name)
+    {
+        for (const bool is_down : {true, false})
+        {
+            set_key(name, is_down);
+            session.run(20);
+        }
+    }
+    void hold(const std::set<std::string>& keys)
+    {
+        for (const std::string& key : held)
+            if (!keys.contains(key))
+                set_key(key, false);
+        for (const std::string& key : keys)
+            if (!held.contains(key))
+                set_key(key, true);
+        held = keys;
+    }
+
+    void take_from_workbench(const c_ride& ride)
+    {
+        go(ada, ride.bench + mm_vec3d{1.5, 0.5, 0});
+        ASSERT_NE(look_at(ride.bench).find("Workbench"), std::string::npos)
+            << ada_keys.tooltip.text.view() << " at " << shared_world::own(ada).get_position().x;
+        tap("e");
+        for (const char* const label : {"LOAD", "Example Vehicles", ride.title, "SPAWN"})
+        {
+            click(label);
+            if (HasFatalFailure())
+                return;
+        }
+        ASSERT_TRUE(session.run_until([&] { return get_newest_vehicle() != id; }, 2000));
+        id = get_newest_vehicle();
+        ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(300);
+    }
+    // Looks for a place beside or above the seat from which the prompt offers it.
+    void approach(simulated_machine& client, const mm_vec3i& seat,
+                  const std::function<std::string(const mm_vec3d&)>& look)
+    {
+        std::string prompts;
+        for (const mm_vec3d& offset :
+             {mm_vec3d{0, 1.5, 0}, {-1.3, 0.6, 0}, {1.3, 0.6, 0}, {0, 0.9, 0.7}, {0, 1.3, 0.75}, {0, 0.6, 0.75}})
+        {
+            const mm_mat4d& hull = get_hull().transform;
+            go(client, get_place(seat) + hull.columns[0].xyz * offset.x + hull.columns[1].xyz * offset.y +
+                           hull.columns[2].xyz * offset.z);
+            prompts += look(get_place(seat)) + "; ";
+            if (prompts.find("[f]") != std::string::npos)
+                return;
+        }
+        ADD_FAILURE() << "no way to the seat: " << prompts;
+    }
+    // The passenger goes first.
+    void sit_down(const c_ride& ride)
+    {
+        approach(bob, ride.passenger_seat, [&](const mm_vec3d& point) { return bob_keys.look_at(point); });
+        bob_keys.tap(action_use_seat);
+        ASSERT_TRUE(shared_world::own(bob).is_seated());
+        approach(ada, ride.pilot_seat, [&](const mm_vec3d& point) { return look_at(point); });
+        tap("f");
+        ASSERT_TRUE(shared_world::own(ada).is_seated());
+        start = get_place(ride.pilot_seat);
+    }
+
+    // Holds the pilot's keys until the vehicle is near the point.
+    void steer_to(const mm_vec2& point, double reach, float top_speed)
+    {
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                const mm_vec3d& forward = get_hull().transform.columns[2].xyz;
+                const mm_vec3d offset = mm_vec3d{point.x, 0, point.y} - get_hull().transform.columns[3].xyz;
+                const double error =
+                    std::remainder(std::atan2(offset.x, offset.z) - std::atan2(forward.x, forward.z), 2 * pi);
+                std::set<std::string> keys;
+                if (vec3_length(get_hull().linear_velocity) < top_speed)
+                    keys.insert("w");
+                if (std::abs(error) > 0.1)
+                    keys.insert(error > 0 ? "d" : "a");
+                hold(keys);
+                return std::hypot(offset.x, offset.z) < reach;
+            },
+            20000))
+            << "at " << get_hull().transform.columns[3].xyz.x << " " << get_hull().transform.columns[3].xyz.z;
+    }
+    // The passenger sits in the same place for everybody.
+    void expect_passenger_aboard(const mm_vec3i& seat)
+    {
+        const uint32_t passenger = shared_world::id_of(bob);
+        for (simulated_machine* const machine : {&server, &ada, &bob})
+        {
+            const c_scene_object_character& character = shared_world::copy_on(*machine, passenger);
+            EXPECT_TRUE(character.is_seated());
+            EXPECT_LT(
+                vec3d_distance(character.get_position(), get_component(copy_on(*machine), seat).get_world_position()),
+                1.5);
+        }
+    }
+    void board(const c_ride& ride)
+    {
+        take_from_workbench(ride);
+        if (!HasFatalFailure())
+            sit_down(ride);
+    }
+    double get_distance() const { return vec3d_distance(get_hull().transform.columns[3].xyz, start); }
+    void hold_until(const std::set<std::string>& keys, const std::function<bool()>& is_reached)
+    {
+        hold(keys);
+        EXPECT_TRUE(session.run_until(is_reached, 12000)) << get_distance();
+    }
+    void park(const c_ride& ride)
+    {
+        expect_passenger_aboard(ride.passenger_seat);
+        hold({});
+        session.run(60);
+        tap("f");
+        EXPECT_FALSE(shared_world::own(ada).is_seated());
+        session.run(900);
+        EXPECT_LT(vec3_length(get_hull().linear_velocity), 0.5f) << "parked";
+        EXPECT_GT(get_hull().transform.columns[1].xyz.y, 0.95) << "upright";
+        expect_passenger_aboard(ride.passenger_seat);
+    }
+    void ride_around(const c_ride& ride, double reach, float top_speed)
+    {
+        board(ride);
+        if (HasFatalFailure())
+            return;
+        double way = 0;
+        for (const mm_vec2& point : ride.course)
+        {
+            const mm_vec3d before = get_place(ride.pilot_seat);
+            steer_to(point, reach, top_speed);
+            expect_passenger_aboard(ride.passenger_seat);
+            way += vec3d_distance(get_place(ride.pilot_seat), before);
+        }
+        EXPECT_GT(way, 400);
+        park(ride);
+    }
+
+    simulated_session session{60, 1, e_test_world::islands};
+    simulated_machine& ada = session.start_client(11, {320, 180});
+    simulated_machine& bob = session.start_client(12);
+    simulated_machine& server = session.server;
+    player_controls ada_keys{session, ada}, bob_keys{session, bob};
+    uint32_t id = 0;
+    mm_vec3d start;
+    std::set<std::string> held; // keys
+};
+
+// The level ground near the bench is 100 m wide, so cars drive 600 m in laps.
+std::vector<mm_vec2> get_laps()
+{
+    std::vector<mm_vec2> course;
+    for (int lap = 0; lap < 5; ++lap)
+        course.insert(course.end(), {{20, 45}, {38, 68}, {56, 45}, {38, 22}});
+    return course;
+}
+
+constexpr mm_vec3d land_bench = {6, 2.6, -12}, boat_bench = {1.5, 2.6, -44};
+} // namespace
+
+TEST_F(example_rides_slow, car)
+{
+    ride_around({"Car", land_bench, {-2, 2, 1}, {2, 2, 1}, get_laps()}, 18, 8);
+}
+
+TEST_F(example_rides_slow, fishing_boat)
+{
+    ride_around({"Fishing Boat", boat_bench, {0, 7, 4}, {2, 7, 12}, {{20, -360}, {30, -90}}}, 15, 100);
+}
+
+TEST_F(example_rides_slow, speedboat)
+{
+    ride_around({"Speedboat", boat_bench, {2, 6, 4}, {-2, 6, 4}, {{20, -360}, {30, -90}}}, 15, 100);
+}
+
+TEST_F(example_rides_slow, helicopter)
+{
+    const c_ride flight = {"Helicopter", land_bench, {-2, 1, 4}, {2, 1, 4}, {}};
+    board(flight);
+    ASSERT_FALSE(HasFatalFailure());
+    const auto get_height = [&] { return get_hull().transform.columns[3].xyz.y; };
+    hold_until({"up"}, [&] { return get_height() > 80; });
+    hold_until({"w"}, [&] { return get_distance() > 320; });
+    expect_passenger_aboard(flight.passenger_seat);
+    EXPECT_TRUE(session.run_until( // back, and to a halt above the meadow
+        [&]
+        {
+            const double way = 45 - get_hull().transform.columns[3].xyz.z;
+            const double excess = get_hull().linear_velocity.z - std::clamp(way * 0.1, -20.0, 20.0);
+            hold(std::abs(excess) < 1 ? std::set<std::string>{} : std::set<std::string>{excess > 0 ? "s" : "w"});
+            return std::abs(way) < 10 && vec3_length(get_hull().linear_velocity) < 1.5f;
+        },
+        12000))
+        << get_distance();
+    hold_until({"down"}, [&] { return get_height() < 10 && vec3_length(get_hull().linear_velocity) < 0.1f; });
+    park(flight);
+}
