@@ -262,6 +262,11 @@ TEST_F(example_rides_slow, car)
     ride_around({"Car", land_bench, {-2, 2, 1}, {2, 2, 1}, get_laps()}, 18, 8);
 }
 
+TEST_F(example_rides_slow, crane_truck)
+{
+    ride_around({"Crane Truck", land_bench, {-2, 2, 6}, {2, 2, 6}, get_laps()}, 18, 8);
+}
+
 TEST_F(example_rides_slow, fishing_boat)
 {
     ride_around({"Fishing Boat", boat_bench, {0, 7, 4}, {2, 7, 12}, {{20, -360}, {30, -90}}}, 15, 100);
