@@ -196,7 +196,7 @@ TEST_F(addon_spawner, stops_an_addon_that_would_fill_the_memory)
 {
     std::string components;
     for (int i = 0; i < 1000; ++i)
-        components += "<c/>";
+        components += "<c><spawn_local_offset x=\"" + std::to_string(i) + "\"/></c>";
     load(addon_location(R"(is_env_mod="true" env_mod_spawn_num="2000")", components));
     scene.spawn_addon_location(files, 1);
     EXPECT_EQ(scene.cargo.size(), c_addon_spawner::max_environment_components / 1000 * 1000);

@@ -68,11 +68,11 @@ struct menus : testing::Test, player_at_machine
                                   &c_ui_element_text::text) != 0;
     }
 
-    size_t count_drawings() // excludes the version label, which is always drawn
+    size_t count_drawings() // excludes the version label and its plate, which are always drawn
     {
         application.menus->ui->render();
         EXPECT_TRUE(shows("v1.8.8 64Bit"));
-        return application.menus->ui->context.drawings.size() - 1;
+        return application.menus->ui->context.drawings.size() - 2;
     }
 
     template <class event> std::vector<event> get_asked()

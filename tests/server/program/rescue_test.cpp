@@ -341,7 +341,7 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     for (remote_player* const player : {&ada, &bob})
         EXPECT_TRUE(player->client->prints("Person overboard"));
     ada.boat_id = bob.boat_id = ada.await_boat();
-    auto bobs_way = std::async([&] { return bob.go_to(at(1, -16), 1.5) && bob.go_to(at(1, -39), 1.5); });
+    auto bobs_way = std::async([&] { return bob.go_to(at(1, -16), 1.5) && bob.go_to(at(-2, -39), 1); });
     ASSERT_TRUE(ada.go_to(at(0, -16), 1.5) && ada.go_to(at(0, -38), 1.5)) << ada.get_self();
     ASSERT_TRUE(bobs_way.get()) << bob.get_self();
     bobs_way = std::async(
