@@ -44,6 +44,7 @@ TEST(scene_update, announces_removed_drill_rods)
     player.open_update(1, 16);
     c_scene scene;
     scene.clock->prepare();
+    scene.physics->init(nullptr, nullptr);
     c_env_drill_rod& rod = *scene.env_data->drill_rods.emplace_back(new c_env_drill_rod);
     rod.pseudo_id = 42;
     g_is_server = true;
