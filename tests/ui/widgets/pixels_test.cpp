@@ -53,7 +53,7 @@ TEST_F(interface_pixels_slow, rectangle_covers_exactly_its_pixels)
 {
     c_ui_element_rectangle& rectangle = add_rectangle();
     for (const auto& [opacity, color] :
-         {std::pair{255, mm_color8{182, 111, 79, 255}}, {128, mm_color8{91, 56, 40, 255}}})
+         {std::pair{255, mm_color8{200, 128, 94, 255}}, {128, mm_color8{100, 64, 47, 255}}})
     {
         rectangle.set_visible(ui, static_cast<uint8_t>(opacity));
         EXPECT_TRUE(capture().matches([&](int32_t column, int32_t row)

@@ -592,7 +592,7 @@ constexpr component_effect machinery_rows[] = {
     {"radio_video_transmitter", "range", "m", 1000, 6000, get_radio_range},
     {"tool_repair", "reach", "m", 0.3, 2, get_tool_reach},
     {"tool_presser", "reach", "m", 0.3, 2, get_tool_reach},
-    {"oil_rig_well_head", "oil for each meter that its pumpjack is lifted", "l", 1, 50, get_oil_per_stroke},
+    {"oil_rig_well_head", "oil for each meter that its pumpjack is lifted", "l", 10, 150, get_oil_per_stroke},
 };
 } // namespace
 

@@ -31,7 +31,7 @@ TEST_F(controls, buttons_act_on_a_release_over_them)
 
         point_at(*button);
         press();
-        EXPECT_EQ(draw().at(0).color, ui_color::orange);
+        EXPECT_EQ(draw().at(0).color, button == buttons[0] ? ui_color::dark_orange : ui_color::orange);
         move_pointer({0.5f, 0});
         release_press();
         EXPECT_EQ(draw().at(0).color, ui_color::blue);
@@ -126,7 +126,7 @@ TEST_F(controls, a_link_is_clicked_anywhere_on_it)
     auto& link = page->add<c_ui_element_text_icon_button>(ui, {}, {0.8f, 0.14f}, centre, "Help", "tick", 7u);
     click(link, {0.35f, 0});
     wait(1);
-    EXPECT_EQ(find_visible<c_ui_element_text>(link).at(0)->look.color, ui_color::orange);
+    EXPECT_EQ(find_visible<c_ui_element_text>(link).at(0)->look.color, ui_color::light);
     link.set_enabled(ui, false);
     click(link);
     EXPECT_EQ(take_actions(), action_list{7});
