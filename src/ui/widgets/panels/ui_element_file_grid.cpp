@@ -97,9 +97,9 @@ void c_ui_element_file_thumbnail::set_picture_shown(mm_ui_draw_context& ui, bool
 void c_ui_element_file_thumbnail::set_description(mm_ui_draw_context& ui, const mm_string& text)
 {
     const float width = size.x - 2 * ui_size::gap;
-    description =
-        &add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2{size.x / 2, 2 * ui_size::row - size.y},
-                                                                      mm_vec2(), ui_color::orange, e_ui_side::above));
+    description = &add_child(
+        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2{size.x / 2, 2 * ui_size::row - size.y}, mm_vec2(),
+                                                           ui_color::dark_orange, e_ui_side::above));
     description->set_content(ui,
                              std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{width, 0}, e_ui_anchor::top_left,
                                                                  text, ui_look::wrapped(e_ui_anchor::centre)));
