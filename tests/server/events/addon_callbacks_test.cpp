@@ -34,11 +34,11 @@ TEST_F(addon_callbacks, deliver_chat_and_custom_commands)
     for (const char* message : {"hello", "", "?save"})
         say(message);
     player.is_admin = true;
-    for (const char* message : {"?save", "?reload_scripts", "?kick 9", "?kick 9 10"})
+    for (const char* message : {"?save", "?reload_scripts", "?kick 9", "?kick 9 10", "?kicks 9"})
         say(message);
     EXPECT_THAT(addon.take_calls(),
                 ElementsAre("onChatMessage 1 Player 1 hello", "onCustomCommand ?save 1 false false ?save",
-                            "onCustomCommand ?kick 9 10 1 true false ?kick 9 10"));
+                            "onCustomCommand ?kicks 9 1 true false ?kicks 9"));
 }
 
 TEST_F(addon_callbacks, report_player_death_and_respawn)
