@@ -138,7 +138,8 @@ TEST_F(aboard, player_who_disconnects_takes_off_the_hat_of_their_seat)
 TEST_F(aboard, incapacitated_player_stays_on_deck)
 {
     constexpr double standing_height = 0.8;
-    teleport(ada, position_of(ada, {5, 3, 0}) + mm_vec3d{0, 1.2, 0});
+    // In the middle: whoever falls near the edge of a rolling boat goes overboard.
+    teleport(ada, position_of(ada, {0, 3, 0}) + mm_vec3d{0, 1.2, 0});
     session.run(120);
     ASSERT_EQ(own(ada).ground.vehicle_id, id);
     const double deck = place_on_deck(ada, id_of(ada)).y - standing_height;
