@@ -99,19 +99,8 @@ protected:
         find_vehicle(scene, ship)->total_mass = 10000; // heavy enough to attract monsters
         server.settings.difficulty.vehicle_damage = false;
         c_scene_object_animal& monster = *add_animal(kind, scale, {100, -25, 120}).live->animal;
-        // Monsters circle their prey for minutes, and a kraken takes hold only at the end of a siege, if it is near
-        // enough then. This one attacks as soon as it has found the ship, again and again, in short sieges.
-        ASSERT_TRUE(run_until(
-            [&]
-            {
-                if (monster.state == e_animal_state::chase)
-                {
-                    monster.state = e_animal_state::bite;
-                    monster.state_timer = 1200;
-                }
-                return monster.seized_vehicle_id == ship;
-            },
-            20000))
+        monster.circle_radius = 0; // skips the long approach
+        ASSERT_TRUE(run_until([&] { return monster.seized_vehicle_id == ship; }, 20000))
             << static_cast<int>(monster.state) << " at depth " << monster.get_position().y;
         run(30);
         EXPECT_EQ(run_script("server.despawnVehicle(" + std::to_string(ship) + ", true)"), "true");
