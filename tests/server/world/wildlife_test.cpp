@@ -98,9 +98,20 @@ protected:
         const uint32_t ship = add_vehicle(hollow_box(12, 6, 32), sea + mm_vec3d{100, 0, 0});
         find_vehicle(scene, ship)->total_mass = 10000; // heavy enough to attract monsters
         server.settings.difficulty.vehicle_damage = false;
-        c_scene_object_animal& monster = *add_animal(kind, scale, {100, -25, 120}).live->animal;
-        monster.circle_radius = 0; // skips the long approach
-        ASSERT_TRUE(run_until([&] { return monster.seized_vehicle_id == ship; }, 20000))
+        c_scene_object_animal& monster = *add_animal(kind, scale, {100, -80, 30}).live->animal;
+        // Monsters circle deep below their prey for minutes, and a kraken takes hold only at the end of a siege. This
+        // one attacks from there as soon as it has found the ship, and its siege is always about to end.
+        ASSERT_TRUE(run_until(
+            [&]
+            {
+                if (monster.state == e_animal_state::chase || monster.state == e_animal_state::bite)
+                {
+                    monster.state = e_animal_state::bite;
+                    monster.state_timer = 150;
+                }
+                return monster.seized_vehicle_id == ship;
+            },
+            20000))
             << static_cast<int>(monster.state) << " at depth " << monster.get_position().y;
         run(30);
         EXPECT_EQ(run_script("server.despawnVehicle(" + std::to_string(ship) + ", true)"), "true");
