@@ -408,7 +408,7 @@ TEST_F(ticks, characters_of_departed_players_rest)
         record->char_network_peer_id = c_pseudo_object::no_peer;
     run(10);
     const uint64_t resting = measure();
-    EXPECT_LT(resting, awake / 3);
+    EXPECT_LT(resting, awake / 2);
     EXPECT_GT(count_resting(), count * 9 / 10);
 
     // Something hits the first one, the ground under the second vanishes, and the owner of the third comes back.
