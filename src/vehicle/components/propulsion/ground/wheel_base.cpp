@@ -5,7 +5,7 @@
 using namespace propulsion;
 
 // Wheels act alike on one signal or shaft, whichever way they were turned or mirrored: a positive speed always drives
-// toward the front of the vehicle, or to its right if the axle lies along it, and a positive angle always steers to the
+// toward the front of the vehicle, or to its left if the axle lies along it, and a positive angle always steers to the
 // same side. Mirroring leaves the rotation and so the axle's direction unchanged, but turns the definition's other side
 // outward.
 static int32_t get_axis_sense(const component& wheel, uint32_t axis)
