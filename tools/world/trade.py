@@ -87,8 +87,7 @@ local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in
 local REACH = 100
 local EVERYONE = -1
 
-g_savedata = {}
-local vehicles = {} -- the loaded ones
+g_savedata = {vehicles = {}} -- the loaded ones
 local hoppers = {} -- still to be emptied
 local earned = 0
 
@@ -97,13 +96,18 @@ local function is_at_yard(place)
     return matrix.distance(place, matrix.translation(yard.x, yard.y, yard.z)) < REACH
 end
 
-function onVehicleLoad(vehicle) vehicles[vehicle] = true end
-function onVehicleUnload(vehicle) vehicles[vehicle] = nil end
-function onVehicleDespawn(vehicle) vehicles[vehicle] = nil end
+local function get_vehicles()
+    g_savedata.vehicles = g_savedata.vehicles or {} -- a world of an earlier version has none
+    return g_savedata.vehicles
+end
+
+function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
+function onVehicleUnload(vehicle) get_vehicles()[vehicle] = nil end
+function onVehicleDespawn(vehicle) get_vehicles()[vehicle] = nil end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command ~= "?sell" or #hoppers > 0 or not is_at_yard((server.getPlayerPos(peer))) then return end
-    for vehicle in pairs(vehicles) do
+    for vehicle in pairs(get_vehicles()) do
         local data, found = server.getVehicleData(vehicle)
         if found and is_at_yard(data.transform) then
             for _, hopper in pairs(data.components.hoppers) do
@@ -132,7 +136,7 @@ function onTick()
     end
     if #hoppers > 0 then return end
     if earned > 0 then server.setCurrency(server.getCurrency() + earned) end
-    server.notify(EVERYONE, "Ore", "You have earned $" .. earned .. ".", 4)
+    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. ".", 4)
     earned = 0
 end
 """
