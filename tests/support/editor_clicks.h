@@ -10,7 +10,7 @@
 #include "ui/widgets/display/ui_element_text.h"
 
 // Clicks the control of the vehicle editor with the label or, for a button with an icon, the tooltip.
-// Returns false if there is none.
+// An example vehicle also has the name of its file. Returns false if there is none.
 inline bool click_in_editor(const std::string& name, c_application_state_game& application, player_screen& screen)
 {
     mm_ui* const ui = static_cast<c_game_state_vehicle_editor&>(
@@ -18,11 +18,10 @@ inline bool click_in_editor(const std::string& name, c_application_state_game& a
                           .ui.get();
     if (application.get_game_state() != e_game_state::vehicle_editor || !ui)
         return false;
+    const auto is_name = [&](const c_ui_element_text* label)
+    { return label->text == name.c_str() || label->text.to_lower().replace_all(" ", "_") == name.c_str(); };
     const auto has_name = [&](mm_ui_element& element)
-    {
-        return std::ranges::any_of(find_visible<c_ui_element_text>(element),
-                                   [&](const c_ui_element_text* text) { return text->text == name.c_str(); });
-    };
+    { return std::ranges::any_of(find_visible<c_ui_element_text>(element), is_name); };
     const mm_ui_element* wanted = nullptr;
     for (c_ui_element_text* const label : find_visible<c_ui_element_text>(*ui))
         wanted = has_name(*label) ? label : wanted;
