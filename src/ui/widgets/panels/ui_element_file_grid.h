@@ -25,7 +25,7 @@ public:
     const c_ui_image_file& get_picture_file() const { return picture_file; }
     void set_picture_path(mm_ui_draw_context& ui, const mm_string& picture_path, mm_file_root root);
     bool is_picture_shown() const { return picture != nullptr; }
-    void set_picture_shown(mm_ui_draw_context& ui, bool show); // Showing decodes the PNG file.
+    void set_picture_shown(mm_ui_draw_context& ui, bool show);           // Showing decodes the PNG file.
     void set_description(mm_ui_draw_context& ui, const mm_string& text); // Shown over the picture while hovered.
     // Deletes the file or folder, and its picture if that is in the user data folder. The grid removes the cell at its
     // next refresh.
