@@ -166,6 +166,7 @@ void mm_physics_scene::free_removed()
 
 void mm_physics_scene::step(float interval, float substep)
 {
+    last_substep = substep;
     // Bullet limits a hinge motor per substep, which would make its strength depend on the physics rate.
     for (const std::unique_ptr<mm_physics_constraint>& hinge : hinge_constraints)
         if (hinge->constraint)

@@ -79,6 +79,7 @@ public:
     void apply_commands();
     // Simulates an interval in substeps of a fixed length, both in seconds. Called by the step's task.
     void step(float interval, float substep);
+    float last_substep = 1 / 180.0f; // seconds
     void sync_from_world();
 
     // Registers the task that is about to step the world. Ray casts, overlap queries and init wait for it

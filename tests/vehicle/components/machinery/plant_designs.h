@@ -145,4 +145,19 @@ inline vehicle_design make_radio_post()
         .make_static();
 }
 
+// A car of 6 m, whose x axis points along the track, with a coupling at each end and a battery for them.
+inline vehicle_design make_rail_car(std::initializer_list<int32_t> axles)
+{
+    constexpr const char *top_ahead = "0,-1,0,1,0,0,0,0,1", *top_astern = "0,1,0,-1,0,0,0,0,1";
+    constexpr mm_vec3i magnets_on = {4, 2, 0}, battery = {4, 2, 1};
+    vehicle_design car;
+    for (const int32_t x : axles)
+        car.add("train_wheels", {x, 0, 0}).turn(upside_down);
+    car.add("connector_small", {12, 1, 0}).turn(top_ahead).add("connector_small", {-12, 1, 0}).turn(top_astern);
+    car.add("gate_constant_on", magnets_on).add("battery_small", battery);
+    for (const int32_t x : {-12, 12})
+        car.link(magnets_on, {x, 1, 0}, on_off).link(battery, {x, 1, 0}, electric);
+    return car.fill({-10, 1, -2}, {10, 1, 2});
+}
+
 } // namespace plants

@@ -1,27 +1,15 @@
 // Trains of one or more cars on curves and over junctions.
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "plant_designs.h"
 #include "scene/track_graph.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/machinery/plants/train.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
 
 namespace
 {
 constexpr double rail_height = 20, start_speed = 15;
-
-// A car of 6 m with a wheel set at each end, and a ball hitch at both ends. Its x axis points along the track.
-vehicle_design make_car()
-{
-    constexpr const char *wheels_down = "-1,0,0,0,-1,0,0,0,1", *top_ahead = "0,-1,0,1,0,0,0,0,1",
-                         *top_astern = "0,1,0,-1,0,0,0,0,1";
-    vehicle_design car;
-    for (const int32_t x : {-8, 8})
-        car.add("train_wheels", {x, 0, 0}).turn(wheels_down);
-    const std::string magnet_on = "<logic_slots><slot value='true'/></logic_slots>";
-    car.add("connector_small", {12, 1, 0}, "", magnet_on).turn(top_ahead);
-    car.add("connector_small", {-12, 1, 0}, "", magnet_on).turn(top_astern);
-    return car.fill({-10, 1, -2}, {10, 2, 2});
-}
 
 struct train_rig : vehicle_rig
 {
@@ -37,7 +25,7 @@ struct train_rig : vehicle_rig
             if (is_second_turned && i == 1)
                 place.columns[0].xyz = {-1, 0, 0}, place.columns[2].xyz = {0, 0, -1};
             place.columns[3].xyz = {-car_length * i, rail_height + 0.8, 0};
-            cars.push_back(&spawn(make_car().to_xml(), place));
+            cars.push_back(&spawn(plants::make_rail_car({-8, 8}).to_xml(), place));
         }
         tick(60);
         for (c_scene_vehicle* const car : cars)
@@ -50,18 +38,25 @@ struct train_rig : vehicle_rig
                get_component<c_scene_vehicle_component_train>(*cars[car], {-8, 0, 0}).slider_constraint;
     }
 
+    bool is_coupled(size_t car) const // to one at least
+    {
+        return get_component<c_scene_vehicle_component_connector>(*cars[car], {12, 1, 0}).partner ||
+               get_component<c_scene_vehicle_component_connector>(*cars[car], {-12, 1, 0}).partner;
+    }
+
     std::vector<c_scene_vehicle*> cars;
 };
 } // namespace
 
 TEST(train, keeps_its_speed_in_curves)
 {
-    for (const uint32_t count : {1, 2, 4})
+    for (const auto& [count, physics_rate] : {std::pair{1, 180.0f}, {2, 180.0f}, {4, 180.0f}, {4, 60.0f}})
     {
         float speeds[2] = {};
         for (const bool is_curved : {false, true})
         {
             train_rig rig;
+            rig.physics_rate = physics_rate;
             mm_vec3d position = {-100, rail_height, 0};
             double heading = 0;
             constexpr double piece = 15;
@@ -84,8 +79,11 @@ TEST(train, keeps_its_speed_in_curves)
                 highest_jolt = std::max(highest_jolt, vec3_length(rig.get_body(0).linear_velocity - before));
             }
             EXPECT_LT(highest_jolt, 0.1f) << count;
-            for (size_t car = 0; car < count; ++car)
+            for (int car = 0; car < count; ++car)
+            {
                 EXPECT_TRUE(rig.is_on_track(car));
+                EXPECT_TRUE(count == 1 || rig.is_coupled(car));
+            }
             speeds[is_curved] = vec3_length(rig.get_body(0).linear_velocity);
         }
         EXPECT_NEAR(speeds[1] / speeds[0], 1, 0.03) << count;
@@ -113,6 +111,7 @@ TEST(train, stays_together_at_a_junction_whichever_way_its_cars_face)
         for (size_t car = 0; car < 3; ++car)
         {
             EXPECT_TRUE(rig.is_on_track(car));
+            EXPECT_TRUE(rig.is_coupled(car));
             EXPECT_EQ(rig.get_body(car).transform.columns[3].xyz.z < 0, is_switched) << car;
         }
     }

@@ -145,8 +145,12 @@ void follow_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_s
     if (!train.slider_constraint || !edge)
         return;
     // All wheel sets of a body follow the point at the body's origin. If each followed its own, they would turn the
-    // body in different directions.
-    const track_point place = get_track_point(tracks, train.node_a, *edge, get_distance());
+    // body in different directions. Bullet closes a fifth of a constraint's error per substep, so the body trails the
+    // track by five of them. Without a lead, the couplings would resist that, and brake the train in curves.
+    constexpr double delay = 0.003; // seconds; by this long, the commands are late
+    const double lead = vec3_dot(train.body->physics_object->linear_velocity, edge->direction) *
+                        (5 * world.physics.last_substep + delay);
+    const track_point place = get_track_point(tracks, train.node_a, *edge, get_distance() + lead);
     train.move_track(world.physics, place.position, place.direction);
 }
 
@@ -254,7 +258,7 @@ void c_scene_vehicle_component_train::move_physics_parts(mm_physics_scene& physi
 void c_scene_vehicle_component_train::update(const c_component_tick& context)
 {
     // In newtons. A surplus w of a shaft with mass 1 is worth 600 w watts, of which the rails get nearly all.
-    constexpr float force_per_drive = 300;
+    constexpr float force_per_drive = 300, inertia = 10;
     if (!train_record)
     {
         for (c_vehicle_torque_slot& shaft : shafts)
@@ -268,7 +272,7 @@ void c_scene_vehicle_component_train::update(const c_component_tick& context)
     {
         if (!shaft.network)
             continue;
-        shaft.mass = get_condition();
+        shaft.mass = get_condition() * inertia;
         shaft.demand = rolling_rps;
         train_group->drive += (shaft.flow - rolling_rps) * shaft.mass;
     }
