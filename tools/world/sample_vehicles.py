@@ -2,7 +2,7 @@
 an engine runs while somebody sits there."""
 
 from world.lib.definition import span
-from world.lib.vehicle import (MIRROR_Y, TURNED_AROUND, TURNED_LEFT, UPSIDE_DOWN, WHEEL, Y_AHEAD, Y_ASTERN, Y_TO_LEFT,
+from world.lib.vehicle import (MIRROR_Y, TURNED_AROUND, TURNED_LEFT, UPRIGHT, UPSIDE_DOWN, WHEEL, Y_AHEAD, Y_ASTERN, Y_TO_LEFT,
                                Y_TO_RIGHT, Vehicle, typed_number)
 from world.lib.xml import vector
 
@@ -46,7 +46,8 @@ def add_hull(boat, stern, bow, beam, deck, colors):
 
 
 def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None):
-    """Adds an engine with its tank, radiator, generator, clutch and gearbox, the propeller and the rudder."""
+    """Adds an engine with its tank and a hose to fill it, radiator, generator, clutch and gearbox, the propeller and the
+    rudder."""
     engine = boat.add("engine", (0, deck + 2, z), max_force_scale=1, rps_limit=rps, custom_name="Engine")
     # A pump lifts the diesel from the tank in the bilge to a small one in the deck, from which the engine draws it.
     boat.add("fluid_tank_small", (-2, deck, z), TURNED_AROUND, fluid_type=DIESEL)
@@ -54,6 +55,10 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None):
     boat.link(helm, "Occupied", pump, "On")
     boat.fill(span((-3, 1, z - 1), (-3, deck - 3, z - 1)), "trans_omni")
     boat.add("fluid_tank_medium", (-2, 1, z - 1), "0,1,0,1,0,0,0,0,-1", fluid_type=DIESEL, custom_name="Diesel")
+    # A hose from a fuel station fills the tank in the bilge.
+    boat.fill(span((-4, deck - 3, z - 1), (-4, deck, z - 1)), "trans_omni")
+    boat.add("rope_hook_fluid", (-4, deck + 1, z - 1), custom_name="Diesel")
+    boat.add("inventory_equipment_hose", (-4, deck + 1, z + 2))
     boat.fill([(-2, deck + 2, z)], "trans_omni")
     boat.add("fluid_port", (0, deck + 4, z)) # air
     boat.add("fluid_port", (2, deck + 2, z - 1), Y_TO_RIGHT) # exhaust
@@ -112,10 +117,6 @@ def build_fishing_boat():
     helm = boat.add("seat_helm", (0, deck + 1, 4), custom_name="Helm", **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     roof = deck + 11
     engine = add_boat_drive(boat, helm, -9, stern, deck, 13, [(2, deck + 1, 6), (3, deck + 1, 6), (1, deck + 1, 7)])
-    # A hose from a fuel station fills the tank in the bilge.
-    boat.fill(span((-4, 3, -10), (-4, deck, -10)), "trans_omni")
-    boat.add("rope_hook_fluid", (-4, deck + 1, -10), custom_name="Diesel")
-    boat.add("inventory_equipment_hose", (-4, deck + 1, -7))
     monitor = boat.add("monitor_2x2", (-3, deck + 4, 7), Y_ASTERN)
     camera = boat.add("camera", (0, roof + 2, -1), Y_ASTERN)
     on = boat.add("gate_constant_on", (-3, deck + 1, 7))
@@ -184,10 +185,11 @@ def build_speedboat():
     return boat
 
 
-def add_chassis(car, seat, length, color, speed):
+def add_chassis(car, seat, length, color, speed, gates=None):
     """Adds a frame with an axle at each end, an electric motor with batteries, and brakes that hold while nobody is at
-    the wheel."""
+    the wheel. `gates` is where the logic is along the car, by default in front."""
     axle = length - 2
+    gates = length - 1 if gates is None else gates
     motor = car.add("motor_large", (0, 1, -1))
     car.add("gearbox", (0, 1, -2), TURNED_AROUND, gear_ratio_1=7, custom_name="Gearbox")
     car.fill(span((0, 0, -3), (0, 1, -3)) + span((0, 0, -axle), (0, 0, axle)), "trans_omni")
@@ -199,10 +201,10 @@ def add_chassis(car, seat, length, color, speed):
         car.fill(span((-3, 0, z), (3, 0, z)), "trans_omni")
         wheels.append(car.add("wheel_advanced_3_sus", (-4, 0, z), WHEEL))
         wheels.append(car.add("wheel_advanced_3_sus", (4, 0, z), WHEEL, MIRROR_Y))
-    car.compute(f"x*{speed}", (-1, 2, length - 1), seat, "Axis 2", (motor, "Throttle"), custom_name="Throttle")
-    car.compute("x*0.25", (1, 2, length - 1), seat, "Axis 1", *((wheel, "Steering") for wheel in wheels[2:]),
+    car.compute(f"x*{speed}", (-1, 2, gates), seat, "Axis 2", (motor, "Throttle"), custom_name="Throttle")
+    car.compute("x*0.25", (1, 2, gates), seat, "Axis 1", *((wheel, "Steering") for wheel in wheels[2:]),
                 custom_name="Steering")
-    parked = car.add("gate_not", (0, 2, length - 1), custom_name="Parking Brake")
+    parked = car.add("gate_not", (0, 2, gates), custom_name="Parking Brake")
     car.link(seat, "Occupied", parked, "A")
     for wheel in wheels:
         car.link(parked, "Result", wheel, "Brake")
@@ -246,6 +248,25 @@ def build_crane_truck():
     truck.next_body()
     truck.add("winch_b", (0, 10, -14), Y_AHEAD)
     truck.link(seat, "Hotkey 2", truck.add("magall", (0, 8, -14), UPSIDE_DOWN), "Magnet")
+    truck.connect_electrics()
+    return truck
+
+
+def build_mining_truck():
+    """An electric truck with a drill in front, whose hoppers hold what one rock gives."""
+    truck = Vehicle("Mining Truck",
+                    "An electric truck for two that drills ore from rocks and smelts iron. The boat yard buys both.",
+                    LAND)
+    seat = truck.add("seat", (-2, 2, -5), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
+    truck.add("seat_passenger", (2, 2, -5))
+    add_chassis(truck, seat, 9, BLUE, 0.6, gates=-8)
+    truck.link(seat, "Hotkey 2", truck.add("mineral_drill", (0, 2, 8), Y_AHEAD), "On")
+    for x in (-2, 0):
+        for z in (0, 2, 4, 6):
+            hopper = truck.add("coal_hopper", (x, 2, z), fill_fraction=0)
+    truck.link(seat, "Hotkey 3", truck.add("furnace", (-2, 2, -2)), "On")
+    add_dial(truck, (2, 2, -2), Y_ASTERN, hopper, "Amount", "Load", 100)
+    truck.fill(span((-3, 2, -9), (3, 4, -9)), color=BLUE)
     truck.connect_electrics()
     return truck
 
@@ -457,16 +478,18 @@ def add_rail_car(train, start, length, color):
 
 
 def build_train():
-    """An electric locomotive with a wagon. The driver can uncouple it."""
+    """An electric locomotive with a wagon. Both have a coupling at each end, and the driver works those of the
+    locomotive."""
     train = Vehicle("Train",
-                    "An electric locomotive with a wagon for two passengers. It needs a workbench at a railway.",
-                    RAILS)
-    seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (forward/back)"], ["Lights", "Uncouple"]))
+                    "An electric locomotive with a wagon for two passengers. It is strong enough for three wagons, and "
+                    "needs a workbench at a railway.", RAILS)
+    seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (forward/back)"],
+                                                      ["Lights", "Uncouple the wagon", "Couple ahead"]))
     train.add("seat_passenger", (2, 2, 8))
-    motor = train.add("motor_large", (-1, 2, 2))
-    train.link(seat, "Axis 2", motor, "Throttle")
-    train.add("gearbox", (-1, 2, 1), TURNED_AROUND, gear_ratio_1=7, custom_name="Gearbox")
-    train.fill(span((-1, 1, 0), (-1, 2, 0)) + [(-1, 0, z) for z in (-8, 0, 8)], "trans_omni")
+    for voxel, rotation in (((-1, 2, 3), UPRIGHT), ((0, 2, 2), TURNED_LEFT), ((-1, 3, 2), Y_ASTERN)):
+        train.link(seat, "Axis 2", train.add("motor_large", voxel, rotation), "Throttle")
+    train.add("gearbox", (-1, 2, 1), TURNED_AROUND, gear_ratio_1=6, custom_name="Gearbox")
+    train.fill(span((-1, 1, 0), (-1, 2, 0)) + [(-1, 2, 2)] + [(-1, 0, z) for z in (-8, 0, 8)], "trans_omni")
     train.fill(span((-1, 0, -7), (-1, 0, 7)), "trans_straight")
     for x in (-4, 3):
         for z in (-8, -4, 0):
@@ -477,8 +500,8 @@ def build_train():
         train.link(seat, "Hotkey 1", train.add("light_small", (x, 2, 12)), "Light Switch")
     meter = train.add("sensor_speed", (1, 2, 11))
     add_dial(train, (-1, 2, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
-    rear = train.add("connector_small", (0, 1, -13), Y_ASTERN)
-    train.link(coupled, "Result", rear, "Magnet")
+    train.link(coupled, "Result", train.add("connector_small", (0, 1, -13), Y_ASTERN), "Magnet")
+    train.link(seat, "Hotkey 3", train.add("connector_small", (0, 1, 13), Y_AHEAD), "Magnet")
     add_rail_car(train, 12, 25, RED)
     train.fill(span((-4, 2, 5), (4, 5, 5)) + span((-4, 6, 5), (-4, 8, 5)) + span((4, 6, 5), (4, 8, 5)) +
                span((-4, 2, 12), (4, 4, 12)) + span((-4, 5, 12), (-4, 8, 12)) + span((4, 5, 12), (4, 8, 12)), color=RED)
@@ -486,9 +509,11 @@ def build_train():
     train.fill(span((-4, 4, -12), (4, 4, 4)), color=RED)
     train.fill(span((-4, 2, -12), (4, 3, -12)), color=RED)
 
-    train.next_body()
-    front = train.add("connector_small", (0, 1, -14), Y_AHEAD)
-    train.link(coupled, "Result", front, "Magnet")
+    train.next_body(is_joined=False)
+    train.add("battery_small", (1, 2, -16))
+    on = train.add("gate_constant_on", (0, 2, -16))
+    for z, rotation in ((-14, Y_AHEAD), (-40, Y_ASTERN)):
+        train.link(on, "On", train.add("connector_small", (0, 1, z), rotation), "Magnet")
     add_rail_car(train, -15, 25, WOOD)
     for x in (-2, 2):
         train.add("seat_passenger", (x, 2, -20))
@@ -505,4 +530,5 @@ def make():
     build_speedboat().save("speedboat")
     build_car().save("car")
     build_crane_truck().save("crane_truck")
+    build_mining_truck().save("mining_truck")
     build_helicopter().save("helicopter")

@@ -6,6 +6,7 @@
 #include "scene/track_graph.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/electric.h"
+#include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/drive/engine.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -129,11 +130,9 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
         const char* name;
         mm_vec3 position;
         float speed; // in m/s, at least
-    } rides[] = {{"fishing_boat", {3000, -0.4f, 0}, 4.5f},
-                 {"speedboat", {3000, -0.4f, 0}, 9},
-                 {"car", {0, shore + 1, -400}, 15},
-                 {"crane_truck", {0, shore + 1, -400}, 10},
-                 {"train", {50, rails + 0.85f, -400}, 5}};
+    } rides[] = {{"fishing_boat", {3000, -0.4f, 0}, 4.5f},   {"speedboat", {3000, -0.4f, 0}, 9},
+                 {"car", {0, shore + 1, -400}, 15},          {"crane_truck", {0, shore + 1, -400}, 10},
+                 {"mining_truck", {0, shore + 1, -400}, 10}, {"train", {50, rails + 0.85f, -400}, 15}};
     for (const auto& ride : rides)
     {
         SCOPED_TRACE(ride.name);
@@ -155,7 +154,11 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
         for (const uint32_t side : {right, left})
         {
             if (ride.name == std::string("train"))
+            {
+                hold({forward}); // it has no other brakes
+                EXPECT_TRUE(run_until([&] { return speed_of(*vehicle) < 1; }, 600));
                 break;
+            }
             const double heading = get_heading();
             hold({forward, side});
             EXPECT_TRUE(run_until(
@@ -168,11 +171,35 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
         }
         expect_sound();
         stand_up();
-        tick(2400); // a train has no brakes
+        tick(2400); // a train rolls on for some meters
         EXPECT_LT(speed_of(*vehicle), 0.3f) << "parked";
         remove(*vehicle);
         seat = nullptr;
     }
+}
+
+TEST_F(example_vehicles, train_pulls_three_wagons)
+{
+    constexpr double rails = 30, car_length = 6.5;
+    scene.track_graph->add_node({50, rails, -1000});
+    scene.track_graph->add_node({50, rails, 3000});
+    scene.track_graph->add_edge(0, 1);
+    scene.track_graph->finish_edges();
+    load("rom/data/vehicles/train.xml", {50, rails + 0.85f, 0});
+    mm_mat4d place =
+        propulsion::make_frame(propulsion::rotation_y(-propulsion::quarter_turn), {50, rails + 0.85f, -13.6f});
+    std::vector<const c_scene_vehicle*> wagons;
+    for (int i = 0; i < 2; ++i, place.columns[3].xyz.z -= car_length)
+        wagons.push_back(&spawn(plants::make_rail_car({-8, 8}).to_xml(), place));
+    tick(120);
+    sit_down();
+    hold({forward});
+    tick(60 * 60);
+    EXPECT_GT(speed_of(*vehicle), 15);
+    const double front = place_of(*vehicle).z;
+    EXPECT_NEAR(object_of(*vehicle, 1).transform.columns[3].xyz.z, front - 6.8, 0.5);
+    for (const c_scene_vehicle* const wagon : wagons)
+        EXPECT_NEAR(place_of(*wagon).z, front - (wagon == wagons[0] ? 13.5 : 20), 0.5);
 }
 
 TEST_F(example_vehicles, boats_reach_the_next_islands_and_return)

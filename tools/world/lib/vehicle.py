@@ -52,8 +52,8 @@ def load_definition(name):
 
 
 class Part:
-    def __init__(self, definition, voxel, rotation, mirror, body):
-        self.definition, self.voxel, self.body = definition, voxel, body
+    def __init__(self, definition, voxel, rotation, mirror, car):
+        self.definition, self.voxel, self.car = definition, voxel, car
         axes = [int(number) for number in rotation.split(",")]
         self.axes = [axes[0:3], axes[3:6], axes[6:9]]
         self.signs = [-1 if mirror >> i & 1 else 1 for i in range(3)]
@@ -79,15 +79,18 @@ class Vehicle:
         self.texts = {"title": title, "description": description} if title else {}
         self.placement = placement
         self.bodies = [[]]
+        self.car = 0
         self.parts = []
         self.taken = {}
         self.links = []
 
-    def next_body(self):
+    def next_body(self, is_joined=True):
+        """A joint connects the bodies of a car. Links don't lead from one car to another."""
         self.bodies.append([])
+        self.car += not is_joined
 
     def add(self, definition, voxel, rotation=UPRIGHT, mirror=0, children=(), **settings):
-        part = Part(definition, voxel, rotation, mirror, len(self.bodies))
+        part = Part(definition, voxel, rotation, mirror, self.car)
         for cell in part.cells:
             if cell in self.taken:
                 raise ValueError(f"{definition} overlaps {self.taken[cell]} at {cell}")
@@ -108,6 +111,8 @@ class Vehicle:
         input_type, end = target.find(input_label, True)
         if type != input_type:
             raise ValueError(f"'{output_label}' and '{input_label}' carry different signals")
+        if source.car != target.car:
+            raise ValueError(f"'{output_label}' and '{input_label}' are on different cars")
         self.links.append((start, end, type))
 
     def compute(self, formula, voxel, source, output_label, *targets, **settings):
@@ -119,11 +124,16 @@ class Vehicle:
         return gate
 
     def connect_electrics(self):
-        """Joins every part that uses or supplies electricity to the first battery."""
-        batteries = [part for part in self.parts if part.definition.startswith("battery")]
+        """Joins every part that uses or supplies electricity to the first battery of its car."""
         ports = [(part, place) for part in self.parts for _, _, type, place in part.nodes if type == ELECTRIC]
-        start = next(place for part, place in ports if part is batteries[0])
-        self.links += [(start, place, ELECTRIC) for part, place in ports if part is not batteries[0]]
+        batteries = {}
+        for part, place in ports:
+            if part.definition.startswith("battery"):
+                batteries.setdefault(part.car, (part, place))
+        for part, place in ports:
+            battery, start = batteries[part.car]
+            if part is not battery:
+                self.links.append((start, place, ELECTRIC))
 
     def to_text(self):
         return (DECLARATION + element("vehicle", {"data_version": 3, "bodies_id": len(self.bodies), **self.texts}, [
