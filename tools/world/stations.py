@@ -3,11 +3,11 @@
 import math
 
 from world import railway
-from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, SEA_FLOOR, TRAIN, add_dock, add_perches, add_workbench,
+from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, RED, SEA_FLOOR, TRAIN, add_dock, add_perches, add_workbench,
                            get_reach, island_height, make_models)
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
-from world.lib.tile import Tile, write_collision
+from world.lib.tile import Model, Tile, write_collision
 from world.lib.vehicle import Y_AHEAD, Y_ASTERN, Vehicle
 from world.lib.xml import element
 
@@ -66,6 +66,14 @@ def add_track(tile, name, points, joins=None):
         tile.add("train_tracks", (x, railway.RAIL_HEIGHT, z), id=previous, children=links)
 
 
+def make_buffer():
+    """Returns a beam on two posts, as high as the cars' floors, which stops them at a track's end."""
+    buffer = Model("track_buffer").box((-1.5, 0.6, -0.2), (1.5, 1.6, 0.2), RED)
+    for x in (-1.1, 0.8):
+        buffer.box((x, 0, -0.2), (x + 0.3, 0.6, 1.2), DARK)
+    return buffer.write()
+
+
 def make_station(models, name, exits, label, seed):
     tile = Tile(name, is_island=True, tile_type=CIVILIAN, sea_floor_height=SEA_FLOOR)
     start = railway.EXIT_POINTS[exits[0]]
@@ -84,17 +92,22 @@ def make_station(models, name, exits, label, seed):
     curve = [(-30 + 2.5 * i, SIDING * (1 - math.cos(math.pi * i / 24)) / 2) for i in range(25)]
     add_track(tile, "siding", [at(*point) for point in [*curve, (75, SIDING)]], joins="main_22")
 
+    yaw = math.atan2(*inward)
+    for across in (0, SIDING)[len(exits) - 1:]:
+        x, z = at(73, across)
+        tile.add_model(models["buffer"], (x, GROUND, z), yaw)
+
     radius, quay = 125, -85
     land = island_height(seed, radius, 0, yard=[(-70, -40, 70, 70)], yard_height=GROUND - 0.1, quay=quay)
     ground = tile.add_terrain(land, get_reach(radius), 20)
     add_dock(tile, models, quay - 18, x=40)
     add_perches(tile, ground, radius, seed)
 
-    yaw = math.atan2(*inward)
+    # Trains face the exit, and not the end of the track.
     x, z = at(50)
     bench = at(50, -4.5)
     add_workbench(tile, models, (bench[0], GROUND, bench[1]), (x, railway.RAIL_HEIGHT + 3.1, z), TRAIN, bench_yaw=yaw,
-                  area_yaw=yaw, purchase="")
+                  area_yaw=yaw + math.pi, purchase="")
     arrival = at(40, -10)
     tile.add("tile_markers", (arrival[0], GROUND + 1, arrival[1]), marker_type=FAST_TRAVEL, string_data=label)
     tile.add("tile_markers", (0, GROUND, 0), marker_type=MAP_LABEL, string_data=label, icon=11)
@@ -117,7 +130,7 @@ def make_rail_switch():
 
 
 def make():
-    models = make_models()
+    models = {**make_models(), "buffer": make_buffer()}
     make_rail_switch()
     for seed, (name, (exits, label)) in enumerate(STATIONS.items()):
         make_station(models, name, exits, label, 200 + seed)
