@@ -16,6 +16,7 @@
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/ui.h"
 #include "render/scene/renderer.h"
 #include "scene/scene.h"
@@ -28,8 +29,6 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
-
-static constexpr uint32_t text_spawning = 411;
 
 c_game_state_spawning::c_game_state_spawning() = default;
 
@@ -47,7 +46,8 @@ void c_game_state_spawning::initialise(mm_platform& platform, mm_resource_manage
     register_main_ui_images(platform.file_system, ui);
     interface_root->add_child(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), ui_size::beyond_screen,
                                                                            e_ui_anchor::centre, ui_color::black));
-    interface_root->add_child(ui, std::make_unique<c_ui_element_text_loading_icon>(get_localized_text(text_spawning)));
+    interface_root->add_child(ui,
+                              std::make_unique<c_ui_element_text_loading_icon>(get_localized_text(e_text::spawning)));
 }
 
 void c_game_state_spawning::unload(mm_platform& platform, c_application_data& application_data)

@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/io/file_name.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scripting/addons/addon_component_editing.h"
 #include "scripting/addons/addon_folder.h"
 
@@ -280,10 +281,9 @@ bool c_addon_document::load(const mm_string& folder, mm_file_root store)
 
 std::vector<mm_string> c_addon_document::find_errors()
 {
-    constexpr uint32_t text_needs_location = 379, text_vehicle_missing = 382;
     std::vector<mm_string> errors;
     if (addon.locations.empty() && addon.script_source.empty())
-        errors.push_back(get_localized_text(text_needs_location));
+        errors.push_back(get_localized_text(e_text::addon_needs_content));
     for (const c_addon_location& location : addon.locations)
         for (const c_addon_component& component : location.components)
         {
@@ -292,7 +292,7 @@ std::vector<mm_string> c_addon_document::find_errors()
             const mm_string path = get_vehicle_path(component, store);
             if (component.component_type == e_addon_component_type::vehicle &&
                 !read_addon_file(files, store, path, text))
-                errors.push_back(get_localized_text(text_vehicle_missing));
+                errors.push_back(get_localized_text(e_text::addon_vehicle_missing));
         }
     return errors;
 }

@@ -11,6 +11,7 @@
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/platform_api.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/ui.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
@@ -120,15 +121,14 @@ static bool keeps_selection(e_mission_editor_mode mode)
            mode == link_nodes || mode == choose_vehicle;
 }
 
-void c_game_state_mission_editor::show_error_list(uint32_t title, uint32_t heading)
+void c_game_state_mission_editor::show_error_list(e_text title, e_text heading)
 {
     constexpr size_t max_lines = 6;
-    constexpr uint32_t text_more = 960;
     mm_string text = get_localized_text(heading);
     for (const mm_string& line : std::span(error_lines).first(std::min(error_lines.size(), max_lines)))
         text += "- " + line + "\n";
     if (error_lines.size() > max_lines)
-        text += get_localized_text_arg(text_more, std::to_string(error_lines.size() - max_lines));
+        text += get_localized_text_arg(e_text::number_more, std::to_string(error_lines.size() - max_lines));
     panel->show_message(ui->context, get_localized_text(title), text, ui_color::error);
 }
 
@@ -154,7 +154,7 @@ void c_game_state_mission_editor::set_mode(e_mission_editor_mode new_mode)
     }
     panel->show_mode(ui->context, mode);
 
-    const auto show_text = [&](uint32_t title, uint32_t text, mm_color8 color)
+    const auto show_text = [&](e_text title, e_text text, mm_color8 color)
     { panel->show_message(ui->context, get_localized_text(title), get_localized_text(text), color); };
     switch (mode)
     {
@@ -162,24 +162,26 @@ void c_game_state_mission_editor::set_mode(e_mission_editor_mode new_mode)
         panel->script_panel->open_script(ui->context, document->addon.script_source);
         break;
     case loading:
-        show_text(1182, 344, ui_color::orange);
+        show_text(e_text::loading, e_text::loading_please_wait, ui_color::orange);
         break;
     case uploading:
-        show_text(616, 343, ui_color::orange);
+        show_text(e_text::upload_addon, e_text::uploading_to_workshop, ui_color::orange);
         break;
     case upload_failed:
     case upload_update_failed:
-        show_text(349, mode == upload_failed ? 351 : 352, ui_color::error);
+        show_text(e_text::workshop_upload_failed,
+                  mode == upload_failed ? e_text::addon_upload_failed : e_text::addon_update_failed, ui_color::error);
         break;
     case upload_complete:
     case upload_update_complete:
-        show_text(mode == upload_complete ? 353 : 355, mode == upload_complete ? 354 : 356, affordable_color);
+        show_text(mode == upload_complete ? e_text::addon_upload_complete : e_text::addon_update_complete,
+                  mode == upload_complete ? e_text::addon_uploaded : e_text::addon_updated, affordable_color);
         break;
     case upload_errors:
-        show_error_list(346, 345);
+        show_error_list(e_text::cannot_upload_to_workshop, e_text::addon_errors_prevent_upload);
         break;
     case test_errors:
-        show_error_list(348, 347);
+        show_error_list(e_text::cannot_spawn_mission, e_text::mission_errors_prevent_test);
         break;
     default:
         break;
@@ -264,7 +266,7 @@ void c_game_state_mission_editor::add_component()
         if (!document->set_vehicle(*added, vehicle_source_path, vehicle_source_store))
         {
             document->delete_component(id);
-            error_lines = {get_localized_text(748)};
+            error_lines = {get_localized_text(e_text::vehicle_could_not_be_loaded)};
             return set_mode(test_errors);
         }
         fit_vehicle(*added, vec3_init_from_vec3d(focus_point));
@@ -289,7 +291,7 @@ void c_game_state_mission_editor::change_vehicle(const mm_string& path, mm_file_
     c_addon_component* const changed = document->find(changed_vehicle);
     if (!changed || !document->set_vehicle(*changed, path, store))
     {
-        error_lines = {get_localized_text(748)};
+        error_lines = {get_localized_text(e_text::vehicle_could_not_be_loaded)};
         return set_mode(test_errors);
     }
     mm_vec3 ground = mat4_get_translation(changed->spawn_transform);
@@ -420,13 +422,12 @@ void c_game_state_mission_editor::test_location(const c_game_state_context& cont
     const auto& spawned = scene->test_location;
     const uint32_t counts[] = {spawned.vehicles.size(), spawned.objects.size(), spawned.zones.size()};
     if (error_lines.empty() && !document->save(name))
-        error_lines.push_back(get_localized_text(386));
+        error_lines.push_back(get_localized_text(e_text::addon_could_not_be_saved));
     if (error_lines.empty() && !scene->spawn_test_location(context.platform.file_system, document->addon.folder_path,
                                                            document->addon.file_store, location))
         error_lines.push_back("There is no tile in this world that the location fits on.");
     if (!error_lines.empty())
         return set_mode(test_errors);
-    constexpr uint32_t text_test_mission = 437;
     const std::optional<mm_vec3d> place = find_new_test_place(*scene, counts);
     mm_string text = "The location has nothing to show.";
     if (place)
@@ -434,7 +435,7 @@ void c_game_state_mission_editor::test_location(const c_game_state_context& cont
                mm_string::from_int(static_cast<int32_t>(place->z), "z %d");
     if (place && scene->local_player)
         text += ", " + describe_way(scene->local_player->get_position(), *place) + " of you.";
-    post_event(*notifications, c_event_logic_to_game_notification{get_localized_text(text_test_mission), text});
+    post_event(*notifications, c_event_logic_to_game_notification{get_localized_text(e_text::spawn_mission), text});
     leave_editor(context);
 }
 
@@ -445,7 +446,7 @@ void c_game_state_mission_editor::save(const mm_string& name)
     const bool is_valid_name = is_plain_file_name(name);
     const std::vector<mm_string> errors = document->find_errors();
     set_mode(message);
-    panel->show_message(ui->context, get_localized_text(385),
+    panel->show_message(ui->context, get_localized_text(e_text::saving_addon_failed),
                         is_valid_name && !errors.empty() ? errors[0] : describe_save_failure(name, is_valid_name),
                         ui_color::error);
 }
@@ -455,8 +456,8 @@ void c_game_state_mission_editor::load_pending()
     if (document->load(pending_name, pending_store))
         return set_mode(overview);
     set_mode(message);
-    panel->show_message(ui->context, get_localized_text(369), "The addon is damaged and could not be read.",
-                        ui_color::error);
+    panel->show_message(ui->context, get_localized_text(e_text::load_addon),
+                        "The addon is damaged and could not be read.", ui_color::error);
 }
 
 void c_game_state_mission_editor::ask_to_discard(uint32_t next_action)

@@ -20,6 +20,7 @@ class c_resource_manager_deferred;
 class c_ui_mission_editor_panel;
 class mm_immediate_drawing;
 class mm_ui;
+enum class e_text : uint32_t;
 
 class c_game_state_mission_editor final : public c_game_state
 {
@@ -81,7 +82,7 @@ private:
 
     // ---- mission_editor_state.cpp ----
 
-    void show_error_list(uint32_t title, uint32_t heading);
+    void show_error_list(e_text title, e_text heading);
     void open_location(uint32_t id);
     void add_component();
     void fit_vehicle(c_addon_component& component, const mm_vec3& ground); // Loads it and sets the bounds.

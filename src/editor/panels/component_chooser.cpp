@@ -3,6 +3,7 @@
 #include "editor/panels/component_info_panel.h"
 #include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_pictures.h"
@@ -10,8 +11,6 @@
 
 static constexpr float chooser_button_size = 0.17f, chooser_spacing = 0.02f, chooser_margin = 0.05f,
                        chooser_info_width = 0.85f;
-static constexpr uint32_t text_group_none = 791, text_group_category = 792, text_group_a_to_z = 793,
-                          text_results_for = 796, text_close = 715, text_inventory = 1292;
 
 // ---- Buttons ----
 
@@ -65,13 +64,14 @@ void c_ui_component_chooser::init(mm_ui_draw_context& ui)
     const float grid_width = size.x - chooser_info_width - 3 * chooser_margin;
     c_ui_text_look title = ui_look::title;
     page->add<c_ui_element_text>(ui, {chooser_margin, -chooser_margin}, {grid_width, ui_size::button}, corner,
-                                 get_localized_text(text_inventory), title);
+                                 get_localized_text(e_text::inventory), title);
 
     constexpr struct
     {
         const char* icon;
-        uint32_t text;
-    } groupings[] = {{"group_none", text_group_none}, {"tags", text_group_category}, {"group_atoz", text_group_a_to_z}};
+        e_text text;
+    } groupings[] = {
+        {"group_none", e_text::group_none}, {"tags", e_text::group_category}, {"group_atoz", e_text::group_a_to_z}};
     float x = chooser_margin + grid_width - ui_size::button * (std::size(groupings) + 1);
     for (uint32_t i = 0; i < std::size(groupings); ++i, x += ui_size::button)
         add_icon_button(*page, ui, groupings[i].icon, groupings[i].text, 0, corner, {x, -chooser_margin}).callback =
@@ -80,7 +80,7 @@ void c_ui_component_chooser::init(mm_ui_draw_context& ui)
             grouping = static_cast<e_chooser_grouping>(i);
             refresh(context);
         };
-    add_icon_button(*page, ui, "action_cross", text_close, close_action, corner, {x, -chooser_margin});
+    add_icon_button(*page, ui, "action_cross", e_text::close, close_action, corner, {x, -chooser_margin});
 
     const float search_y = -chooser_margin - ui_size::below_title;
     search_box =
@@ -160,7 +160,7 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
         y -= headings.back()->size.y;
     };
     if (!filter.empty())
-        add_heading(get_localized_text(text_results_for) + " \"" + filter + "\"");
+        add_heading(get_localized_text(e_text::results_for) + " \"" + filter + "\"");
     std::optional<mm_string> last_group;
     grid->size.y = 0;
     for (component_button* const button : buttons)

@@ -5,15 +5,11 @@
 #include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "platform/settings/palette.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/component_definition.h"
-
-static constexpr uint32_t text_each = 710, text_properties = 1496, text_mass = 1261, text_force = 1262,
-                          text_power = 1263, text_range = 1264, text_motor = 1265, text_motor_speed = 1266,
-                          text_logic_inputs = 1267, text_logic_outputs = 1268, text_connections = 1269,
-                          text_tags = 1386;
 
 mm_color8 get_contrasting_color(mm_color8 background)
 {
@@ -30,7 +26,7 @@ static void add_badge(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table&
     table.add_entry(ui, badge, value, color, get_contrasting_color(color));
 }
 
-static void add_statistic(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table, uint32_t text, float value,
+static void add_statistic(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table, e_text text, float value,
                           const char* format = "%0.0f")
 {
     add_badge(ui, table, get_localized_text(text), mm_string::from_float(value, format), ui_color::grey);
@@ -43,7 +39,7 @@ static bool is_logic_node_type(e_logic_node_type type)
 }
 
 // Adds an entry for each node that `belongs` accepts, below a heading if there is one.
-static void add_nodes(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table, uint32_t heading,
+static void add_nodes(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table, e_text heading,
                       std::span<const c_logic_node_definition> nodes, const auto& belongs, const auto& get_label)
 {
     bool has_heading = false;
@@ -65,39 +61,39 @@ void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_tab
     constexpr uint32_t flag_has_motor = 0x100;
     const auto type = static_cast<e_component_type>(definition.type);
     table.clear(ui);
-    table.add_heading(ui, get_localized_text(text_properties));
+    table.add_heading(ui, get_localized_text(e_text::properties_title));
     const float mass = definition.mass + (type == c_scene_vehicle_component_train ? 1000.0f : 0.0f);
-    add_statistic(ui, table, text_mass, mass, mass < 0.99f ? "%0.2f" : mass == std::floor(mass) ? "%0.0f" : "%0.1f");
+    add_statistic(ui, table, e_text::mass, mass, mass < 0.99f ? "%0.2f" : mass == std::floor(mass) ? "%0.0f" : "%0.1f");
     switch (type)
     {
     case c_scene_vehicle_component_force_emitter:
-        add_statistic(ui, table, text_force, definition.settings->force_emitter_max_force);
+        add_statistic(ui, table, e_text::force, definition.settings->force_emitter_max_force);
         break;
     case c_scene_vehicle_component_engine:
     case c_scene_vehicle_component_jet_engine:
-        add_statistic(ui, table, text_power, definition.settings->engine_max_force);
+        add_statistic(ui, table, e_text::power, definition.settings->engine_max_force);
         break;
     case c_scene_vehicle_component_light:
     case c_scene_vehicle_component_light_dynamic:
-        add_statistic(ui, table, text_range, definition.settings->light_range);
+        add_statistic(ui, table, e_text::range, definition.settings->light_range);
         break;
     case c_scene_vehicle_component_multibody:
         if (!(definition.flags & flag_has_motor))
             break;
-        add_statistic(ui, table, text_motor, definition.settings->max_motor_force);
-        add_statistic(ui, table, text_motor_speed, definition.settings->max_motor_speed);
+        add_statistic(ui, table, e_text::motor, definition.settings->max_motor_force);
+        add_statistic(ui, table, e_text::motor_speed, definition.settings->max_motor_speed);
         break;
     default:
         break;
     }
     const auto get_label = [&](uint32_t index) { return get_localised_label(definition.name, index); };
-    for (const auto& [heading, mode] : {std::pair(text_logic_inputs, e_logic_node_mode::input),
-                                        std::pair(text_logic_outputs, e_logic_node_mode::output)})
+    for (const auto& [heading, mode] : {std::pair(e_text::logic_inputs, e_logic_node_mode::input),
+                                        std::pair(e_text::logic_outputs, e_logic_node_mode::output)})
         add_nodes(
             ui, table, heading, definition.logic_nodes,
             [mode = mode](const auto& node) { return is_logic_node_type(node.type) && node.mode == mode; }, get_label);
     add_nodes(
-        ui, table, text_connections, definition.logic_nodes,
+        ui, table, e_text::connections, definition.logic_nodes,
         [](const auto& node) { return !is_logic_node_type(node.type); }, get_label);
 }
 
@@ -106,7 +102,7 @@ void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_tab
 {
     table.clear(ui);
     for (const auto& [heading, nodes] :
-         {std::pair(text_logic_inputs, &descriptor.inputs), std::pair(text_logic_outputs, &descriptor.outputs)})
+         {std::pair(e_text::logic_inputs, &descriptor.inputs), std::pair(e_text::logic_outputs, &descriptor.outputs)})
     {
         if (!nodes->empty())
             table.add_heading(ui, get_localized_text(heading));
@@ -119,15 +115,15 @@ void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_tab
                          c_microprocessor_definition& microcontroller)
 {
     table.clear(ui);
-    table.add_heading(ui, get_localized_text(text_properties));
-    add_statistic(ui, table, text_mass, static_cast<float>(microcontroller.width * microcontroller.length));
+    table.add_heading(ui, get_localized_text(e_text::properties_title));
+    add_statistic(ui, table, e_text::mass, static_cast<float>(microcontroller.width * microcontroller.length));
     std::vector<c_logic_node_definition> nodes;
     for (const c_microprocessor_definition_node* const node : microcontroller.find_valid_nodes())
         nodes.push_back(node->node);
     const auto get_label = [&](uint32_t index) { return nodes[index].label; };
     for (const bool is_input : {true, false})
         add_nodes(
-            ui, table, is_input ? text_logic_inputs : text_logic_outputs, nodes,
+            ui, table, is_input ? e_text::logic_inputs : e_text::logic_outputs, nodes,
             [&](const auto& node) { return (node.mode == e_logic_node_mode::input) == is_input; }, get_label);
 }
 
@@ -137,7 +133,7 @@ std::unique_ptr<c_ui_element_text_icon> create_price_label(const component_choos
     const auto price = static_cast<int32_t>(item.definition ? item.definition->value : 0);
     return std::make_unique<c_ui_element_text_icon>(
         position, mm_vec2{width, ui_size::row}, e_ui_anchor::top_left, "blueprint",
-        mm_string::from_int(price, "$%d") + " " + get_localized_text(text_each), e_circle_style::none,
+        mm_string::from_int(price, "$%d") + " " + get_localized_text(e_text::each), e_circle_style::none,
         ui_look::plain(e_ui_anchor::left, ui_color::dark));
 }
 
@@ -207,7 +203,7 @@ static mm_string list_tags(const component_chooser_item& item)
     if (item.microcontroller)
         return "";
     const mm_string category = item.get_category_name().to_lower();
-    mm_string text = get_localized_text(text_tags) + ": ";
+    mm_string text = get_localized_text(e_text::component_tags) + ": ";
     if (item.descriptor)
         text += item.descriptor->name.to_lower() + ", ";
     text += category;

@@ -3,11 +3,10 @@
 #include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/framework/definition/component_definition.h"
-
-static constexpr uint32_t text_microcontroller = 802;
 
 bool component_chooser_item::is_available() const
 {
@@ -72,7 +71,7 @@ bool component_chooser_item::matches_filter(const mm_string& filter) const
         return contains_word(definition->settings->name_attribute) || contains(get_category_name().view()) ||
                std::ranges::any_of(definition->tags, contains);
     if (microcontroller)
-        return contains(get_localized_text(text_microcontroller).to_lower().view());
+        return contains(get_localized_text(e_text::microcontroller).to_lower().view());
     return descriptor && (contains(get_category_name().view()) ||
                           std::ranges::any_of(descriptor->keywords,
                                               [&](const mm_string& keyword) { return contains(keyword.view()); }));

@@ -3,11 +3,11 @@
 #include "editor/panels/component_info_panel.h"
 #include "editor/panels/component_item.h"
 #include "logic/microprocessor/microprocessor_catalogue.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 static constexpr float tooltip_margin = 0.0425f, node_tooltip_margin = 0.02125f, node_badge_height = 0.05625f;
-static constexpr uint32_t text_expand_hint = 787, text_input = 824, text_output = 825;
 
 // Adds a title, a line and a description, and returns the bottom edge of the description.
 static float add_tooltip_texts(mm_ui_draw_context& ui, c_ui_screen_part& tooltip, const mm_string& title,
@@ -43,7 +43,7 @@ void c_ui_hotbar_tooltip_content::init(mm_ui_draw_context& ui)
     price.set_colors(affordable_color, ui_color::dark);
     y -= price.size.y + ui_size::gap;
     y -= add<c_ui_element_text>(ui, {tooltip_margin, y}, {width, 0}, e_ui_anchor::top_left,
-                                get_localized_text(text_expand_hint),
+                                get_localized_text(e_text::double_click_to_expand),
                                 ui_look::wrapped(e_ui_anchor::top, ui_color::muted))
              .size.y;
     size.y = tooltip_margin - y;
@@ -88,7 +88,7 @@ void c_ui_vehicle_editor_logic_tooltip_content::set_texts(mm_ui_draw_context& ui
     type_text->set_color(ui, get_contrasting_color(type_badge->color));
     type_badge->set_size(ui, {has_mode ? width / 2 : width, node_badge_height});
     type_text->set_size(ui, type_badge->size);
-    mode_text->set_text(ui, get_localized_text(mode == e_logic_node_mode::input ? text_input : text_output));
+    mode_text->set_text(ui, get_localized_text(mode == e_logic_node_mode::input ? e_text::input : e_text::output));
     mode_text->set_color(ui, get_contrasting_color(mode_badge->color));
     description_text->set_text(ui, description);
 

@@ -4,6 +4,7 @@
 #include "foundation/io/file_name.h"
 #include "foundation/io/state_file.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 
 // ---- Visits ----
@@ -80,9 +81,8 @@ void c_vehicle_editor::spawn()
     set_page(e_editor_page::main);
     if (!get_game_mode_settings().infinite_money && document.price > surroundings.money)
     {
-        constexpr uint32_t text_cannot_spawn = 747, text_cannot_afford = 772;
-        message_title = get_localized_text(text_cannot_spawn);
-        message = get_localized_text(text_cannot_afford);
+        message_title = get_localized_text(e_text::cannot_spawn_vehicle);
+        message = get_localized_text(e_text::cannot_afford_vehicle);
         return;
     }
     wants_to_leave = rebuild_on_enter = true;
@@ -139,9 +139,9 @@ void c_vehicle_editor::show_save_failure(const mm_string& name, bool is_valid_na
 
 void c_vehicle_editor::show_load_failure()
 {
-    constexpr uint32_t text_loading_failed = 746, text_damaged = 749, text_not_found = 752;
-    message_title = get_localized_text(text_loading_failed);
-    message = get_localized_text(files.is_missing(load_path, load_root) ? text_not_found : text_damaged);
+    message_title = get_localized_text(e_text::error_loading_vehicle);
+    message = get_localized_text(files.is_missing(load_path, load_root) ? e_text::vehicle_file_not_found
+                                                                        : e_text::vehicle_file_damaged);
 }
 
 bool c_vehicle_editor::autosave()

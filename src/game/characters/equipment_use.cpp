@@ -14,6 +14,7 @@
 #include "network/requests/player_requests.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
@@ -233,7 +234,6 @@ bool is_weapon_content(c_item_data::e_item item)
 // Says why the weapon doesn't fire, but not again at each pull of the trigger.
 void c_equipment_use::explain_refusal() const
 {
-    constexpr uint32_t text_weapons_disabled = 2403, text_weapons_rule = 2404, text_weapons_content = 2405;
     constexpr uint32_t quiet_ticks = 300;
     constexpr int32_t notification_failure = 10;
     uint32_t& last = context.local_player.weapons_refusal_tick;
@@ -241,10 +241,11 @@ void c_equipment_use::explain_refusal() const
     if (!is_primary_press() || (last != 0 && now - last < quiet_ticks))
         return;
     last = now;
-    const uint32_t reason = get_game_mode_settings().ceasefire ? text_weapons_rule : text_weapons_content;
+    const e_text reason =
+        get_game_mode_settings().ceasefire ? e_text::weapons_refused_by_rules : e_text::weapons_content_missing;
     post_event(context.logic_to_game,
-               c_event_logic_to_game_notification{get_localized_text(text_weapons_disabled), get_localized_text(reason),
-                                                  notification_failure});
+               c_event_logic_to_game_notification{get_localized_text(e_text::weapons_disabled),
+                                                  get_localized_text(reason), notification_failure});
 }
 
 void c_equipment_use::dispatch()

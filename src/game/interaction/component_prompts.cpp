@@ -4,6 +4,7 @@
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/prompt_composer.h"
+#include "platform/text/text_ids.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
@@ -54,8 +55,7 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
     else if (component.as_rope_hook())
         describe_rope_hook(*component.as_rope_hook());
     else if (component.as_water() || component.as_torque())
-        text =
-            hint(both_keys + word(e_prompt_text::use) + "\n") + dynamic->get_tooltip_text(state.target_point, detail);
+        text = hint(both_keys + word(e_text::use) + "\n") + dynamic->get_tooltip_text(state.target_point, detail);
     else
         describe_control(*dynamic);
 }
@@ -80,16 +80,15 @@ void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
     if (!text.empty() || entry.map_mode != e_vehicle_map_mode::shown || entry.vehicle->is_static ||
         !entry.is_editable || !is_near_its_workbench(context.scene, entry))
         return;
-    const auto refuse_vehicle = [&](e_prompt_text reason)
-    { refuse(get_localized_text_arg(static_cast<uint32_t>(reason), word(e_prompt_text::vehicle))); };
+    const auto refuse_vehicle = [&](e_text reason) { refuse(get_localized_text_arg(reason, word(e_text::vehicle))); };
     if (const mm_string refusal = get_editing_refusal(); !refusal.empty())
         refuse(refusal);
     else if (entry.vehicle->has_occupant())
-        refuse_vehicle(e_prompt_text::cannot_edit_with_passengers);
+        refuse_vehicle(e_text::cannot_edit_with_passengers);
     else if (is_carrying_someone(character))
-        refuse_vehicle(e_prompt_text::cannot_edit_when_carrying);
+        refuse_vehicle(e_text::cannot_edit_when_carrying_someone);
     else if (!is_workbench_key_taken(held))
-        text = hint(workbench_key) + word(e_prompt_text::return_to_workbench);
+        text = hint(workbench_key) + word(e_text::return_to_workbench);
 }
 
 void c_prompt_composer::append_tail(const c_scene_vehicle_component_dynamic_base& component)
@@ -113,10 +112,9 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
         {
             text = "";
             if (seat.has_occupant())
-                return refuse(name + " " + word(e_prompt_text::occupied));
+                return refuse(name + " " + word(e_text::occupied));
             const bool is_animal = character.action_state == e_character_action::carrying_creature;
-            text =
-                hint(keys + word(is_animal ? e_prompt_text::place_animal_in : e_prompt_text::place_character_in) + " ");
+            text = hint(keys + word(is_animal ? e_text::place_animal_in : e_text::place_character_in) + " ");
         }
     }
     else if (character.seat)
@@ -129,12 +127,12 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
     }
     else if (seat.character && seat.character->char_type == e_char_type::npc)
     {
-        text = keys + word(e_prompt_text::pick_up_character);
+        text = keys + word(e_text::pick_up_character);
         return;
     }
     else if (seat.creature && seat.creature->has_flag(creature_can_be_carried))
     {
-        text = keys + word(e_prompt_text::pick_up) + " " + get_name(*seat.creature);
+        text = keys + word(e_text::pick_up) + " " + get_name(*seat.creature);
         return;
     }
     append_tail(seat);
@@ -145,7 +143,7 @@ void c_prompt_composer::describe_locker(const c_scene_vehicle_component_inventor
     if (is_bulk_item(held))
         append_line(get_item_status_text(locker.item_data));
     else if (can_store_in(locker, held))
-        text = hint(both_keys) + word(e_prompt_text::store) + " " + get_name(held);
+        text = hint(both_keys) + word(e_text::store) + " " + get_name(held);
     else
         offer_item(locker.item_data);
 }
@@ -161,7 +159,7 @@ void c_prompt_composer::describe_handle(c_scene_vehicle_component_dynamic_base& 
     const bool is_left_hand = character.handle_2 == handle.as_handle();
     if (is_left_hand || character.handle_1 == handle.as_handle())
     {
-        text = hint((is_left_hand ? left_key : right_key) + word(e_prompt_text::release) + " ") + name;
+        text = hint((is_left_hand ? left_key : right_key) + word(e_text::release) + " ") + name;
         return;
     }
     const bool is_right_busy = state.right.held_button || character.handle_1;
@@ -172,9 +170,9 @@ void c_prompt_composer::describe_handle(c_scene_vehicle_component_dynamic_base& 
     const mm_string& keys = is_left_busy ? right_key : is_right_busy ? left_key : both_keys;
     const bool is_tethered =
         (character.handle_1 && !character.grip_flag_1) || (character.handle_2 && !character.grip_flag_2);
-    text = hint(word(e_prompt_text::tap) + " " + keys + word(e_prompt_text::grab) + " ") + name;
+    text = hint(word(e_text::tap) + " " + keys + word(e_text::grab) + " ") + name;
     if (!is_tethered)
-        append_line(hint(word(e_prompt_text::hold) + " " + keys + word(e_prompt_text::tether) + " " + name));
+        append_line(hint(word(e_text::hold) + " " + keys + word(e_text::tether) + " " + name));
     if (!is_right_busy && !is_left_busy && detail > 1 && handle.is_usable())
         text += handle.get_slot_values_text();
 }
@@ -184,15 +182,15 @@ void c_prompt_composer::describe_weapon(c_scene_vehicle_component_weapon& weapon
     c_item_data in_hand = held, large_item = inventory.slots[c_character_inventory::large_slot];
     text = weapon.get_tooltip_name(state.target_point) + "\n";
     if (weapon.load_ammo_item(in_hand, /*commit*/ false))
-        text += hint(both_keys + word(e_prompt_text::reload) + "\n");
+        text += hint(both_keys + word(e_text::reload) + "\n");
     else if (weapon.unload_ammo_to(large_item, /*commit*/ false))
-        text += hint(both_keys + word(e_prompt_text::unload) + "\n");
+        text += hint(both_keys + word(e_text::unload) + "\n");
     else
         tooltip.can_interact = false;
     text += weapon.get_ammo_text();
     if (const e_weapon_kind kind = weapon.get_kind();
         get_game_mode_settings().ceasefire && (kind == e_weapon_kind::gun || kind == e_weapon_kind::rocket_launcher))
-        append_line(word(e_prompt_text::weapons_disabled));
+        append_line(word(e_text::weapons_disabled));
 }
 
 void c_prompt_composer::describe_fuel_store(const c_scene_vehicle_component_steam& store)
@@ -200,10 +198,10 @@ void c_prompt_composer::describe_fuel_store(const c_scene_vehicle_component_stea
     const bool holds_fuel = held.item == c_item_data::inventory_equipment_coal;
     text = store.get_tooltip_name(state.target_point) + "\n";
     if (holds_fuel && store.has_room())
-        text += hint(both_keys + word(e_prompt_text::load) + " " + get_name(held) + "\n");
+        text += hint(both_keys + word(e_text::load) + " " + get_name(held) + "\n");
     else if (!holds_fuel && store.holds_coal() &&
              c_free_slot(inventory, {.item = c_item_data::inventory_equipment_coal}))
-        text += hint(both_keys + word(e_prompt_text::unload) + " " +
+        text += hint(both_keys + word(e_text::unload) + " " +
                      get_resource_item_name(static_cast<int32_t>(store.get_content_kind())) + "\n");
     else
         tooltip.can_interact = false;
@@ -223,17 +221,17 @@ void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_
         bool too_far = false;
         if (carried ? ropes.can_connect_hooks(type, carried->anchor_a.hook, &hook, length, too_far)
                     : ropes.can_connect_hook_to_character(type, *character.get_body(), &hook, length, too_far))
-            text = hint(equipment_key + word(e_prompt_text::attach) + " " + get_name(held));
+            text = hint(equipment_key + word(e_text::attach) + " " + get_name(held));
         else if (too_far)
-            text = carried ? get_name(held) + " " + word(e_prompt_text::too_short_to_attach)
-                           : word(e_prompt_text::move_closer_to_attach) + " " + get_name(held);
+            text = carried ? get_name(held) + " " + word(e_text::too_short_to_attach)
+                           : word(e_text::move_closer_to_attach) + " " + get_name(held);
     }
     else if (!tied || !c_free_slot(inventory, get_rope_item(*tied)))
         tooltip.can_interact = false;
     else if (is_short_enough_to_detach(*tied))
-        text = hint(both_keys + word(e_prompt_text::detach) + " " + get_name(get_rope_item(*tied)));
+        text = hint(both_keys + word(e_text::detach) + " " + get_name(get_rope_item(*tied)));
     else
-        refuse(get_name(get_rope_item(*tied)) + " " + word(e_prompt_text::too_long_to_detach));
+        refuse(get_name(get_rope_item(*tied)) + " " + word(e_text::too_long_to_detach));
     append_line(hook.get_tooltip_text(state.target_point, detail));
 }
 

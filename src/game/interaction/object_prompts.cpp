@@ -5,6 +5,7 @@
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/prompt_composer.h"
+#include "platform/text/text_ids.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
@@ -23,7 +24,7 @@ void c_prompt_composer::describe_object(c_scene_object& object)
     else if (object.as_interactable())
         describe_interactable(*object.as_interactable());
     else if (object.as_ladder())
-        text = seat_key + word(e_prompt_text::ladder);
+        text = seat_key + word(e_text::ladder);
     else if (object.as_movable())
         describe_movable(*object.as_movable());
     else if (object.as_creature())
@@ -35,9 +36,9 @@ void c_prompt_composer::append_health(const c_pseudo_object& patient)
     if (patient.pseudo_health > 0)
         return;
     if (patient.pseudo_incapacitated_ticks < 1)
-        return text.append(word(e_prompt_text::deceased) + "\n");
+        return text.append(word(e_text::deceased) + "\n");
     const int32_t seconds = patient.pseudo_incapacitated_ticks / 60;
-    mm_string line = word(e_prompt_text::incapacitated) + ": ";
+    mm_string line = word(e_text::incapacitated) + ": ";
     if (seconds >= 60)
         line += mm_string::from_int(seconds / 60, "%dm ");
     line += mm_string::from_int(seconds % 60, "%ds\n");
@@ -55,7 +56,7 @@ bool c_prompt_composer::append_care(const c_pseudo_object& patient)
         return false;
     if (shows_hints && !text.empty() && !text.view().ends_with('\n') && !text.view().ends_with("<1>"))
         text += '\n';
-    text += hint(equipment_key + word(can_revive ? e_prompt_text::revive : e_prompt_text::apply_first_aid));
+    text += hint(equipment_key + word(can_revive ? e_text::revive : e_text::apply_first_aid));
     return true;
 }
 
@@ -70,25 +71,24 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
     append_health(record);
     if (is_bystander)
         text += !name.empty() ? name
-                              : word(record.char_outfit == military_outfit ? e_prompt_text::military
-                                     : record.char_outfit == police_outfit ? e_prompt_text::police
-                                                                           : e_prompt_text::civilian);
+                              : word(record.char_outfit == military_outfit ? e_text::military
+                                     : record.char_outfit == police_outfit ? e_text::police
+                                                                           : e_text::civilian);
     else if (!shows_hints)
         text += name + "\n";
 
     if (shows_hints && (!character.seat || can_carry_someone(character)))
     {
-        const mm_string pick_up = both_keys + (name.empty() ? word(e_prompt_text::pick_up_character)
-                                                            : word(e_prompt_text::pick_up) + " " + name);
+        const mm_string pick_up =
+            both_keys + (name.empty() ? word(e_text::pick_up_character) : word(e_text::pick_up) + " " + name);
         if (other.is_seated() && can_lift)
             text += pick_up;
         else if (other.is_following() || other.action_state == e_character_action::free)
         {
             if (other.char_type == e_char_type::npc && !character.seat)
-                text += both_keys + word(other.is_following() ? e_prompt_text::stop_following : e_prompt_text::follow) +
-                        "\n";
+                text += both_keys + word(other.is_following() ? e_text::stop_following : e_text::follow) + "\n";
             if (can_lift && !character.carried_object)
-                text += word(e_prompt_text::hold) + pick_up + "\n";
+                text += word(e_text::hold) + pick_up + "\n";
         }
     }
     tooltip.can_interact = append_care(record) || can_lift;
@@ -103,8 +103,8 @@ void c_prompt_composer::describe_interactable(const c_scene_object_interactable&
     if (tile && needs_purchase(*tile, interactable))
     {
         if (type != c_scene_object_interactable::purchase)
-            return refuse(interactable.label + "\n" + word(e_prompt_text::purchase_to_use));
-        text = hint(both_keys) + word(e_prompt_text::purchase_property) +
+            return refuse(interactable.label + "\n" + word(e_text::purchase_property_to_use));
+        text = hint(both_keys) + word(e_text::purchase_property_for) +
                mm_string::from_int(static_cast<int32_t>(tile->purchase_cost), "%u");
         return;
     }
@@ -112,7 +112,7 @@ void c_prompt_composer::describe_interactable(const c_scene_object_interactable&
     text = interactable.label;
     const bool is_workbench = type == c_scene_object_interactable::workbench;
     if ((is_workbench || type == c_scene_object_interactable::wardrobe) && is_carrying_someone(character))
-        refuse("\n" + word(e_prompt_text::not_when_carrying));
+        refuse("\n" + word(e_text::not_when_carrying_someone));
     else if (is_workbench && interactable.target_object && interactable.target_object->as_edit_grid())
         describe_edit_zone(*interactable.target_object->as_edit_grid());
     if (tooltip.can_interact)
@@ -136,18 +136,18 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
         is_blocked |= zone.is_static && !entry->vehicle->is_static;
     }
 
-    const auto refuse_zone = [&](e_prompt_text reason)
-    { refuse("\n" + word(e_prompt_text::not_available) + "\n(" + word(reason) + ")"); };
+    const auto refuse_zone = [&](e_text reason)
+    { refuse("\n" + word(e_text::not_available) + "\n(" + word(reason) + ")"); };
     if (const mm_string refusal = get_editing_refusal(); !refusal.empty())
         refuse("\n" + refusal);
     else if (is_blocked)
-        refuse_zone(e_prompt_text::remove_vehicle);
+        refuse_zone(e_text::remove_vehicle_from_zone);
     else if (editable_count == 0)
-        text += "\n" + word(zone.is_static ? e_prompt_text::create_structure : e_prompt_text::create_vehicle);
+        text += "\n" + word(zone.is_static ? e_text::create_structure : e_text::create_vehicle);
     else if (editable_count == 1)
-        text += "\n" + word(zone.is_static ? e_prompt_text::edit_structure : e_prompt_text::edit_vehicle);
+        text += "\n" + word(zone.is_static ? e_text::edit_structure_in_zone : e_text::edit_vehicle_in_zone);
     else
-        refuse_zone(zone.is_static ? e_prompt_text::too_many_structures : e_prompt_text::too_many_vehicles);
+        refuse_zone(zone.is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
 }
 
 void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)
@@ -157,11 +157,11 @@ void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)
     const c_pseudo_object& record = *context.scene.dynamics->find_object(state.hover_object_id);
     const bool is_christmas = get_seasonal_flags() & seasonal_flag_christmas;
     if (is_loot_type(movable.type))
-        text = hint(both_keys) + word(is_christmas ? e_prompt_text::collect_present : e_prompt_text::collect_loot);
+        text = hint(both_keys) + word(is_christmas ? e_text::collect_present : e_text::collect_loot);
     else if (is_item_type(movable.type))
         offer_item(record.item);
     else
-        text = hint(both_keys) + word(e_prompt_text::pick_up) + " " +
+        text = hint(both_keys) + word(e_text::pick_up) + " " +
                (record.network_name.empty() ? get_dynamic_object_type_name(record.type) : record.network_name);
 }
 
@@ -173,9 +173,9 @@ void c_prompt_composer::describe_creature(const c_scene_object_creature& creatur
         const bool can_pet = can_be_petted(creature);
         const bool can_lift = !character.carried_object && creature.has_flag(creature_can_be_carried);
         if (can_pet)
-            text += both_keys + word(e_prompt_text::pet) + "\n";
+            text += both_keys + word(e_text::pet) + "\n";
         if (can_lift)
-            text += word(e_prompt_text::hold) + both_keys + word(e_prompt_text::pick_up) + "\n";
+            text += word(e_text::hold) + both_keys + word(e_text::pick_up) + "\n";
         text += can_pet || can_lift ? get_name(creature) : creature.owner.network_name;
     }
     append_care(creature.owner);

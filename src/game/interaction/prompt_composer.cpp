@@ -8,6 +8,7 @@
 #include "game/interaction/interaction_state.h"
 #include "platform/application_data.h"
 #include "platform/input/input_action.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
 #include "wildlife/creatures/creature.h"
@@ -80,16 +81,15 @@ void c_prompt_composer::append_line(const mm_string& line)
 mm_string c_prompt_composer::get_editing_refusal() const
 {
     if (!get_game_mode_settings().vehicle_spawning)
-        return word(e_prompt_text::editing_disabled);
-    return is_local_player_authorized(context.network) ? mm_string() : word(e_prompt_text::not_authorized);
+        return word(e_text::vehicle_editing_disabled);
+    return is_local_player_authorized(context.network) ? mm_string() : word(e_text::workbench_needs_authorization);
 }
 
 // Describes an item in a locker or on the ground.
 void c_prompt_composer::offer_item(const c_item_data& item)
 {
     if (const c_free_slot slot(inventory, item); slot)
-        text = hint(both_keys) + word(slot.is_restock ? e_prompt_text::restock : e_prompt_text::equip) + " " +
-               get_name(item);
+        text = hint(both_keys) + word(slot.is_restock ? e_text::restock : e_text::equip) + " " + get_name(item);
     else
         refuse(item.item == c_item_data::inventory_none ? get_name(item) : "[Inventory Full] " + get_name(item));
     append_line(get_item_status_text(item));

@@ -20,64 +20,6 @@ class c_scene_vehicle_component_weapon;
 struct c_character_inventory;
 struct c_interaction_state;
 
-// Ids of built-in texts.
-enum class e_prompt_text : uint32_t
-{
-    occupied = 389,
-    place_character_in = 390,
-    pick_up_character = 391,
-    store = 392,
-    restock = 393,
-    equip = 394,
-    use = 395,
-    purchase_property = 396,
-    purchase_to_use = 397,
-    follow = 398,
-    stop_following = 399,
-    revive = 400,
-    not_when_carrying = 401,
-    vehicle = 402,
-    return_to_workbench = 403,
-    deceased = 404,
-    grab = 405,
-    release = 406,
-    tether = 407,
-    tap = 408,
-    hold = 409,
-    ladder = 410,
-    cannot_edit_with_passengers = 963,
-    cannot_edit_when_carrying = 964,
-    load = 1200,
-    civilian = 1459,
-    military = 1464,
-    police = 1484,
-    edit_vehicle = 1568,
-    edit_structure = 1569,
-    create_vehicle = 1570,
-    create_structure = 1571,
-    too_many_vehicles = 1572,
-    too_many_structures = 1573,
-    remove_vehicle = 1574,
-    not_available = 1575,
-    pick_up = 1576,
-    collect_loot = 1577,
-    collect_present = 1578,
-    apply_first_aid = 1810,
-    attach = 1833,
-    editing_disabled = 1834,
-    not_authorized = 1835,
-    incapacitated = 1912,
-    reload = 1919,
-    unload = 1920,
-    pet = 2183,
-    place_animal_in = 2184,
-    too_short_to_attach = 2389,
-    move_closer_to_attach = 2390,
-    too_long_to_detach = 2391,
-    detach = 2392,
-    weapons_disabled = 2403
-};
-
 class c_prompt_composer
 {
 public:
@@ -87,7 +29,7 @@ public:
     void compose();
 
 private:
-    static mm_string word(e_prompt_text id) { return get_localized_text(static_cast<uint32_t>(id)); }
+    static mm_string word(e_text id) { return get_localized_text(id); }
     static mm_string get_name(const c_item_data& item);
     static mm_string get_name(const c_scene_object_creature& creature);
 

@@ -2,6 +2,7 @@
 
 #include "game/events/game_to_logic_handlers.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
@@ -59,12 +60,14 @@ c_map_hover_data find_tile_point_under_pointer(c_scene& scene, const c_event_gam
 
 mm_string describe_fuel_station(const c_map_fuel_station& station)
 {
-    constexpr uint32_t sell = 1018, buy = 1019, invalid = 1020, diesel = 1021, jet_fuel = 1022, oil = 1023,
-                       litre = 1024;
     const int32_t type = station.fluid_type;
-    const uint32_t fluid = type == 1 ? diesel : type == 2 ? jet_fuel : type == 5 ? oil : invalid;
-    return "<1>" + get_localized_text(station.is_sell ? sell : buy) + " <0>" + get_localized_text(fluid) + "\n$" +
-           mm_string::from_float(station.price, "%.2f") + "<1>/" + get_localized_text(litre);
+    const e_text fluid = type == 1   ? e_text::diesel
+                         : type == 2 ? e_text::jet_fuel
+                         : type == 5 ? e_text::crude_oil
+                                     : e_text::invalid_fluid_type;
+    return "<1>" + get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " <0>" +
+           get_localized_text(fluid) + "\n$" + mm_string::from_float(station.price, "%.2f") + "<1>/" +
+           get_localized_text(e_text::liter);
 }
 } // namespace
 
@@ -113,10 +116,10 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
         if (!get_difficulty_settings().map_show_vehicles || (vehicle.map_kind != 1 && vehicle.map_kind != 2) ||
             !is_hit(position))
             continue;
-        constexpr uint32_t made_by = 1387;
-        c_map_hover_data found = make_hover(map_hover_vehicle, position,
-                                            vehicle.creator.empty() ? mm_string("Vehicle")
-                                                                    : get_localized_text_arg(made_by, vehicle.creator));
+        c_map_hover_data found =
+            make_hover(map_hover_vehicle, position,
+                       vehicle.creator.empty() ? mm_string("Vehicle")
+                                               : get_localized_text_arg(e_text::vehicle_made_by, vehicle.creator));
         found.flag_1 = vehicle.map_kind == 2;
         found.flag_2 = vehicle.is_editable;
         found.value_2 = static_cast<int32_t>(vehicle.vehicle_id);

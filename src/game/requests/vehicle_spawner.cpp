@@ -14,6 +14,7 @@
 #include "network/network_api.h"
 #include "network/peer_data.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/host/script_host.h"
@@ -228,12 +229,12 @@ void c_vehicle_spawner::end(const order& spawn, const char* refusal)
 {
     if (refusal)
     {
-        constexpr uint32_t text_warning = 2384, notification_warning = 7;
+        constexpr uint32_t notification_warning = 7;
         log_refused_vehicle(spawn.peer_id, spawn.player_name, refusal);
         mm_network_peer* const player = spawn.network.find_joined_peer(spawn.peer_id);
         if (player && player->steam_id == spawn.account) // or the player has left, and another one has the id
             player->send<c_server_to_client_event_add_hud_notification>(
-                get_localized_text(text_warning), mm_string("The vehicle can't be spawned: ") + refusal + ".",
+                get_localized_text(e_text::warning), mm_string("The vehicle can't be spawned: ") + refusal + ".",
                 notification_warning);
     }
     const auto waiting = orders.find(spawn.account);

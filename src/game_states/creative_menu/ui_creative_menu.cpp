@@ -7,6 +7,7 @@
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/display/ui_element_shapes.h"
@@ -26,7 +27,8 @@ void c_ui_creative_menu::init(mm_ui_draw_context& ui)
     using enum e_ui_anchor;
     constexpr float line_y = -menu_margin - ui_size::row - ui_size::gap, first_row = line_y - 0.04f;
     add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_color::backdrop);
-    add_label(ui, {menu_margin, -menu_margin}, get_localized_text(1134), ui_look::plain(left, ui_color::orange));
+    add_label(ui, {menu_margin, -menu_margin}, get_localized_text(e_text::custom_options),
+              ui_look::plain(left, ui_color::orange));
     add<c_ui_element_rectangle>(ui, {menu_margin, line_y}, {size.x - 2 * menu_margin, ui_size::line}, top_left,
                                 ui_color::faint);
     add_environment_controls(ui, {menu_margin, first_row});
@@ -50,33 +52,33 @@ void c_ui_creative_menu::add_environment_controls(mm_ui_draw_context& ui, mm_vec
         place.y -= height;
         return mm_vec2{place.x, place.y + height};
     };
-    const auto add_override = [&](override_switch& control, uint32_t text_id)
+    const auto add_override = [&](override_switch& control, e_text text_id)
     {
         auto& named = add<c_ui_element_named_selector<bool>>(ui, next_row(0.15f), {column_width, ui_size::button},
                                                              top_left, get_localized_text(text_id), 0u);
         named.label_text->set_color(ui, ui_color::orange);
         control.selector = named.selector;
-        control.selector->add_option(ui, false, get_localized_text(1156));
-        control.selector->add_option(ui, true, get_localized_text(1157));
+        control.selector->add_option(ui, false, get_localized_text(e_text::off));
+        control.selector->add_option(ui, true, get_localized_text(e_text::on));
     };
-    const auto add_slider = [&](uint32_t text_id, const c_slider_range& range)
+    const auto add_slider = [&](e_text text_id, const c_slider_range& range)
     {
         return add<c_ui_element_named_slider>(ui, next_row(0.15f), {column_width, ui_size::button}, top_left,
                                               get_localized_text(text_id), range)
             .slider;
     };
     const c_slider_range turn = {0, 1, 1 / 1440.0f, "%.2f"}, percent = {0, 100, 1, "%.f%%"};
-    add_override(time_override, 1135);
-    current_time_slider = add_slider(1155, turn);
-    day_length_slider = add_slider(1154, {1, 120, 10, "%.0f"});
-    add_label(ui, next_row(0.065f), get_localized_text(1153), ui_look::plain(left));
+    add_override(time_override, e_text::override_time);
+    current_time_slider = add_slider(e_text::current_time, turn);
+    day_length_slider = add_slider(e_text::day_night_duration, {1, 120, 10, "%.0f"});
+    add_label(ui, next_row(0.065f), get_localized_text(e_text::sunrise_sunset_time), ui_look::plain(left));
     daylight_slider = &add<c_ui_element_slider_min_max>(ui, next_row(0.09f), {column_width, ui_size::row}, top_left,
                                                         c_slider_range{0, 24, 1, "%02.0f:00"});
-    add_override(weather_override, 1158);
-    fog_slider = add_slider(1159, percent);
-    wind_slider = add_slider(1160, percent);
-    rain_slider = add_slider(get_seasonal_flags() & seasonal_flag_christmas ? 1162 : 1161, percent);
-    add_override(wind_override, 2222);
+    add_override(weather_override, e_text::override_weather);
+    fog_slider = add_slider(e_text::fog, percent);
+    wind_slider = add_slider(e_text::wind, percent);
+    rain_slider = add_slider(get_seasonal_flags() & seasonal_flag_christmas ? e_text::snow : e_text::rain, percent);
+    add_override(wind_override, e_text::override_wind_direction);
     wind_direction_slider = &add<c_ui_element_slider>(ui, place, {column_width, ui_size::row}, top_left, turn);
 }
 
@@ -96,10 +98,11 @@ void c_ui_creative_menu::add_rules(mm_ui_draw_context& ui, mm_vec2 place)
     c_game_mode_settings& mode = get_game_mode_settings();
     c_difficulty_settings& difficulty = get_difficulty_settings();
     add_rule(ui, {place.x - 0.015f, -0.035f}, 0.1f, mode.host_lock);
-    add_label(ui, {place.x + 0.1f, -menu_margin}, get_localized_text(2223), {ui_color::orange, 0.0006f, 0.8f});
+    add_label(ui, {place.x + 0.1f, -menu_margin}, get_localized_text(e_text::lock_settings),
+              {ui_color::orange, 0.0006f, 0.8f});
 
     const float first_row = place.y;
-    const auto add_rows = [&](const mm_string& prefix, std::initializer_list<std::pair<uint32_t, bool*>> rows)
+    const auto add_rows = [&](const mm_string& prefix, std::initializer_list<std::pair<e_text, bool*>> rows)
     {
         for (const auto& [text_id, setting] : rows)
         {
@@ -109,42 +112,42 @@ void c_ui_creative_menu::add_rules(mm_ui_draw_context& ui, mm_vec2 place)
             place.y -= rule_pitch;
         }
     };
-    add_rows("", {{923, &difficulty.vehicle_damage},
-                  {927, &difficulty.npc_damage},
-                  {925, &difficulty.player_damage},
-                  {2187, &difficulty.sharks},
-                  {2163, &difficulty.megalodon},
-                  {2164, &difficulty.lightning},
-                  {1152, &mode.infinite_money},
-                  {1151, &mode.infinite_batteries},
-                  {945, &mode.unlock_all_components},
-                  {1150, &mode.infinite_fuel},
-                  {1147, &mode.engine_overheating}});
+    add_rows("", {{e_text::vehicle_damage, &difficulty.vehicle_damage},
+                  {e_text::npc_damage, &difficulty.npc_damage},
+                  {e_text::player_damage, &difficulty.player_damage},
+                  {e_text::aggressive_animals, &difficulty.sharks},
+                  {e_text::sea_monsters, &difficulty.megalodon},
+                  {e_text::lightning, &difficulty.lightning},
+                  {e_text::infinite_resources, &mode.infinite_money},
+                  {e_text::infinite_electric, &mode.infinite_batteries},
+                  {e_text::unlock_all_components, &mode.unlock_all_components},
+                  {e_text::infinite_fuel, &mode.infinite_fuel},
+                  {e_text::engine_overheating, &mode.engine_overheating}});
     const uint32_t part_count = get_children().size();
-    add_rows("", {{1148, &mode.ceasefire}, {1149, &mode.infinite_ammo}});
+    add_rows("", {{e_text::disable_weapons, &mode.ceasefire}, {e_text::infinite_ammo, &mode.infinite_ammo}});
     for (uint32_t i = part_count; i < get_children().size(); ++i)
         weapon_parts.push_back(get_children()[i].get());
     place = {place.x + column_pitch, first_row};
-    add_rows("", {{1146, &difficulty.map_show_players},
-                  {1145, &difficulty.map_show_vehicles},
-                  {1144, &difficulty.show_3d_waypoints},
-                  {1926, &difficulty.third_person_vehicle},
-                  {488, &difficulty.third_person}});
-    add_rows(get_localized_text(1143), {{1142, &difficulty.show_name_plates},
-                                        {1141, &mode.no_clip},
-                                        {1140, &mode.dev_goto},
-                                        {935, &difficulty.fast_travel},
-                                        {933, &difficulty.teleport_vehicle},
-                                        {1139, &mode.vehicle_spawning},
-                                        {877, &mode.photo_mode},
-                                        {1138, &mode.respawning},
-                                        {1137, &mode.cleanup_vehicle}});
+    add_rows("", {{e_text::map_players, &difficulty.map_show_players},
+                  {e_text::map_vehicles, &difficulty.map_show_vehicles},
+                  {e_text::waypoints_3d, &difficulty.show_3d_waypoints},
+                  {e_text::third_person_vehicle, &difficulty.third_person_vehicle},
+                  {e_text::third_person, &difficulty.third_person}});
+    add_rows(get_localized_text(e_text::allow), {{e_text::name_plates, &difficulty.show_name_plates},
+                                                 {e_text::no_clip, &mode.no_clip},
+                                                 {e_text::teleport, &mode.dev_goto},
+                                                 {e_text::fast_travel, &difficulty.fast_travel},
+                                                 {e_text::teleport_vehicles, &difficulty.teleport_vehicle},
+                                                 {e_text::vehicle_spawning, &mode.vehicle_spawning},
+                                                 {e_text::photo_mode, &mode.photo_mode},
+                                                 {e_text::respawning, &mode.respawning},
+                                                 {e_text::vehicle_cleanup, &mode.cleanup_vehicle}});
 }
 
 void c_ui_creative_menu::add_buttons(mm_ui_draw_context& ui, mm_vec2 place)
 {
     // Adds a button and moves down by `pitch`.
-    const auto add_button = [&](uint32_t text_id, const char* icon, uint32_t action, float height, float pitch)
+    const auto add_button = [&](e_text text_id, const char* icon, uint32_t action, float height, float pitch)
     {
         buttons.push_back(&add<c_ui_element_text_icon_button>(ui, place, {column_width, height}, e_ui_anchor::top_left,
                                                               get_localized_text(text_id), icon, action));
@@ -152,20 +155,20 @@ void c_ui_creative_menu::add_buttons(mm_ui_draw_context& ui, mm_vec2 place)
         return buttons.back();
     };
     constexpr float low = 0.084f, high = ui_size::button;
-    add_button(1136, "activate", sim_action_clear_vehicles, low, rule_pitch);
-    add_button(1981, "activate", sim_action_clear_radiation, low, rule_pitch);
-    add_button(1165, "activate", sim_action_reveal_map, low, rule_pitch);
-    add_button(946, "activate", sim_action_unlock_islands, low, rule_pitch + ui_size::gap);
-    hazard_pairs[0][0] = add_button(1163, "tsunami", sim_action_spawn_tsunami, high, 0);
-    hazard_pairs[0][1] = add_button(1164, "action_cross", sim_action_cancel_wave, high, high);
-    hazard_pairs[1][0] = add_button(2038, "whirlpool", sim_action_spawn_whirlpool, high, 0);
-    hazard_pairs[1][1] = add_button(2039, "action_cross", sim_action_cancel_wave, high, high);
-    hazard_pairs[2][0] = add_button(2040, "tornado", sim_action_spawn_tornado, high, 0);
-    hazard_pairs[2][1] = add_button(2041, "action_cross", sim_action_cancel_tornado, high, high);
-    add_button(2042, "meteor", sim_action_spawn_meteor, high, high);
-    add_button(2044, "volcanic_eruption", sim_action_spawn_eruption, high, high);
-    add_button(1105, "shark", sim_action_spawn_megalodon, high, high);
-    add_button(2160, "kraken", sim_action_spawn_kraken, high, high);
+    add_button(e_text::clean_all_vehicles, "activate", sim_action_clear_vehicles, low, rule_pitch);
+    add_button(e_text::clean_radiation, "activate", sim_action_clear_radiation, low, rule_pitch);
+    add_button(e_text::reveal_the_map, "activate", sim_action_reveal_map, low, rule_pitch);
+    add_button(e_text::unlock_all_properties, "activate", sim_action_unlock_islands, low, rule_pitch + ui_size::gap);
+    hazard_pairs[0][0] = add_button(e_text::spawn_tsunami, "tsunami", sim_action_spawn_tsunami, high, 0);
+    hazard_pairs[0][1] = add_button(e_text::cancel_tsunami, "action_cross", sim_action_cancel_wave, high, high);
+    hazard_pairs[1][0] = add_button(e_text::spawn_whirlpool, "whirlpool", sim_action_spawn_whirlpool, high, 0);
+    hazard_pairs[1][1] = add_button(e_text::cancel_whirlpool, "action_cross", sim_action_cancel_wave, high, high);
+    hazard_pairs[2][0] = add_button(e_text::spawn_tornado, "tornado", sim_action_spawn_tornado, high, 0);
+    hazard_pairs[2][1] = add_button(e_text::cancel_tornado, "action_cross", sim_action_cancel_tornado, high, high);
+    add_button(e_text::spawn_meteor, "meteor", sim_action_spawn_meteor, high, high);
+    add_button(e_text::spawn_volcanic_eruption, "volcanic_eruption", sim_action_spawn_eruption, high, high);
+    add_button(e_text::megalodon, "shark", sim_action_spawn_megalodon, high, high);
+    add_button(e_text::kraken, "kraken", sim_action_spawn_kraken, high, high);
 }
 
 void c_ui_creative_menu::set_time_values(mm_ui_draw_context& ui, float fraction)

@@ -2,6 +2,7 @@
 
 #include "game_states/hud/hud_style.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -31,8 +32,8 @@ c_notification_row make_reward_row(int32_t kind, int32_t amount, const c_vehicle
 {
     if (kind == 0)
         return {"blueprint",
-                component ? component->get_display_name().to_upper() : get_localized_text(1177),
-                get_localized_text(1928),
+                component ? component->get_display_name().to_upper() : get_localized_text(e_text::unknown_component),
+                get_localized_text(e_text::blueprint),
                 ui_color::orange,
                 ui_color::orange,
                 component};
@@ -132,18 +133,19 @@ void c_ui_element_notification_system::post_notification(mm_ui_draw_context& ui,
 
 void c_ui_element_notification_system::post_reward_list(mm_ui_draw_context& ui, std::vector<c_notification_row> rewards)
 {
-    post_notification(ui, get_localized_text(1179), "", notification_reward, std::move(rewards));
+    post_notification(ui, get_localized_text(e_text::reward_received), "", notification_reward, std::move(rewards));
 }
 
 void c_ui_element_notification_system::post_research_complete(mm_ui_draw_context& ui, const c_research_node* node)
 {
     std::vector<c_notification_row> rows;
     if (node && node->type == e_research_node_type::technology)
-        rows.push_back({node->icon, node->name, get_localized_text(1178), ui_color::light, hud_color::pink});
-    else if (node)
         rows.push_back(
-            {"blueprint", node->name, get_localized_text(1928), ui_color::orange, ui_color::orange, node->definition});
-    post_notification(ui, get_localized_text(1180), "", notification_research, std::move(rows));
+            {node->icon, node->name, get_localized_text(e_text::research_title), ui_color::light, hud_color::pink});
+    else if (node)
+        rows.push_back({"blueprint", node->name, get_localized_text(e_text::blueprint), ui_color::orange,
+                        ui_color::orange, node->definition});
+    post_notification(ui, get_localized_text(e_text::research_complete), "", notification_research, std::move(rows));
 }
 
 void c_ui_element_notification_system::remove_oldest(mm_ui_draw_context& ui)

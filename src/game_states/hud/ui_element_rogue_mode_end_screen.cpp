@@ -1,11 +1,11 @@
 #include "game_states/hud/ui_element_rogue_mode_end_screen.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
 
-static constexpr uint32_t text_deceased = 1183, text_quit_to_menu = 1184;
 static constexpr mm_vec2 content_size = {0.84f, ui_size::row + 0.1f + ui_size::button};
 static constexpr mm_color8 red = {220, 0, 0, 255};
 
@@ -21,9 +21,9 @@ void c_ui_element_rogue_mode_end_screen::init(mm_ui_draw_context& ui)
     look.alignment = e_ui_anchor::centre;
     backdrop = &add<c_ui_element_rectangle>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_color::black);
     title = &add<c_ui_element_text>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::top_left,
-                                    get_localized_text(text_deceased), look);
+                                    get_localized_text(e_text::deceased_title), look);
     auto& quit = add<c_ui_element_point_button>(ui, {}, ui_size::button, e_ui_anchor::bottom, quit_action, "mainmenu");
-    quit.set_tooltip(ui, get_localized_text(text_quit_to_menu), e_ui_side::above);
+    quit.set_tooltip(ui, get_localized_text(e_text::quit_to_menu), e_ui_side::above);
     button = &quit;
     set_visible(ui, 0);
 }

@@ -4,6 +4,7 @@
 #include "game_states/hud/ui_element_time_date_panel.h"
 #include "platform/input/input_action.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_helpers.h"
@@ -21,14 +22,15 @@ void c_ui_element_sleep_menu::init(mm_ui_draw_context& ui)
     constexpr float inset = 0.01f;
     add<c_ui_element_capsule>(ui, {}, size, top_left, ui_color::backdrop);
     time_and_date = &add_child(ui, std::make_unique<c_ui_element_time_date_panel>(mm_vec2{inset, 0}, left));
-    const auto add_button = [&](const char* icon, uint32_t text_id, uint32_t action, float x)
+    const auto add_button = [&](const char* icon, e_text text_id, uint32_t action, float x)
     {
         return &add_child(ui, create_point_button_with_tooltip(
                                   {icon, get_localized_text(text_id), e_ui_side::above, action}, ui, right, {x, 0}));
     };
-    wake_button = add_button("wake", 1512, wake_action, -inset);
-    sleep_button = add_button("snooze", 1513, sleep_action, -inset - ui_size::button);
-    sleep_hint = &add<c_ui_element_text>(ui, {0, 0.1f}, {size.x, ui_size::row}, top, get_localized_text(1514),
+    wake_button = add_button("wake", e_text::wake, wake_action, -inset);
+    sleep_button = add_button("snooze", e_text::sleep, sleep_action, -inset - ui_size::button);
+    sleep_hint = &add<c_ui_element_text>(ui, {0, 0.1f}, {size.x, ui_size::row}, top,
+                                         get_localized_text(e_text::all_players_must_sleep),
                                          ui_look::plain(centre, ui_color::orange));
     const float x = time_and_date->size.x + inset;
     key_prompt = &add<c_ui_element_text>(ui, {x, 0}, {size.x - x - inset - 2 * ui_size::button, size.y}, left, "",
@@ -45,8 +47,9 @@ void c_ui_element_sleep_menu::set_sleeping(mm_ui_draw_context& ui, bool is_sleep
 
 void c_ui_element_sleep_menu::update_key_prompt(mm_ui_draw_context& ui)
 {
-    key_prompt->set_text(ui, expand_action_placeholders("[$[action_use_seat]] ") + get_localized_text(426) +
-                                 expand_action_placeholders("     [$[action_camera_mode]] ") + get_localized_text(427));
+    key_prompt->set_text(
+        ui, expand_action_placeholders("[$[action_use_seat]] ") + get_localized_text(e_text::exit_bed) +
+                expand_action_placeholders("     [$[action_camera_mode]] ") + get_localized_text(e_text::change_view));
 }
 
 c_ui_element_incapacitated_menu::c_ui_element_incapacitated_menu(uint32_t respawn_action)
@@ -59,13 +62,13 @@ void c_ui_element_incapacitated_menu::init(mm_ui_draw_context& ui)
     using enum e_ui_anchor;
     background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_color::backdrop);
     status = &add<c_ui_element_text>(ui, {}, {size.x - ui_size::button, ui_size::button}, top, "", hud_large_text);
-    const auto add_button = [&](uint32_t text_id)
+    const auto add_button = [&](e_text text_id)
     {
         return &add<c_ui_element_text_icon_button>(ui, {0, ui_size::gap}, {size.x - 0.28f, ui_size::button}, bottom,
                                                    get_localized_text(text_id), "undo", respawn_action);
     };
-    respawn_button = add_button(1913);
-    respawn_disabled = add_button(1914);
+    respawn_button = add_button(e_text::respawn);
+    respawn_disabled = add_button(e_text::respawning_is_disabled);
     respawn_disabled->set_enabled(ui, false);
     respawn_disabled->is_visible = false;
 }
@@ -74,9 +77,9 @@ void c_ui_element_incapacitated_menu::set_timer(mm_ui_draw_context& ui, int32_t 
 {
     is_counting = seconds > 0;
     const mm_string minutes = seconds >= 60 ? mm_string::from_int(seconds / 60, "%um ") : mm_string();
-    status->set_text(ui, is_counting
-                             ? get_localized_text(1912) + ": " + minutes + mm_string::from_int(seconds % 60, "%ds")
-                             : get_localized_text(404));
+    status->set_text(ui, is_counting ? get_localized_text(e_text::incapacitated) + ": " + minutes +
+                                           mm_string::from_int(seconds % 60, "%ds")
+                                     : get_localized_text(e_text::deceased));
     background->set_size(ui, {size.x, is_counting ? size.y : ui_size::button});
 }
 

@@ -4,6 +4,7 @@
 #include "network/network_api.h"
 #include "platform/platform_api.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/camera.h"
 #include "render/base/ui/bitmap_font.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
@@ -158,7 +159,8 @@ void c_ui_network_player_list::remove_listing(mm_ui_draw_context& ui, uint16_t p
 
 void c_ui_network_player_list::refresh(mm_ui_draw_context& ui, mm_network_api& network, int32_t ticks_per_second)
 {
-    heading->set_text(ui, get_localized_text_arg(1388, mm_string::from_int(ticks_per_second, "%u")));
+    heading->set_text(
+        ui, get_localized_text_arg(e_text::server_ticks_per_second, mm_string::from_int(ticks_per_second, "%u")));
     for (const auto& [peer_id, listing] : listings)
     {
         if (const mm_network_peer_info* const player = network.find_player(peer_id))

@@ -1,12 +1,12 @@
 #include "game_states/pause_menu/ui_element_save_game_dialog.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 
-static constexpr uint32_t text_new_game = 14, text_save_name = 1196;
 static constexpr float save_dialog_width = 0.8f;
 
 c_ui_element_save_game_dialog::c_ui_element_save_game_dialog(uint32_t confirm_action, uint32_t cancel_action)
@@ -23,11 +23,12 @@ void c_ui_element_save_game_dialog::init(mm_ui_draw_context& ui)
                                            e_ui_anchor::left, true};
     c_ui_element_view_container::init(ui);
     const mm_vec2 row = {size.x, ui_size::row};
-    parts = {&add_title(*this, ui, 0, get_localized_text(text_new_game)), &add_line(*this, ui, -ui_size::below_title)};
+    parts = {&add_title(*this, ui, 0, get_localized_text(e_text::new_game)),
+             &add_line(*this, ui, -ui_size::below_title)};
 
     float y = -ui_size::below_title - 2 * gap;
-    auto& label =
-        add<c_ui_element_text>(ui, {0, y}, row, e_ui_anchor::top_left, get_localized_text(text_save_name), label_look);
+    auto& label = add<c_ui_element_text>(ui, {0, y}, row, e_ui_anchor::top_left, get_localized_text(e_text::save_name),
+                                         label_look);
     y -= label.size.y + gap;
     name_box = &add<c_ui_element_editbox>(ui, {0, y}, row, e_ui_anchor::top_left, "my save", confirm_action);
     y -= row.y + 2 * gap;

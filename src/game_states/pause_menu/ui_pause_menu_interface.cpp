@@ -6,6 +6,7 @@
 #include "platform/platform_api.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/screens/load/ui_main_menu_load_game_view.h"
 #include "ui/screens/settings/ui_main_menu_settings_view.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
@@ -14,22 +15,6 @@
 
 namespace
 {
-
-enum e_confirmation_text : uint32_t
-{
-    text_delete_save_title = 1203,
-    text_delete_save_question = 1204,
-    text_quit_title = 1205,
-    text_unsaved_title = 1207,
-    text_save_before_quitting = 1208,
-    text_autosave_may_be_lost = 1209,
-    text_save_and_quit = 1210,
-    text_quit_without_saving = 1211,
-    text_addon_editor_title = 1212,
-    text_mission_is_being_tested = 1213,
-    text_disconnect_question = 1214,
-    text_quit_question = 1215
-};
 
 constexpr mm_vec2 size_of_parent = {-1, -1};
 constexpr float min_chat_width = 0.6f;
@@ -60,25 +45,26 @@ void c_ui_pause_menu_interface::init(mm_ui_draw_context& ui)
 
 void c_ui_pause_menu_interface::add_confirmations(mm_ui_draw_context& ui)
 {
-    const auto add_dialog = [&](uint32_t title, const mm_string& message, uint32_t confirm, uint32_t cancel)
+    const auto add_dialog = [&](e_text title, const mm_string& message, uint32_t confirm, uint32_t cancel)
     {
         return &add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(get_localized_text(title),
                                                                                          message, confirm, cancel));
     };
-    delete_confirmation = add_dialog(text_delete_save_title, get_localized_text(text_delete_save_question),
+    delete_confirmation = add_dialog(e_text::delete_save_data, get_localized_text(e_text::delete_save_question),
                                      pause_action_confirm_delete_save, pause_action_load);
-    open_confirmation = add_dialog(text_unsaved_title, get_localized_text(text_autosave_may_be_lost),
+    open_confirmation = add_dialog(e_text::unsaved_progress, get_localized_text(e_text::autosave_may_be_lost),
                                    pause_action_confirm_open_save, pause_action_load);
-    quit_confirmation = add_dialog(text_quit_title, "", pause_action_confirm_quit, pause_action_back);
-    unsaved_confirmation = add_dialog(text_unsaved_title,
-                                      get_localized_text(text_save_before_quitting) + "\n\n" +
-                                          get_localized_text(text_autosave_may_be_lost),
+    quit_confirmation = add_dialog(e_text::quit_to_menu_title, "", pause_action_confirm_quit, pause_action_back);
+    unsaved_confirmation = add_dialog(e_text::unsaved_progress,
+                                      get_localized_text(e_text::save_before_quitting_question) + "\n\n" +
+                                          get_localized_text(e_text::autosave_may_be_lost),
                                       pause_action_save_and_quit, pause_action_confirm_quit);
     unsaved_confirmation->escape_action = pause_action_back; // Its other button quits.
-    unsaved_confirmation->set_confirm_tooltip(ui, get_localized_text(text_save_and_quit), "save");
-    unsaved_confirmation->set_cancel_tooltip(ui, get_localized_text(text_quit_without_saving), "mainmenu");
-    addon_editor_confirmation = add_dialog(text_addon_editor_title, get_localized_text(text_mission_is_being_tested),
-                                           pause_action_confirm_addon_editor, pause_action_back);
+    unsaved_confirmation->set_confirm_tooltip(ui, get_localized_text(e_text::save_and_quit), "save");
+    unsaved_confirmation->set_cancel_tooltip(ui, get_localized_text(e_text::quit_without_saving), "mainmenu");
+    addon_editor_confirmation =
+        add_dialog(e_text::return_to_addon_editor, get_localized_text(e_text::mission_is_being_tested),
+                   pause_action_confirm_addon_editor, pause_action_back);
 }
 
 bool c_ui_pause_menu_interface::is_confirming() const
@@ -113,7 +99,7 @@ void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_s
         ui.set_focus(save_dialog->name_box->content);
     if (state == confirm_quit)
         quit_confirmation->set_message(
-            ui, get_localized_text(g_is_server ? text_quit_question : text_disconnect_question), ui_color::light);
+            ui, get_localized_text(g_is_server ? e_text::quit_question : e_text::disconnect_question), ui_color::light);
 }
 
 void c_ui_pause_menu_interface::update(mm_ui_draw_context& ui)

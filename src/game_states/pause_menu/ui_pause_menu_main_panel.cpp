@@ -1,6 +1,7 @@
 #include "game_states/pause_menu/ui_pause_menu_main_panel.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
 #include "ui/widgets/controls/ui_element_sliders.h"
@@ -13,28 +14,28 @@ namespace
 struct menu_entry
 {
     const char* icon_name;
-    uint32_t text_id;
+    e_text text_id;
     e_pause_menu_action action;
     bool begins_group = false;
 };
 
-constexpr menu_entry menu_buttons[] = {{"resume", 1198, pause_action_resume},
-                                       {"save", 1199, pause_action_save},
-                                       {"load", 1200, pause_action_load},
-                                       {"mechanics", 578, pause_action_settings},
-                                       {"camera", 877, pause_action_photo_mode, true},
-                                       {"wake", 876, pause_action_custom_menu},
-                                       {"mission", 1202, pause_action_addon_editor},
-                                       {"mainmenu", 1184, pause_action_quit, true}};
+constexpr menu_entry menu_buttons[] = {{"resume", e_text::resume, pause_action_resume},
+                                       {"save", e_text::save, pause_action_save},
+                                       {"load", e_text::load, pause_action_load},
+                                       {"mechanics", e_text::settings, pause_action_settings},
+                                       {"camera", e_text::photo_mode, pause_action_photo_mode, true},
+                                       {"wake", e_text::custom_menu, pause_action_custom_menu},
+                                       {"mission", e_text::addon_editor, pause_action_addon_editor},
+                                       {"mainmenu", e_text::quit_to_menu, pause_action_quit, true}};
 
-constexpr menu_entry menu_links[] = {{"video_logic", 573, pause_action_tutorials},
-                                     {"bugs", 570, pause_action_report_bug},
-                                     {"discord", 571, pause_action_community},
-                                     {"steam", 572, pause_action_workshop},
-                                     {"outfit_fire", 2401, pause_action_store}};
+constexpr menu_entry menu_links[] = {{"video_logic", e_text::video_tutorials, pause_action_tutorials},
+                                     {"bugs", e_text::report_bug, pause_action_report_bug},
+                                     {"discord", e_text::join_discord, pause_action_community},
+                                     {"steam", e_text::steam_workshop, pause_action_workshop},
+                                     {"outfit_fire", e_text::merch_store, pause_action_store}};
 
-constexpr uint32_t text_menu = 1197, text_audio = 500;
-constexpr uint32_t volume_text_ids[volume_count] = {502, 503, 504, 505, 885};
+constexpr e_text volume_text_ids[volume_count] = {e_text::master, e_text::sounds, e_text::environment, e_text::music,
+                                                  e_text::voice_chat};
 
 constexpr float menu_gap = 0.05f;
 constexpr float links_closed_x = 0.4f; // The links slide in from the right.
@@ -46,16 +47,16 @@ void c_ui_pause_menu_main_panel::init(mm_ui_draw_context& ui)
 {
     c_ui_element_view_container::init(ui);
     auto& column = add<c_ui_element_composite_ext>(ui, {}, {column_width, 0}, e_ui_anchor::centre);
-    float y = add_heading(ui, column, 0, text_menu);
+    float y = add_heading(ui, column, 0, e_text::menu);
     y = add_buttons(ui, column, y);
-    y = add_heading(ui, column, y, text_audio);
+    y = add_heading(ui, column, y, e_text::audio_title);
     column.size.y = -add_volumes(ui, column, y);
     add_links(ui);
     set_open(false, true);
 }
 
 float c_ui_pause_menu_main_panel::add_heading(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y,
-                                              uint32_t text_id)
+                                              e_text text_id)
 {
     fading_parts.push_back(&add_title(column, ui, y, get_localized_text(text_id)));
     fading_parts.push_back(&add_line(column, ui, y - ui_size::below_title));

@@ -7,6 +7,7 @@
 
 class c_ui_element_point_button;
 class c_ui_element_slider;
+enum class e_text : uint32_t;
 
 class c_ui_pause_menu_main_panel final : public c_ui_element_view_container
 {
@@ -30,7 +31,7 @@ private:
     void set_content_opacity(mm_ui_draw_context& ui, uint8_t content_opacity) override;
 
     // Each adds its widgets at y, measured from the top of the column, and returns the y below them.
-    float add_heading(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y, uint32_t text_id);
+    float add_heading(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y, e_text text_id);
     float add_buttons(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y);
     float add_volumes(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y);
     void add_links(mm_ui_draw_context& ui);

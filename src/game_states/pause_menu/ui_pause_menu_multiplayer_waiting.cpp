@@ -1,10 +1,10 @@
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 
-static constexpr uint32_t text_quit_to_menu = 1184;
 static constexpr mm_vec2 notice_size = {2.4f, 1.8f};
 static constexpr float notice_text_width = 0.8f;
 static constexpr float spinner_gap = 0.05f;
@@ -27,7 +27,7 @@ void c_ui_pause_menu_multiplayer_waiting::init(mm_ui_draw_context& ui)
     spinner = &message_row->add<c_ui_element_loading_icon>(ui, {}, ui_size::row, e_ui_anchor::top_right);
     quit_button =
         &add<c_ui_element_point_button>(ui, {}, ui_size::button, e_ui_anchor::bottom_left, quit_action, "mainmenu");
-    quit_button->set_tooltip(ui, get_localized_text(text_quit_to_menu), e_ui_side::above);
+    quit_button->set_tooltip(ui, get_localized_text(e_text::quit_to_menu), e_ui_side::above);
     set_open(false, true);
 }
 

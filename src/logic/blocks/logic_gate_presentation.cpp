@@ -3,6 +3,7 @@
 #include "logic/blocks/logic_gate_updates.h"
 #include "physics/physics_constraint.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"
 #include "scene/track_graph.h"
@@ -19,73 +20,72 @@
 static void add_logic_gate_rows(c_scene_vehicle_component_logic_gate& gate, c_property_rows& rows)
 {
     const auto text = get_localized_text;
-    const auto add_timer = [&](uint32_t label, float shortest, float longest, float* seconds)
+    const auto add_timer = [&](e_text label, float shortest, float longest, float* seconds)
     { rows.add_slider(text(label), "%1.1f sec", shortest, longest, 0.1f, seconds); };
-    constexpr uint32_t min_value = 1581, max_value = 1582;
 
     switch (gate.gate_type)
     {
         using enum e_logic_gate_type;
     case logic_gate_up_down_number:
-        rows.add_slider(text(510), "%.f%%", 1, 100, 1, &gate.sensitivity, 0.01f);
-        rows.add_text_float(text(min_value), &gate.min_lever_value);
-        rows.add_text_float(text(max_value), &gate.max_lever_value);
-        rows.add_text_float(text(1583), &gate.starting_lever_value);
+        rows.add_slider(text(e_text::sensitivity), "%.f%%", 1, 100, 1, &gate.sensitivity, 0.01f);
+        rows.add_text_float(text(e_text::min_value), &gate.min_lever_value);
+        rows.add_text_float(text(e_text::max_value), &gate.max_lever_value);
+        rows.add_text_float(text(e_text::start_value), &gate.starting_lever_value);
         break;
     case logic_gate_blinker:
-        add_timer(1636, 0.1f, 5, &gate.timer_scalar_2);
-        add_timer(1637, 0.1f, 5, &gate.timer_scalar_1);
+        add_timer(e_text::blink_on_duration, 0.1f, 5, &gate.timer_scalar_2);
+        add_timer(e_text::blink_off_duration, 0.1f, 5, &gate.timer_scalar_1);
         break;
     case logic_gate_delay:
-        add_timer(1638, 0.1f, 5, &gate.timer_scalar_1);
+        add_timer(e_text::delay_timer, 0.1f, 5, &gate.timer_scalar_1);
         break;
     case logic_gate_capacitor:
-        add_timer(1646, 0, 10, &gate.timer_scalar_1);
-        add_timer(1647, 0, 10, &gate.timer_scalar_2);
+        add_timer(e_text::charge_time, 0, 10, &gate.timer_scalar_1);
+        add_timer(e_text::discharge_time, 0, 10, &gate.timer_scalar_2);
         break;
     case logic_gate_threshold:
-        rows.add_text_float(text(1639), &gate.min_threshold);
-        rows.add_text_float(text(1640), &gate.max_threshold);
+        rows.add_text_float(text(e_text::low_threshold), &gate.min_threshold);
+        rows.add_text_float(text(e_text::high_threshold), &gate.max_threshold);
         break;
     case logic_gate_clamp:
-        rows.add_text_float(text(min_value), &gate.min_threshold);
-        rows.add_text_float(text(max_value), &gate.max_threshold);
+        rows.add_text_float(text(e_text::min_value), &gate.min_threshold);
+        rows.add_text_float(text(e_text::max_value), &gate.max_threshold);
         break;
     case logic_gate_constant_number:
-        rows.add_text_float(text(1641), &gate.property_output_float_val);
+        rows.add_text_float(text(e_text::output_value), &gate.property_output_float_val);
         break;
     case logic_gate_number_memory:
-        rows.add_text_float(text(1645), &gate.property_output_float_val);
+        rows.add_text_float(text(e_text::reset_value), &gate.property_output_float_val);
         break;
     case logic_gate_linear_speed_sensor:
-        rows.add_selector(text(1648), &gate.lss_mode,
-                          {{e_linear_speed_sensor_mode::absolute, text(1649)},
-                           {e_linear_speed_sensor_mode::directional, text(1650)},
-                           {e_linear_speed_sensor_mode::horizontal, text(1651)},
-                           {e_linear_speed_sensor_mode::vertical, text(1652)}});
+        rows.add_selector(text(e_text::sensor_mode), &gate.lss_mode,
+                          {{e_linear_speed_sensor_mode::absolute, text(e_text::absolute)},
+                           {e_linear_speed_sensor_mode::directional, text(e_text::directional)},
+                           {e_linear_speed_sensor_mode::horizontal, text(e_text::horizontal)},
+                           {e_linear_speed_sensor_mode::vertical, text(e_text::vertical)}});
         break;
     case logic_gate_laser_distance_sensor:
     case logic_gate_laser_point_sensor:
         if (gate.gate_type == logic_gate_laser_point_sensor || gate.definition->flags & component_flag_emitting_laser)
-            rows.add_checkbox(text(1749), &gate.is_infrared);
+            rows.add_checkbox(text(e_text::infrared), &gate.is_infrared);
         break;
     case logic_gate_pid_controller:
-        rows.add_text_float(text(1642), &gate.pid_controller_kp);
-        rows.add_text_float(text(1643), &gate.pid_controller_ki);
-        rows.add_text_float(text(1644), &gate.pid_controller_kd);
-        rows.add_text_float(text(max_value), &gate.pid_controller_max_error);
+        rows.add_text_float(text(e_text::proportional_gain), &gate.pid_controller_kp);
+        rows.add_text_float(text(e_text::integral_gain), &gate.pid_controller_ki);
+        rows.add_text_float(text(e_text::derivative_gain), &gate.pid_controller_kd);
+        rows.add_text_float(text(e_text::max_value), &gate.pid_controller_max_error);
         break;
     case logic_gate_trigonometry:
-        rows.add_dropdown(text(1653), &gate.func_type,
-                          {{e_function_type::sine, text(46)},
-                           {e_function_type::cosine, text(47)},
-                           {e_function_type::tangent, text(48)},
-                           {e_function_type::inverse_sine, text(1654)},
-                           {e_function_type::inverse_cosine, text(1655)},
-                           {e_function_type::inverse_tangent, text(1656)}});
+        rows.add_dropdown(text(e_text::function), &gate.func_type,
+                          {{e_function_type::sine, text(e_text::sine)},
+                           {e_function_type::cosine, text(e_text::cosine)},
+                           {e_function_type::tangent, text(e_text::tangent)},
+                           {e_function_type::inverse_sine, text(e_text::inverse_sine)},
+                           {e_function_type::inverse_cosine, text(e_text::inverse_cosine)},
+                           {e_function_type::inverse_tangent, text(e_text::inverse_tangent)}});
         break;
     case logic_gate_exponent:
-        rows.add_text_float(text(1657), &gate.exp);
+        rows.add_text_float(text(e_text::exponent), &gate.exp);
         break;
     case logic_gate_expression_function:
         rows.add_number_function_help(gate.input_float_3.node   ? 3
@@ -94,16 +94,16 @@ static void add_logic_gate_rows(c_scene_vehicle_component_logic_gate& gate, c_pr
                                       &gate.property_text);
         break;
     case logic_gate_player_sensor:
-        rows.add_selector(text(1457), &gate.sensor_mode,
+        rows.add_selector(text(e_text::type), &gate.sensor_mode,
                           {{e_player_sensor_mode::hemisphere, "Hemisphere"}, {e_player_sensor_mode::sphere, "Sphere"}});
         rows.add_slider("Radius (metres)", "%.2fm", 0.25f, 10, 0.25f, &gate.sensor_radius);
-        rows.add_selector(text(1664), &gate.sensor_type,
+        rows.add_selector(text(e_text::mode), &gate.sensor_type,
                           {{e_player_sensor_type::all, "Detect All"},
                            {e_player_sensor_type::players, "Detect Players"},
                            {e_player_sensor_type::non_players, "Detect NPCs"}});
         break;
     case logic_gate_microphone:
-        rows.add_checkbox(text(1750), &gate.is_inverted);
+        rows.add_checkbox(text(e_text::default_to_active), &gate.is_inverted);
         break;
     case logic_gate_impact_sensor:
         rows.add_slider_display_f32("Impact Threshold", "%.2fm/s", 1, 50, 1, &gate.impact_sensor_threshold);
@@ -164,7 +164,8 @@ mm_string c_scene_vehicle_component_logic_gate::get_tooltip_text(const mm_vec3& 
     { return slot.node ? format_logic_node_tooltip_line(slot.node->type, slot.node->label, text) : mm_string(); };
     if (!is_clock)
         return get_tooltip_name(point) + line(output_float_1, reading);
-    return get_tooltip_name(point) + line(input_bool_1, get_localized_text(input_bool_1.value ? 72 : 73)) +
+    return get_tooltip_name(point) +
+           line(input_bool_1, get_localized_text(input_bool_1.value ? e_text::logic_true : e_text::logic_false)) +
            line(output_float_1, reading) +
            line(input_electric, mm_string::from_float(input_electric.get_power_factor(), "%f"));
 }

@@ -4,12 +4,15 @@
 #include "platform/input/input_action.h"
 #include "platform/settings/palette.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
 namespace
 {
 // By e_logic_node_type.
-constexpr uint32_t type_name_texts[] = {1497, 1498, 1263, 1499, 1500, 1501, 1699, 1701, 1704};
+constexpr e_text type_name_texts[] = {e_text::node_on_off, e_text::node_number, e_text::power,
+                                      e_text::fluid,       e_text::electric,    e_text::composite,
+                                      e_text::video,       e_text::node_audio,  e_text::rope};
 
 mm_string get_localised_text(const mm_string& definition_name, uint32_t node_index, const char* what)
 {

@@ -6,6 +6,7 @@
 #include "logic/microprocessor/components/property_components.h"
 #include "logic/microprocessor/microprocessor_component_list.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -220,13 +221,12 @@ static void add_exposed_property(c_microprocessor_component_base& component, c_p
 
 void c_scene_vehicle_component_microprocessor::build_property_panel(c_property_rows& rows)
 {
-    constexpr uint32_t no_properties_text = 1696;
     rows.add_text_icon_button(get_name(), "action_dots", edit_action_id);
     const size_t count = rows.size();
     for (const auto& component : design.group.components)
         add_exposed_property(*component, rows);
     if (rows.size() == count)
-        rows.add_text_label(get_localized_text(no_properties_text), "");
+        rows.add_text_label(get_localized_text(e_text::no_properties_exposed), "");
 }
 
 // ---- Meshes ----

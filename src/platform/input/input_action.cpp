@@ -1,6 +1,7 @@
 #include "platform/input/input_action.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 
 static constexpr std::string_view key_names[] = {
     "space",     "'",       ",",     "-",         ".",         "/",           ";",        "=",        "[",     "\\",
@@ -22,7 +23,7 @@ struct action_row
 {
     const char* name;
     e_input_group group;
-    uint32_t text_id;
+    e_text text_id;
     std::string_view key = {};
     int32_t mouse_button = no_mouse_button;
     int32_t pad_button = no_pad_button;
@@ -49,7 +50,7 @@ static const std::array<action_row, input_action_count> action_rows = []
     constexpr action_row before_hotkeys[] = {INPUT_ACTIONS_BEFORE_HOTKEYS(ACTION_ROW)};
     constexpr action_row after_hotkeys[] = {INPUT_ACTIONS_AFTER_HOTKEYS(ACTION_ROW)};
     constexpr action_row hotkey = {
-        .name = "action_hotkey_", .group = e_input_group::hotkeys, .text_id = 2114, .pad = 0};
+        .name = "action_hotkey_", .group = e_input_group::hotkeys, .text_id = e_text::hotkey, .pad = 0};
     std::array<action_row, input_action_count> rows = {};
     rows.fill(hotkey);
     std::copy(std::begin(before_hotkeys), std::end(before_hotkeys), rows.begin());
@@ -147,20 +148,20 @@ mm_string get_mouse_button_name(int32_t button)
 }
 
 // "pad 1 button 3": players count from 1.
-static mm_string get_pad_binding_name(int32_t pad, uint32_t kind_text_id, int32_t index)
+static mm_string get_pad_binding_name(int32_t pad, e_text kind_text_id, int32_t index)
 {
-    return get_localized_text(846) + " " + mm_string::from_int(pad + 1, "%u") + " " + get_localized_text(kind_text_id) +
-           " " + mm_string::from_int(index + 1, "%d");
+    return get_localized_text(e_text::pad) + " " + mm_string::from_int(pad + 1, "%u") + " " +
+           get_localized_text(kind_text_id) + " " + mm_string::from_int(index + 1, "%d");
 }
 
 mm_string get_pad_button_name(int32_t pad, int32_t button)
 {
-    return get_pad_binding_name(pad, 847, button);
+    return get_pad_binding_name(pad, e_text::button, button);
 }
 
 mm_string get_pad_axis_name(int32_t pad, int32_t axis)
 {
-    return pad == -1 || axis == -1 ? get_localized_text(491) : get_pad_binding_name(pad, 848, axis);
+    return pad == -1 || axis == -1 ? get_localized_text(e_text::none) : get_pad_binding_name(pad, e_text::axis, axis);
 }
 
 mm_string expand_action_placeholders(const mm_string& text)

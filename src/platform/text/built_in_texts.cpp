@@ -1,5 +1,8 @@
 #include "platform/text/built_in_texts.h"
 
+#include <array>
+#include <cstdint>
+
 struct text_row
 {
     uint32_t id;
@@ -10,9 +13,9 @@ static constexpr text_row text_rows[] = {
 #include "platform/texts.inc"
 };
 
-static consteval std::array<const char*, built_in_text_count> index_texts()
+static constexpr auto texts_by_id = []() consteval
 {
-    std::array<const char*, built_in_text_count> texts{};
+    std::array<const char*, std::size(text_rows)> texts{};
     uint32_t next_id = 0;
     for (const text_row& row : text_rows)
     {
@@ -20,9 +23,8 @@ static consteval std::array<const char*, built_in_text_count> index_texts()
             throw "texts.tsv must hold every id once, in ascending order";
         texts[row.id] = row.text;
     }
-    if (next_id != built_in_text_count)
-        throw "texts.tsv lacks the last texts";
     return texts;
 }
+();
 
-constexpr std::array<const char*, built_in_text_count> built_in_texts = index_texts();
+constinit const std::span<const char* const> built_in_texts = texts_by_id;

@@ -2,6 +2,9 @@
 
 #include "foundation/io/file_system.h"
 #include "foundation/io/xml_document.h"
+#include "platform/text/built_in_texts.h"
+
+mm_localization_table::mm_localization_table() : entries(built_in_texts.size()) {}
 
 void mm_localization_table::set_text(uint32_t id, const char* text)
 {
@@ -22,7 +25,7 @@ mm_localization_table& get_localization_table()
 
 void fill_localization_table(mm_file_system& file_system)
 {
-    for (uint32_t id = 0; id < built_in_text_count; ++id)
+    for (uint32_t id = 0; id < built_in_texts.size(); ++id)
         get_localization_table().set_text(id, built_in_texts[id]);
     load_definition_texts(file_system);
 }
@@ -80,11 +83,12 @@ void load_definition_texts(mm_file_system& file_system)
     }
 }
 
-mm_string get_localized_text(uint32_t id)
+mm_string get_localized_text(e_text id)
 {
-    if (id >= built_in_text_count)
+    const uint32_t index = static_cast<uint32_t>(id);
+    if (index >= built_in_texts.size())
         return {};
-    const mm_localization_entry& entry = get_localization_table().entries[id];
+    const mm_localization_entry& entry = get_localization_table().entries[index];
     return entry.translation.empty() ? mm_string(entry.built_in_text) : entry.translation;
 }
 
@@ -101,14 +105,14 @@ static bool replace_placeholder(mm_string& text, const mm_string& argument)
     return true;
 }
 
-mm_string get_localized_text_arg(uint32_t id, const mm_string& argument)
+mm_string get_localized_text_arg(e_text id, const mm_string& argument)
 {
     mm_string text = get_localized_text(id);
     replace_placeholder(text, argument);
     return text;
 }
 
-mm_string get_localized_text_args(uint32_t id, const mm_string& argument_1, const mm_string& argument_2)
+mm_string get_localized_text_args(e_text id, const mm_string& argument_1, const mm_string& argument_2)
 {
     mm_string text = get_localized_text(id);
     if (replace_placeholder(text, argument_1))

@@ -5,9 +5,11 @@
 
 #include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
-#include "platform/text/built_in_texts.h"
+
+#include <vector>
 
 class mm_file_system;
+enum class e_text : uint32_t; // text_ids.h
 
 struct mm_localization_entry
 {
@@ -25,11 +27,13 @@ struct mm_localization_keyed_text
 class mm_localization_table
 {
 public:
+    mm_localization_table();
+
     void set_text(uint32_t id, const char* text); // keeps the pointer: for constants of the program
     void add_text_translation(const mm_string& key, const mm_string& text);
 
-    std::array<mm_localization_entry, built_in_text_count> entries; // by text id
-    mm_ring_queue<mm_localization_keyed_text> keyed_texts;          // the first entry for a key wins
+    std::vector<mm_localization_entry> entries;            // by text id
+    mm_ring_queue<mm_localization_keyed_text> keyed_texts; // the first entry for a key wins
 };
 
 mm_localization_table& get_localization_table();
@@ -39,9 +43,9 @@ void fill_localization_table(mm_file_system& file_system);
 void load_definition_texts(mm_file_system& file_system);
 
 // Empty for an unknown id. The arguments take the places of the first and the second "###".
-mm_string get_localized_text(uint32_t id);
-mm_string get_localized_text_arg(uint32_t id, const mm_string& argument);
-mm_string get_localized_text_args(uint32_t id, const mm_string& argument_1, const mm_string& argument_2);
+mm_string get_localized_text(e_text id);
+mm_string get_localized_text_arg(e_text id, const mm_string& argument);
+mm_string get_localized_text_args(e_text id, const mm_string& argument_1, const mm_string& argument_2);
 
 // Returns the key itself when there is no text for it.
 mm_string translate_text(const mm_string& key);

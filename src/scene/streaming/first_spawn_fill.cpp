@@ -6,6 +6,7 @@
 #include "network/events/tile_events.h"
 #include "network/network_api.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -94,14 +95,16 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_veh
     if (!stock)
         return;
 
-    constexpr uint32_t text_warning = 2384, notification_warning = 7;
-    const std::pair<bool, uint32_t> shortages[] = {
-        {diesel.is_short, 2386}, {jet_fuel.is_short, 2387}, {coal.is_short, 2385}, {uranium.is_short, 2388}};
+    constexpr uint32_t notification_warning = 7;
+    const std::pair<bool, e_text> shortages[] = {{diesel.is_short, e_text::missing_diesel},
+                                                 {jet_fuel.is_short, e_text::missing_jet_fuel},
+                                                 {coal.is_short, e_text::missing_coal},
+                                                 {uranium.is_short, e_text::missing_uranium_ingots}};
     for (const auto& [is_short, text] : shortages)
     {
         if (is_short)
             network.send_to_all<c_server_to_client_event_add_hud_notification>(
-                get_localized_text(text_warning), get_localized_text(text), notification_warning);
+                get_localized_text(e_text::warning), get_localized_text(text), notification_warning);
     }
     network.send_to_remote_peers<c_server_to_client_event_update_workbench_inventory>(
         stock->tile.x, stock->tile.y, stock->coal, stock->uranium, stock->diesel, stock->jet_fuel);

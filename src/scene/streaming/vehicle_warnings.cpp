@@ -4,6 +4,7 @@
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -16,13 +17,13 @@
 namespace
 {
 
-constexpr uint32_t text_warning = 2384;
 constexpr uint32_t warning = 7; // notification kinds
 constexpr uint32_t failure = 10;
 
 void broadcast_hud_notification(mm_network_api& network, const mm_string& message, uint32_t kind)
 {
-    network.send_to_all<c_server_to_client_event_add_hud_notification>(get_localized_text(text_warning), message, kind);
+    network.send_to_all<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), message,
+                                                                       kind);
 }
 
 bool fits_a_workbench(const c_scene_vehicle& vehicle)

@@ -1,6 +1,7 @@
 #include "scripting/addons/addon_component_editing.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scripting/addons/addon.h"
 #include "vehicle/framework/property_rows.h"
 #include "wildlife/creatures/creature_definition.h"
@@ -15,7 +16,7 @@ mm_mat4d get_addon_component_transform(const c_addon_component& component)
 
 // ---- Settings ----
 
-static std::vector<c_property_option> make_options(std::initializer_list<std::pair<int32_t, uint32_t>> rows)
+static std::vector<c_property_option> make_options(std::initializer_list<std::pair<int32_t, e_text>> rows)
 {
     std::vector<c_property_option> options;
     for (const auto& [value, text] : rows)
@@ -25,31 +26,32 @@ static std::vector<c_property_option> make_options(std::initializer_list<std::pa
 
 static void build_character_rows(c_addon_component& component, c_property_rows& rows)
 {
-    rows.add_dropdown(get_localized_text(1458), &component.character_outfit_category,
-                      make_options({{11, 1459},
-                                    {1, 1460},
-                                    {2, 1461},
-                                    {3, 1462},
-                                    {4, 1463},
-                                    {5, 1464},
-                                    {6, 1465},
-                                    {7, 1502},
-                                    {8, 1503},
-                                    {9, 1466},
-                                    {10, 1467}}));
-    rows.add_selector(get_localized_text(1457), &component.character_type, make_options({{1, 1468}, {2, 1469}}));
-    rows.add_dropdown(get_localized_text(323), &component.character_special_outfit,
-                      make_options({{0, 324},
-                                    {1, 325},
-                                    {2, 326},
-                                    {3, 327},
-                                    {5, 329},
-                                    {29, 1975},
-                                    {74, 2084},
-                                    {75, 2083},
-                                    {76, 2085},
-                                    {77, 2079},
-                                    {78, 2090}}));
+    rows.add_dropdown(get_localized_text(e_text::outfit), &component.character_outfit_category,
+                      make_options({{11, e_text::civilian},
+                                    {1, e_text::worker},
+                                    {2, e_text::fishing},
+                                    {3, e_text::waiter},
+                                    {4, e_text::swimsuit},
+                                    {5, e_text::military},
+                                    {6, e_text::office},
+                                    {7, e_text::police_outfit},
+                                    {8, e_text::scientist_outfit},
+                                    {9, e_text::medical},
+                                    {10, e_text::wetsuit}}));
+    rows.add_selector(get_localized_text(e_text::type), &component.character_type,
+                      make_options({{1, e_text::survivor}, {2, e_text::npc}}));
+    rows.add_dropdown(get_localized_text(e_text::special_outfit), &component.character_special_outfit,
+                      make_options({{0, e_text::nothing_selected},
+                                    {1, e_text::diving},
+                                    {2, e_text::firefighter},
+                                    {3, e_text::scuba},
+                                    {5, e_text::arctic},
+                                    {29, e_text::hazmat},
+                                    {74, e_text::bomb_disposal_outfit},
+                                    {75, e_text::chest_rig},
+                                    {76, e_text::black_hawk_vest},
+                                    {77, e_text::plate_vest},
+                                    {78, e_text::armor_vest}}));
 }
 
 static void build_object_rows(c_addon_component& component, c_property_rows& rows)
@@ -60,32 +62,32 @@ static void build_object_rows(c_addon_component& component, c_property_rows& row
     std::vector<c_property_option> options;
     for (const int32_t type : types)
         options.emplace_back(type, get_dynamic_object_type_name(static_cast<e_dynamic_object_type>(type)));
-    rows.add_dropdown(get_localized_text(1457), &component.dynamic_object_type, std::move(options));
+    rows.add_dropdown(get_localized_text(e_text::type), &component.dynamic_object_type, std::move(options));
 }
 
 void build_addon_component_rows(c_addon_component& component, c_property_rows& rows)
 {
     using enum e_addon_component_type;
-    constexpr uint32_t text_show_on_map = 805, text_is_lit = 1471;
-    const std::vector<c_property_option> yes_or_no = make_options({{0, 73}, {1, 72}});
+    const std::vector<c_property_option> yes_or_no = make_options({{0, e_text::logic_false}, {1, e_text::logic_true}});
     const auto add_switch = [&](const mm_string& label, bool* value) { rows.add_selector(label, value, yes_or_no); };
 
     rows.add_title(get_localized_text(get_addon_component_editor_label(component.component_type)));
-    rows.add_text_string(get_localized_text(803), &component.tags);
-    rows.add_text_string(get_localized_text(1598), &component.display_name);
+    rows.add_text_string(get_localized_text(e_text::tags), &component.tags);
+    rows.add_text_string(get_localized_text(e_text::display_name), &component.display_name);
     constexpr mm_color8 icon_color = {230, 230, 230, 255};
     rows.add_vec3_display("move_axis", icon_color, &mat4_get_translation(component.spawn_transform));
     rows.add_rotation_display("rotate", icon_color, &component.spawn_transform);
     if (component.component_type != button)
-        add_switch(get_localized_text(1453), &component.is_sea_floor_object);
+        add_switch(get_localized_text(e_text::spawn_relative_to_sea_floor), &component.is_sea_floor_object);
 
     switch (component.component_type)
     {
     case zone:
-        rows.add_selector(get_localized_text(1454), &component.zone_type, make_options({{0, 1455}, {2, 1456}}));
+        rows.add_selector(get_localized_text(e_text::zone_type), &component.zone_type,
+                          make_options({{0, e_text::box}, {2, e_text::radius}}));
         break;
     case cargo_zone:
-        add_switch(get_localized_text(text_show_on_map), &component.show_zone_on_map);
+        add_switch(get_localized_text(e_text::show_on_map), &component.show_zone_on_map);
         break;
     case object:
         build_object_rows(component, rows);
@@ -94,39 +96,42 @@ void build_addon_component_rows(c_addon_component& component, c_property_rows& r
         build_character_rows(component, rows);
         break;
     case vehicle:
-        add_switch(get_localized_text(1470), &component.vehicle_is_static);
-        add_switch(get_localized_text(1813), &component.vehicle_is_no_sleep);
+        add_switch(get_localized_text(e_text::is_static), &component.vehicle_is_static);
+        add_switch(get_localized_text(e_text::keep_vehicle_active), &component.vehicle_is_no_sleep);
         add_switch("Is Editable", &component.vehicle_is_editable);
-        add_switch(get_localized_text(text_show_on_map), &component.vehicle_is_show_on_map);
+        add_switch(get_localized_text(e_text::show_on_map), &component.vehicle_is_show_on_map);
         add_switch("Transponder Active", &component.vehicle_is_transponder_active);
         add_switch("Is Invulnerable", &component.vehicle_is_invulnerable);
         break;
     case flare:
-        rows.add_slider_hue(get_localized_text(1495), 0.75f, 0.95f, &component.flare_hue);
-        add_switch(get_localized_text(text_is_lit), &component.is_flare_lit);
+        rows.add_slider_hue(get_localized_text(e_text::color), 0.75f, 0.95f, &component.flare_hue);
+        add_switch(get_localized_text(e_text::is_lit), &component.is_flare_lit);
         break;
     case fire:
-        rows.add_slider(get_localized_text(1473), "%.2f", 1, 10, 0.1f, &component.zone_radius);
-        add_switch(get_localized_text(text_is_lit), &component.is_fire_lit);
-        add_switch(get_localized_text(1472), &component.is_explosion);
-        rows.add_slider(get_localized_text(1837), "%.2f", 0.5f, 5, 0.1f, &component.explosion_magnitude);
+        rows.add_slider(get_localized_text(e_text::fire_size), "%.2f", 1, 10, 0.1f, &component.zone_radius);
+        add_switch(get_localized_text(e_text::is_lit), &component.is_fire_lit);
+        add_switch(get_localized_text(e_text::is_explosion), &component.is_explosion);
+        rows.add_slider(get_localized_text(e_text::explosion_magnitude), "%.2f", 0.5f, 5, 0.1f,
+                        &component.explosion_magnitude);
         break;
     case loot:
-        rows.add_selector(get_localized_text(1474), &component.loot_type, make_options({{0, 1475}, {1, 1476}}));
+        rows.add_selector(get_localized_text(e_text::loot_type), &component.loot_type,
+                          make_options({{0, e_text::crate_floats}, {1, e_text::chest_sinks}}));
         break;
     case button:
-        rows.add_text_string(get_localized_text(1477), &component.vehicle_button_name);
+        rows.add_text_string(get_localized_text(e_text::button_display_name), &component.vehicle_button_name);
         break;
     case animal:
-        rows.add_dropdown(get_localized_text(1106), &component.animal_type,
-                          make_options({{0, 1104}, {1, 1109}, {4, 1105}, {5, 2160}}));
+        rows.add_dropdown(
+            get_localized_text(e_text::animal), &component.animal_type,
+            make_options({{0, e_text::shark}, {1, e_text::whale}, {4, e_text::megalodon}, {5, e_text::kraken}}));
         break;
     case creature:
     {
         std::vector<c_property_option> options;
         for (int32_t type = 0; type < creature_type_count; ++type)
             options.emplace_back(type, get_creature_type_name(type));
-        rows.add_dropdown(get_localized_text(2228), &component.creature_type, std::move(options));
+        rows.add_dropdown(get_localized_text(e_text::creature), &component.creature_type, std::move(options));
         break;
     }
     default:

@@ -1,6 +1,7 @@
 #include "scripting/addons/addon_component_type.h"
 
 #include "foundation/math/geometry.h"
+#include "platform/text/text_ids.h"
 
 #include <optional>
 
@@ -43,12 +44,14 @@ const char* get_addon_component_type_name(e_addon_component_type type)
     return get_addon_component_kind(type).name;
 }
 
-uint32_t get_addon_component_editor_label(e_addon_component_type type)
+e_text get_addon_component_editor_label(e_addon_component_type type)
 {
-    constexpr uint32_t unknown = 1483;
-    constexpr uint32_t labels[] = {1478, 1479, 1056, 402, 1480, 1481, 1413, 1482, 1106, unknown, 1823, 2025, 2228};
+    constexpr e_text labels[] = {
+        e_text::zone,       e_text::object,     e_text::character,      e_text::vehicle, e_text::flare,
+        e_text::fire,       e_text::loot,       e_text::vehicle_button, e_text::animal,  e_text::mission_component,
+        e_text::cargo_zone, e_text::graph_node, e_text::creature};
     const uint32_t index = static_cast<uint32_t>(type);
-    return index < std::size(labels) ? labels[index] : unknown;
+    return index < std::size(labels) ? labels[index] : e_text::mission_component;
 }
 
 mm_color8 get_addon_component_editor_color(e_addon_component_type type)

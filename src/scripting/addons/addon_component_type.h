@@ -5,6 +5,7 @@
 
 struct mm_aabb;
 struct mm_color8;
+enum class e_text : uint32_t;
 
 enum class e_addon_component_type : uint32_t
 {
@@ -29,6 +30,6 @@ inline bool is_addon_zone(e_addon_component_type type)
 }
 
 const char* get_addon_component_type_name(e_addon_component_type type); // for scripts
-uint32_t get_addon_component_editor_label(e_addon_component_type type); // a text id
+e_text get_addon_component_editor_label(e_addon_component_type type);
 mm_color8 get_addon_component_editor_color(e_addon_component_type type);
 mm_aabb get_addon_component_default_bounds(e_addon_component_type type);

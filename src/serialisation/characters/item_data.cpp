@@ -3,10 +3,11 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/finite.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 
 mm_string get_resource_item_name(int32_t kind)
 {
-    return get_localized_text(kind >= 1 && kind <= 11 ? 2207 + static_cast<uint32_t>(kind) : 1976);
+    return get_localized_text(kind >= 1 && kind <= 11 ? e_text::iron_ore + (kind - 1) : e_text::coal);
 }
 
 uint32_t get_resource_item_lifespan(int32_t kind)

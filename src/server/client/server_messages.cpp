@@ -15,6 +15,7 @@
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
@@ -49,7 +50,9 @@ void apply_handshake(const c_session& session, const c_network_message_server_to
 
 mm_string get_own_disconnect_text(uint32_t reason)
 {
-    return get_localized_text(reason == 3 ? 2147 : reason == 4 ? 2148 : 2220);
+    return get_localized_text(reason == 3   ? e_text::disconnected_by_poor_network
+                              : reason == 4 ? e_text::disconnected_without_authorization
+                                            : e_text::disconnected);
 }
 
 void add_players(const c_session& session, const c_network_message_server_to_client_connected_players& message)
@@ -78,8 +81,9 @@ void remove_player(const c_session& session, uint16_t id)
         if (player->character)
             release_player_character(session.scene, *player->character);
         if (!player->is_host)
-            post_event(logic_to_game, c_event_logic_to_game_notification{get_localized_text(6),
-                                                                         get_localized_text_arg(7, player->name), 6});
+            post_event(logic_to_game, c_event_logic_to_game_notification{
+                                          get_localized_text(e_text::player_disconnected),
+                                          get_localized_text_arg(e_text::has_left_the_game, player->name), 6});
     }
     post_event(logic_to_game, c_event_logic_to_game_remove_peer_name{id});
     for (uint32_t i = 0; i < network.players.size(); ++i)

@@ -10,12 +10,11 @@
 #include "platform/application_data.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "server/application/application_state_game.h"
-
-static constexpr uint32_t text_connection_interrupted = 2402;
 
 c_session_client::c_session_client(c_application_state_game& owner, const c_session& joined)
     : application(owner), session(joined)
@@ -47,11 +46,11 @@ void c_session_client::client_step()
     if (!reason.empty())
         session.application_data.is_disconnected = true;
     if (reason.empty() && is_interrupted())
-        post_event(session.logic_to_game,
-                   c_event_logic_to_game_refresh_multiplayer_ui{.visible = true,
-                                                                .text = get_localized_text(text_connection_interrupted),
-                                                                .has_spinner = true,
-                                                                .is_busy = true});
+        post_event(session.logic_to_game, c_event_logic_to_game_refresh_multiplayer_ui{
+                                              .visible = true,
+                                              .text = get_localized_text(e_text::connection_interrupted),
+                                              .has_spinner = true,
+                                              .is_busy = true});
     else
         post_event(session.logic_to_game, c_event_logic_to_game_refresh_multiplayer_ui{!reason.empty(), reason});
 }

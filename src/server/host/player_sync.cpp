@@ -26,6 +26,7 @@
 #include "platform/application_data.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_sync.h"
@@ -198,8 +199,9 @@ void announce(const mm_network_api& network, const mm_network_peer& joining)
         send_record<c_server_to_client_event_player_connected>(*events, joining.peer_id, joining.name, joining.is_host,
                                                                joining.is_admin, joining.is_authorized);
         if (!joining.is_host)
-            send_record<c_server_to_client_event_add_hud_notification>(*events, get_localized_text(4),
-                                                                       get_localized_text_arg(5, joining.name), 5u);
+            send_record<c_server_to_client_event_add_hud_notification>(
+                *events, get_localized_text(e_text::player_joined),
+                get_localized_text_arg(e_text::has_joined_the_game, joining.name), 5u);
         if (joining.character)
             send_record<c_server_to_client_event_spawn_player>(*events, joining.peer_id, joining.character->id,
                                                                character);
@@ -269,12 +271,11 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
         send_record<c_server_to_client_event_initialise_island_positions>(events, session.scene.tiles->islands);
     if (g_is_dedicated_server && !joining.is_host)
     {
-        constexpr uint32_t text_joined = 2, text_players = 3, text_one_player = 2406;
         const auto count = network.count_players();
         send_record<c_server_to_client_event_add_hud_notification>(
-            events, get_localized_text(text_joined),
-            count == 1 ? get_localized_text(text_one_player)
-                       : get_localized_text_arg(text_players, std::to_string(count)),
+            events, get_localized_text(e_text::joined),
+            count == 1 ? get_localized_text(e_text::one_player_connected)
+                       : get_localized_text_arg(e_text::players_connected, std::to_string(count)),
             7u);
     }
     send_map(*session.scene.tiles, events);

@@ -5,6 +5,7 @@
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/objects/area_objects.h"
 #include "scene/objects/marker_objects.h"
 #include "scene/objects/scenery_objects.h"
@@ -172,10 +173,11 @@ void c_pseudo_data_tile::spawn_default_vehicles(c_scene& scene)
 // What a player reads who looks at the station.
 static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station)
 {
-    constexpr uint32_t sell = 1018, buy = 1019, diesel = 1021, jet_fuel = 1022, crude_oil = 1023, liter = 1024;
-    const uint32_t fluid = station.fluid_type == 1 ? diesel : station.fluid_type == 2 ? jet_fuel : crude_oil;
-    return get_localized_text(station.is_sell ? sell : buy) + " " + get_localized_text(fluid) + ": $" +
-           mm_string::from_float(1 / station.price_factor, "%.2f") + "/" + get_localized_text(liter) +
+    const e_text fluid = station.fluid_type == 1   ? e_text::diesel
+                         : station.fluid_type == 2 ? e_text::jet_fuel
+                                                   : e_text::crude_oil;
+    return get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " " + get_localized_text(fluid) + ": $" +
+           mm_string::from_float(1 / station.price_factor, "%.2f") + "/" + get_localized_text(e_text::liter) +
            "\nConnect a pipe or a hose";
 }
 

@@ -13,9 +13,8 @@ inline constexpr mm_color8 affordable_color = {60, 244, 130, 255};
 
 // Adds a round button whose tooltip is the text with that id.
 inline c_ui_element_point_button& add_icon_button(c_ui_element_composite_ext& parent, mm_ui_draw_context& ui,
-                                                  const char* icon, uint32_t text_id, uint32_t action,
-                                                  e_ui_anchor anchor, mm_vec2 position,
-                                                  e_ui_side tooltip_side = e_ui_side::above)
+                                                  const char* icon, e_text text_id, uint32_t action, e_ui_anchor anchor,
+                                                  mm_vec2 position, e_ui_side tooltip_side = e_ui_side::above)
 {
     return parent.add_child(ui, create_point_button_with_tooltip(
                                     {icon, get_localized_text(text_id), tooltip_side, action}, ui, anchor, position));

@@ -4,6 +4,7 @@
 #include "foundation/math/values.h"
 #include "physics/physics_scene_object.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_list.h"
@@ -249,7 +250,7 @@ void c_scene_vehicle_component_dynamic_base::build_property_panel(c_property_row
 {
     rows.add_title(definition->get_display_name());
     if (definition->flags & component_flag_can_rename)
-        rows.add_text_string(get_localized_text(1598), &custom_name);
+        rows.add_text_string(get_localized_text(e_text::display_name), &custom_name);
 }
 
 bool c_scene_vehicle_component_dynamic_base::is_joint_half() const

@@ -1,6 +1,7 @@
 // Slot lists of components: registration, reset and tooltip values.
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/body/slots/vehicle_slots.h"
 #include "vehicle/framework/component_base.h"
@@ -17,7 +18,7 @@ template <class slot_type> void leave_networks(const mm_ring_queue<slot_type*>& 
 
 mm_string truth_text(bool value)
 {
-    return get_localized_text(value ? 72 : 73);
+    return get_localized_text(value ? e_text::logic_true : e_text::logic_false);
 }
 
 mm_string number_text(float value)

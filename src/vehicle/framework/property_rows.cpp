@@ -1,6 +1,7 @@
 #include "vehicle/framework/property_rows.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 
 c_property_row& c_property_rows::add(e_property_row kind, const mm_string& label, decltype(c_property_row::value) value)
 {
@@ -68,11 +69,10 @@ c_property_row& c_property_rows::add_checkbox(const mm_string& label, bool* valu
 
 c_property_row& c_property_rows::add_flag(const mm_string& label, uint32_t* flags, uint32_t bit)
 {
-    constexpr uint32_t text_off = 1156, text_on = 1157;
     mm_assert(bit < 32);
     c_property_row& row = add(e_property_row::flag, label, flags);
     row.number = bit;
-    row.options = {{false, get_localized_text(text_off)}, {true, get_localized_text(text_on)}};
+    row.options = {{false, get_localized_text(e_text::off)}, {true, get_localized_text(e_text::on)}};
     row.get_choice = [=] { return static_cast<int32_t>(*flags >> bit & 1); };
     row.set_choice = [=](int32_t is_on) { *flags = is_on ? *flags | 1u << bit : *flags & ~(1u << bit); };
     return row;

@@ -2,6 +2,7 @@
 
 #include "characters/skeleton_library.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 
 namespace creature_table
@@ -317,7 +318,8 @@ const c_creature_definition* get_creature_definition(int32_t type)
 mm_string get_creature_type_name(int32_t type)
 {
     constexpr int32_t first_desert_type = 97; // the names from here on are in a second run of texts
-    return get_localized_text(static_cast<uint32_t>(type + (type < first_desert_type ? 2231 : 2296)));
+    return get_localized_text(type < first_desert_type ? e_text::badger + type
+                                                       : e_text::buffalo + (type - first_desert_type));
 }
 
 const mm_string& c_creature_definition::get_seasonal_mesh() const

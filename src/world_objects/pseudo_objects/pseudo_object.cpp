@@ -7,6 +7,7 @@
 #include "foundation/math/values.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/characters/item_definition.h"
 #include "wildlife/creatures/creature_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -232,19 +233,22 @@ void c_pseudo_object::set_inventory_item(uint32_t slot, const c_item_data& new_i
 mm_string get_dynamic_object_type_name(e_dynamic_object_type type)
 {
     // Text ids of types 2 to 12. Types 13 to 56 have consecutive text ids.
-    static constexpr uint32_t first_texts[] = {1395, 1396, 1397, 1398, 1446, 1447, 1448, 1399, 1400, 1401, 1449};
+    static constexpr e_text first_texts[] = {e_text::crate,           e_text::collectable, e_text::basketball,
+                                             e_text::television,      e_text::barrel,      e_text::schematic,
+                                             e_text::debris,          e_text::chair,       e_text::food_trolley,
+                                             e_text::medical_trolley, e_text::clothing};
     const int32_t number = static_cast<int32_t>(type);
     if (number >= 2 && number <= 12)
         return get_localized_text(first_texts[number - 2]);
     if (number >= 13 && number <= 56)
-        return get_localized_text(static_cast<uint32_t>(1389 + number));
+        return get_localized_text(e_text::office_chair + (number - 13));
     if (type == e_dynamic_object_type::coal)
-        return get_localized_text(1976);
+        return get_localized_text(e_text::coal);
     if (type == e_dynamic_object_type::drill_rod)
-        return get_localized_text(2374);
+        return get_localized_text(e_text::drill_rod);
     if (type == e_dynamic_object_type::volcanic_rock)
         return {};
-    return get_localized_text(1450);
+    return get_localized_text(e_text::unknown);
 }
 
 mm_buffer pseudo_object_to_buffer(c_pseudo_object& object)

@@ -12,6 +12,7 @@
 #include "editor/posted_actions.h"
 #include "platform/application_data.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/resources/deferred_resources.h"
 #include "render/scene/draw_lists/render_resource_set.h"
 #include "serialisation/characters/character_visual_data.h"
@@ -386,7 +387,7 @@ TEST_F(vehicle_panels, batteries_tanks_and_winches_can_be_named)
         editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
         c_property_rows rows;
         editing::list_components(*editor.document.vehicle).at(0)->build_property_panel(rows);
-        EXPECT_TRUE(rows.find(get_localized_text(1598))) << name;
+        EXPECT_TRUE(rows.find(get_localized_text(e_text::display_name))) << name;
     }
 }
 

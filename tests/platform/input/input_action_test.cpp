@@ -1,5 +1,6 @@
 #include "platform/input/input_action.h"
 
+#include "platform/text/built_in_texts.h"
 #include "platform/text/localization.h"
 
 #include <gmock/gmock.h>
@@ -8,7 +9,7 @@ using testing::ElementsAre;
 
 static void fill_texts()
 {
-    for (uint32_t id = 0; id < built_in_text_count; ++id)
+    for (uint32_t id = 0; id < built_in_texts.size(); ++id)
         get_localization_table().set_text(id, built_in_texts[id]);
 }
 

@@ -16,7 +16,7 @@ static uint32_t count_placeholders(std::string_view text)
 TEST(built_in_texts, only_the_texts_of_things_without_a_hint_are_empty)
 {
     std::vector<uint32_t> empty;
-    for (uint32_t id = 0; id < built_in_text_count; ++id)
+    for (uint32_t id = 0; id < built_in_texts.size(); ++id)
         if (!*built_in_texts[id])
             empty.push_back(id);
     EXPECT_THAT(empty, ElementsAre(1883, 1884, 1885, 1887, 1889, 1890, 1902, 1904, 1908, 1972, 1973, 2016, 2017, 2018,
@@ -27,7 +27,7 @@ TEST(built_in_texts, only_the_texts_of_things_without_a_hint_are_empty)
 TEST(built_in_texts, can_be_shown_as_they_are)
 {
     std::vector<uint32_t> faulty;
-    for (uint32_t id = 0; id < built_in_text_count; ++id)
+    for (uint32_t id = 0; id < built_in_texts.size(); ++id)
         for (const char c : std::string_view(built_in_texts[id]))
             if ((c < ' ' && c != '\n') || c > '~' || c == '%')
             {
@@ -41,7 +41,7 @@ TEST(built_in_texts, can_be_shown_as_they_are)
 TEST(built_in_texts, placeholders_stand_where_callers_give_arguments)
 {
     std::vector<std::pair<uint32_t, uint32_t>> found;
-    for (uint32_t id = 0; id < built_in_text_count; ++id)
+    for (uint32_t id = 0; id < built_in_texts.size(); ++id)
         if (const uint32_t count = count_placeholders(built_in_texts[id]))
             found.emplace_back(id, count);
 

@@ -1,6 +1,8 @@
 #include "platform/text/localization.h"
 
 #include "foundation/io/file_system.h"
+#include "platform/text/built_in_texts.h"
+#include "platform/text/text_ids.h"
 #include "support/test_folder.h"
 
 #include <gmock/gmock.h>
@@ -34,19 +36,19 @@ protected:
 TEST_F(localization, puts_arguments_in_the_places_of_the_placeholders)
 {
     fill_localization_table(file_system);
-    EXPECT_EQ(get_localized_text(1834), "Vehicle editing is disabled by server settings.");
-    EXPECT_EQ(get_localized_text(1883), "");
-    EXPECT_EQ(get_localized_text(built_in_text_count), "");
-    EXPECT_EQ(get_localized_text(UINT32_MAX), "");
+    EXPECT_EQ(get_localized_text(e_text::vehicle_editing_disabled), "Vehicle editing is disabled by server settings.");
+    EXPECT_EQ(get_localized_text(static_cast<e_text>(1883)), "");
+    EXPECT_EQ(get_localized_text(static_cast<e_text>(built_in_texts.size())), "");
+    EXPECT_EQ(get_localized_text(static_cast<e_text>(UINT32_MAX)), "");
 
-    EXPECT_EQ(get_localized_text_arg(5, "Ann"), "Ann has joined the game");
-    EXPECT_EQ(get_localized_text_arg(3, "7"), "There are 7 players connected");
-    EXPECT_EQ(get_localized_text_arg(2, "Ann"), "Joined");
-    EXPECT_EQ(get_localized_text_arg(973, "Zoom"), "Zoom is bound to [###]");
+    EXPECT_EQ(get_localized_text_arg(e_text::has_joined_the_game, "Ann"), "Ann has joined the game");
+    EXPECT_EQ(get_localized_text_arg(e_text::players_connected, "7"), "There are 7 players connected");
+    EXPECT_EQ(get_localized_text_arg(e_text::joined, "Ann"), "Joined");
+    EXPECT_EQ(get_localized_text_arg(e_text::is_bound_to, "Zoom"), "Zoom is bound to [###]");
 
-    EXPECT_EQ(get_localized_text_args(973, "Zoom", "rmb"), "Zoom is bound to [rmb]");
-    EXPECT_EQ(get_localized_text_args(5, "Ann", "Bob"), "Ann has joined the game");
-    EXPECT_EQ(get_localized_text_args(973, "a###b", "rmb"), "armbb is bound to [###]");
+    EXPECT_EQ(get_localized_text_args(e_text::is_bound_to, "Zoom", "rmb"), "Zoom is bound to [rmb]");
+    EXPECT_EQ(get_localized_text_args(e_text::has_joined_the_game, "Ann", "Bob"), "Ann has joined the game");
+    EXPECT_EQ(get_localized_text_args(e_text::is_bound_to, "a###b", "rmb"), "armbb is bound to [###]");
 }
 
 TEST_F(localization, reads_the_texts_of_component_definitions)
@@ -90,8 +92,8 @@ TEST_F(localization, prefers_translations)
     mm_localization_table& table = get_localization_table();
     table.entries[2].translation = "Beigetreten";
     table.entries[4].translation = "";
-    EXPECT_EQ(get_localized_text(2), "Beigetreten");
-    EXPECT_EQ(get_localized_text(4), "Player Joined");
+    EXPECT_EQ(get_localized_text(e_text::joined), "Beigetreten");
+    EXPECT_EQ(get_localized_text(e_text::player_joined), "Player Joined");
 
     table.add_text_translation("greeting", "Hello");
     table.add_text_translation("greeting", "Later ones don't count");
@@ -100,6 +102,6 @@ TEST_F(localization, prefers_translations)
     EXPECT_EQ(translate_text("greeting"), "Hallo");
 
     fill_localization_table(file_system);
-    EXPECT_EQ(get_localized_text(2), "Joined");
+    EXPECT_EQ(get_localized_text(e_text::joined), "Joined");
     EXPECT_EQ(translate_text("greeting"), "greeting");
 }

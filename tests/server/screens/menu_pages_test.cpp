@@ -1,6 +1,7 @@
 #include "game_states/pause_menu/pause_menu_actions.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "platform/input/key_codes.h"
+#include "platform/text/text_ids.h"
 #include "render/scene/renderer.h"
 #include "serialisation/player_settings.h"
 #include "server/player_at_machine.h"
@@ -137,7 +138,7 @@ TEST_F(menu_page_sheets_slow, main_menu_changes_the_language)
         wait(40);
         click(*view.confirm_button);
         wait(40);
-        EXPECT_EQ(get_localized_text(555), expected);
+        EXPECT_EQ(get_localized_text(e_text::back), expected);
     }
 
     view.set_open(false, true);

@@ -2,6 +2,7 @@
 
 #include "editor/microcontroller/script_panel.h"
 #include "editor/mission/addon_document.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
 #include "scripting/addons/addon_component_editing.h"
 #include "ui/widgets/containers/ui_element_list_container.h"
@@ -15,8 +16,6 @@
 namespace
 {
 using mode = e_mission_editor_mode;
-
-constexpr uint32_t text_back = 555;
 
 constexpr char addon_script_help[] =
     "-- onTick(game_ticks) runs once per logic tick.\n"
@@ -36,19 +35,19 @@ constexpr struct
 {
     e_addon_component_type type;
     const char* icon;
-    uint32_t text; // a title, followed by its description
-} component_types[] = {{e_addon_component_type::zone, "dashedcircle", 641},
-                       {e_addon_component_type::object, "crateicon", 643},
-                       {e_addon_component_type::character, "survivoricon", 645},
-                       {e_addon_component_type::vehicle, "small_boat", 647},
-                       {e_addon_component_type::flare, "item_flare", 649},
-                       {e_addon_component_type::fire, "fire", 651},
-                       {e_addon_component_type::loot, "item_large", 653},
-                       {e_addon_component_type::animal, "shark", 655},
-                       {e_addon_component_type::creature, "bugs", 657},
-                       {e_addon_component_type::graph_node, "network", 659},
-                       {e_addon_component_type::button, "activate", 661},
-                       {e_addon_component_type::cargo_zone, "cargo_dropoff", 1823}};
+    e_text text; // a title, followed by its description
+} component_types[] = {{e_addon_component_type::zone, "dashedcircle", e_text::add_zone},
+                       {e_addon_component_type::object, "crateicon", e_text::add_object},
+                       {e_addon_component_type::character, "survivoricon", e_text::add_character},
+                       {e_addon_component_type::vehicle, "small_boat", e_text::add_vehicle},
+                       {e_addon_component_type::flare, "item_flare", e_text::add_flare},
+                       {e_addon_component_type::fire, "fire", e_text::add_fire},
+                       {e_addon_component_type::loot, "item_large", e_text::add_loot},
+                       {e_addon_component_type::animal, "shark", e_text::add_animal},
+                       {e_addon_component_type::creature, "bugs", e_text::add_creature},
+                       {e_addon_component_type::graph_node, "network", e_text::add_graph_node},
+                       {e_addon_component_type::button, "activate", e_text::add_button},
+                       {e_addon_component_type::cargo_zone, "cargo_dropoff", e_text::cargo_zone}};
 } // namespace
 
 c_ui_screen_part& c_ui_mission_editor_panel::add_page(mm_ui_draw_context& ui, e_mission_editor_mode page_mode,
@@ -67,7 +66,7 @@ c_ui_screen_part& c_ui_mission_editor_panel::add_page(mm_ui_draw_context& ui, e_
         view.escape_action = mission_action_back;
     add_title(view.get_page(), ui, 0, title);
     add_line(view.get_page(), ui, -ui_size::below_title);
-    add_icon_button(view.get_page(), ui, "arrow_left", text_back, mission_action_back, e_ui_anchor::bottom_left, {});
+    add_icon_button(view.get_page(), ui, "arrow_left", e_text::back, mission_action_back, e_ui_anchor::bottom_left, {});
     return view.get_page();
 }
 
@@ -98,9 +97,8 @@ void c_ui_mission_editor_panel::add_file_pages(mm_ui_draw_context& ui)
                                                                    e_ui_anchor::top_left, row));
     };
     constexpr float tabs_top = 0.18f, below_tabs = 0.3f;
-    constexpr uint32_t text_my_addons = 608, text_default_addons = 607, text_my_vehicles = 725, text_examples = 727;
     const float bottom = page_size.y - ui_size::button;
-    const auto add_tabs = [&](c_ui_screen_part& page, uint32_t own_text, uint32_t shipped_text)
+    const auto add_tabs = [&](c_ui_screen_part& page, e_text own_text, e_text shipped_text)
     {
         auto& tabs =
             page.add<c_ui_element_tab_button_group>(ui, {0, -tabs_top}, {page.size.x, 0.1f}, e_ui_anchor::top_left);
@@ -108,28 +106,28 @@ void c_ui_mission_editor_panel::add_file_pages(mm_ui_draw_context& ui)
         tabs.add_tab(ui, get_localized_text(shipped_text));
         return &tabs;
     };
-    c_ui_screen_part& load = add_page(ui, mode::load, page_size, get_localized_text(369));
-    load_tabs = add_tabs(load, text_my_addons, text_default_addons);
+    c_ui_screen_part& load = add_page(ui, mode::load, page_size, get_localized_text(e_text::load_addon));
+    load_tabs = add_tabs(load, e_text::my_addons, e_text::default_addons);
     load_browsers[0] = add_browser(load, below_tabs, bottom,
                                    {files, "data/missions/", mm_file_root::user, mission_action_load,
                                     mission_action_request_delete_addon, 0, true});
     load_browsers[1] = add_browser(load, below_tabs, bottom,
                                    {files, "data/missions/", mm_file_root::rom, mission_action_load, 0, 0, true});
 
-    c_ui_screen_part& save = add_page(ui, mode::save, page_size, get_localized_text(367));
+    c_ui_screen_part& save = add_page(ui, mode::save, page_size, get_localized_text(e_text::save_addon));
     save_browser = add_browser(save, tabs_top, bottom,
                                {files, "data/missions/", mm_file_root::user, mission_action_pick_file,
                                 mission_action_request_delete_addon, mission_action_open_save_name, true});
 
-    c_ui_screen_part& vehicles = add_page(ui, mode::choose_vehicle, page_size, get_localized_text(647));
-    vehicle_tabs = add_tabs(vehicles, text_my_vehicles, text_examples);
+    c_ui_screen_part& vehicles = add_page(ui, mode::choose_vehicle, page_size, get_localized_text(e_text::add_vehicle));
+    vehicle_tabs = add_tabs(vehicles, e_text::my_vehicles, e_text::example_vehicles);
     for (const mm_file_root root : {mm_file_root::user, mm_file_root::rom})
         vehicle_browsers[root == mm_file_root::rom] = add_browser(
             vehicles, below_tabs, bottom, {files, "data/vehicles/", root, mission_action_choose_vehicle_file});
 
-    c_ui_screen_part& save_as = add_page(ui, mode::save_name, {1, 0.6f}, get_localized_text(367));
-    save_as.add<c_ui_element_text>(ui, {0, -0.2f}, {1, ui_size::row}, e_ui_anchor::top_left, get_localized_text(368),
-                                   ui_look::plain(e_ui_anchor::left));
+    c_ui_screen_part& save_as = add_page(ui, mode::save_name, {1, 0.6f}, get_localized_text(e_text::save_addon));
+    save_as.add<c_ui_element_text>(ui, {0, -0.2f}, {1, ui_size::row}, e_ui_anchor::top_left,
+                                   get_localized_text(e_text::enter_addon_name), ui_look::plain(e_ui_anchor::left));
     name_box = &save_as.add<c_ui_element_editbox>(ui, {0, -0.3f}, {1, ui_size::row}, e_ui_anchor::top_left, "",
                                                   mission_action_save_as);
     add_confirm_button(save_as, ui, {0, -0.42f}, mission_action_save_as);
@@ -158,7 +156,8 @@ void c_ui_mission_editor_panel::add_overview(mm_ui_draw_context& ui)
     location_list = &scroll.add_content(
         ui, std::make_unique<c_ui_element_list_container>(mm_vec2(), width - 0.05f, e_ui_anchor::top_left, 0.01f));
 
-    c_ui_screen_part& settings = add_page(ui, mode::location_settings, {1.2f, 1.5f}, get_localized_text(671));
+    c_ui_screen_part& settings =
+        add_page(ui, mode::location_settings, {1.2f, 1.5f}, get_localized_text(e_text::location));
     location_rows = &settings.add<c_ui_properties_panel>(ui, {0, -0.2f}, {1.2f, 1.1f}, e_ui_anchor::top_left);
     add_confirm_button(settings, ui, {0, -1.35f}, mission_action_confirm_location);
 }
@@ -177,22 +176,22 @@ void c_ui_mission_editor_panel::add_component_tools(mm_ui_draw_context& ui)
                 {.icon_name = icon, .tooltip_text = text, .side = e_ui_side::below, .action_id = action, .size = pitch},
                 ui, e_ui_anchor::top_left, {std::exchange(x, x + pitch), 0}));
     };
-    add_tool(*type_bar, "arrow_left", get_localized_text(text_back), mission_action_back);
+    add_tool(*type_bar, "arrow_left", get_localized_text(e_text::back), mission_action_back);
     for (const auto& [type, icon, text] : component_types)
         add_tool(*type_bar, icon, get_localized_text(text), mission_action_first_type + static_cast<uint32_t>(type));
-    add_tool(*type_bar, "resume", get_localized_text(639), mission_action_request_test);
+    add_tool(*type_bar, "resume", get_localized_text(e_text::test_mission), mission_action_request_test);
 
     x = 0;
     component_bar = &add<c_ui_element_composite_ext>(ui, {0, 0.03f}, {8 * pitch, pitch}, e_ui_anchor::bottom);
     const std::tuple<const char*, mm_string, uint32_t> tools[] = {
-        {"move_axis", get_localized_text(630), mission_action_move_gizmo},
-        {"rotate", get_localized_text(632), mission_action_rotate_gizmo},
-        {"resize", get_localized_text(1488), mission_action_scale_gizmo},
-        {"property", get_localized_text(1260), mission_action_toggle_properties},
-        {"network", get_localized_text(1492), mission_action_link_nodes},
-        {"small_boat", get_localized_text(402), mission_action_pick_parent},
-        {"load", get_localized_text(734), mission_action_change_vehicle},
-        {"trash", get_localized_text(668), mission_action_delete_component}};
+        {"move_axis", get_localized_text(e_text::move), mission_action_move_gizmo},
+        {"rotate", get_localized_text(e_text::rotate), mission_action_rotate_gizmo},
+        {"resize", get_localized_text(e_text::zone_size), mission_action_scale_gizmo},
+        {"property", get_localized_text(e_text::properties), mission_action_toggle_properties},
+        {"network", get_localized_text(e_text::linked_component), mission_action_link_nodes},
+        {"small_boat", get_localized_text(e_text::vehicle), mission_action_pick_parent},
+        {"load", get_localized_text(e_text::replace_vehicle), mission_action_change_vehicle},
+        {"trash", get_localized_text(e_text::delete_item), mission_action_delete_component}};
     for (const auto& [icon, text, action] : tools)
         component_buttons[action] = add_tool(*component_bar, icon, text, action);
     c_ui_text_look hint_look = ui_look::plain(e_ui_anchor::centre);
@@ -211,14 +210,16 @@ void c_ui_mission_editor_panel::init(mm_ui_draw_context& ui)
     backdrop = &button;
     add_overview(ui);
     add_file_pages(ui);
-    add_dialog(ui, mode::confirm_overwrite, get_localized_text(359), get_localized_text(360), mission_action_overwrite);
-    add_dialog(ui, mode::confirm_delete_addon, get_localized_text(357), get_localized_text(358),
-               mission_action_delete_addon);
-    add_dialog(ui, mode::confirm_discard, get_localized_text(371), get_localized_text(372),
-               mission_action_confirm_leave);
-    add_dialog(ui, mode::confirm_delete_location, get_localized_text(361), get_localized_text(362),
-               mission_action_delete_location);
-    add_dialog(ui, mode::confirm_test, get_localized_text(437), get_localized_text(438), mission_action_test);
+    add_dialog(ui, mode::confirm_overwrite, get_localized_text(e_text::replace_addon),
+               get_localized_text(e_text::replace_addon_question), mission_action_overwrite);
+    add_dialog(ui, mode::confirm_delete_addon, get_localized_text(e_text::delete_addon),
+               get_localized_text(e_text::delete_addon_question), mission_action_delete_addon);
+    add_dialog(ui, mode::confirm_discard, get_localized_text(e_text::unsaved_changes),
+               get_localized_text(e_text::discard_addon_changes_question), mission_action_confirm_leave);
+    add_dialog(ui, mode::confirm_delete_location, get_localized_text(e_text::delete_location),
+               get_localized_text(e_text::delete_location_question), mission_action_delete_location);
+    add_dialog(ui, mode::confirm_test, get_localized_text(e_text::spawn_mission),
+               get_localized_text(e_text::spawn_mission_question), mission_action_test);
     auto dialog = std::make_unique<c_ui_element_confirm_cancel_dialog_basic>("", "", mission_action_back, 0u);
     dialog->show_cancel = false;
     message_dialog = &add_child(ui, std::move(dialog));
@@ -312,8 +313,8 @@ void c_ui_mission_editor_panel::show_location_settings(mm_ui_draw_context& ui, c
     edited_location = location;
     location_rows->clear(ui);
     c_property_rows rows;
-    rows.add_text_string(get_localized_text(669), &edited_location.name);
-    std::vector<c_property_option> tiles = {{0, get_localized_text(673)}, {1, "Arctic Ocean"}};
+    rows.add_text_string(get_localized_text(e_text::name), &edited_location.name);
+    std::vector<c_property_option> tiles = {{0, get_localized_text(e_text::any_ocean_tile)}, {1, "Arctic Ocean"}};
     tile_names = {"", "arctic_ocean"};
     mm_ring_queue<c_file_directory_entry> entries;
     files.list_directory(entries, "xml", false, false, mm_string("rom/data/tiles"));
@@ -333,12 +334,12 @@ void c_ui_mission_editor_panel::show_location_settings(mm_ui_draw_context& ui, c
         tile_names.push_back(edited_location.tile);
     }
     chosen_tile = static_cast<uint32_t>(std::ranges::find(tile_names, edited_location.tile) - tile_names.begin());
-    rows.add_dropdown(get_localized_text(680), &chosen_tile, std::move(tiles));
-    rows.add_checkbox(get_localized_text(674), &edited_location.is_env_mod);
+    rows.add_dropdown(get_localized_text(e_text::tile), &chosen_tile, std::move(tiles));
+    rows.add_checkbox(get_localized_text(e_text::environment_mod), &edited_location.is_env_mod);
     std::vector<c_property_option> counts = {{0u, "All"}};
     for (uint32_t count = 1; count <= 10; ++count)
         counts.emplace_back(count, mm_string::from_int(static_cast<int32_t>(count), "%u"));
-    rows.add_selector(get_localized_text(678), &edited_location.env_mod_spawn_num, std::move(counts));
+    rows.add_selector(get_localized_text(e_text::spawn_count), &edited_location.env_mod_spawn_num, std::move(counts));
     location_rows->add_rows(ui, rows);
     location_rows->show();
 }

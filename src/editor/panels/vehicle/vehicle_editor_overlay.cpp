@@ -4,6 +4,7 @@
 #include "platform/input/input_action.h"
 #include "platform/platform_api.h"
 #include "platform/settings/palette.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/framework/component_base.h"
 
 namespace
@@ -11,21 +12,21 @@ namespace
 // Hints with a key name it instead of listing actions.
 constexpr struct
 {
-    uint32_t text;
+    e_text text;
     const char* key = nullptr;
     uint32_t first_action = 0, action_count = 0;
-} hint_rows[] = {{1556, nullptr, action_editor_camera_set_origin, 1},
-                 {1558, nullptr, action_editor_camera_set_origin, 1},
-                 {1557, nullptr, action_editor_camera_set_origin, 1},
-                 {1555, "ctrl"},
-                 {1560, nullptr, action_editor_rotate_x, 3},
-                 {1561, nullptr, action_editor_flip_x, 3},
-                 {1562, nullptr, action_editor_show_hide_vehicle, 1},
-                 {1563, "ctrl"},
-                 {1564, "ctrl"},
-                 {1565, "ctrl"},
-                 {1566, "shift"},
-                 {1559, "shift"}};
+} hint_rows[] = {{e_text::press_to_focus_on_blocks, nullptr, action_editor_camera_set_origin, 1},
+                 {e_text::press_to_focus_on_components, nullptr, action_editor_camera_set_origin, 1},
+                 {e_text::press_to_focus_on_logic_nodes, nullptr, action_editor_camera_set_origin, 1},
+                 {e_text::hold_to_multi_link, "ctrl"},
+                 {e_text::press_to_rotate_selection, nullptr, action_editor_rotate_x, 3},
+                 {e_text::press_to_flip_selection, nullptr, action_editor_flip_x, 3},
+                 {e_text::press_to_toggle_vehicle, nullptr, action_editor_show_hide_vehicle, 1},
+                 {e_text::hold_to_eyedrop_component, "ctrl"},
+                 {e_text::hold_to_eyedrop_color, "ctrl"},
+                 {e_text::hold_to_select_component, "ctrl"},
+                 {e_text::hold_to_expand_to_component, "shift"},
+                 {e_text::hold_to_change_drag_plane, "shift"}};
 
 mm_string get_key_text(uint32_t action)
 {
@@ -187,9 +188,9 @@ void c_ui_vehicle_editor_overlay::show_rotation_keys(mm_ui_draw_context& ui)
         mm_vec3d point = center;
         (&point.x)[axis] += facing >= 0 ? offset : -offset;
         rotation_keys[axis]->is_visible = place_at_world_point(ui, *rotation_keys[axis], camera, point);
-        rotation_keys[axis]->set_text(ui, get_localized_text(1352) + " " + get_key_text(action_editor_rotate_x + axis) +
-                                              "\n" + get_localized_text(1350) + " " +
-                                              get_key_text(action_editor_flip_x + axis));
+        rotation_keys[axis]->set_text(
+            ui, get_localized_text(e_text::rotate_title) + " " + get_key_text(action_editor_rotate_x + axis) + "\n" +
+                    get_localized_text(e_text::flip) + " " + get_key_text(action_editor_flip_x + axis));
     }
 }
 

@@ -1,5 +1,6 @@
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
 
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
 #include "ui/widgets/containers/ui_element_tab_button_group.h"
@@ -16,32 +17,30 @@ constexpr uint32_t to_id(e_editor_action action)
     return static_cast<uint32_t>(action);
 }
 
-constexpr uint32_t text_cancel_page = 555, text_loading_failed = 746, text_upload_failed = 349,
-                   text_update_failed = 757, text_too_large_buy_island = 750;
-
 // The dialogs that only report something. Their titles and messages are text ids.
 constexpr struct
 {
     e_editor_page page;
-    uint32_t title, message;
+    e_text title, message;
     mm_color8 color = ui_color::error;
-} message_pages[] = {{upload_failed, text_upload_failed, 753},
-                     {upload_update_failed, text_upload_failed, 755},
-                     {load_error, text_loading_failed, 751},
-                     {file_not_found, text_loading_failed, 752},
-                     {microcontroller_too_large, text_update_failed, 758},
-                     {no_microcontroller, text_update_failed, 759},
-                     {microcontroller_refused, text_update_failed, 760},
-                     {missing_components, 711, 766, ui_color::orange},
-                     {overlapping_components, 350, 767, ui_color::orange},
-                     {upload_needs_name, text_upload_failed, 761},
-                     {upload_has_too_many_tags, text_upload_failed, 762},
-                     {upload_is_too_small, text_upload_failed, 764},
-                     {upload_needs_tag, text_upload_failed, 763},
-                     {upload_has_bad_picture, text_upload_failed, 765},
-                     {upload_complete, 776, 777, affordable_color},
-                     {upload_update_complete, 780, 781, affordable_color},
-                     {export_complete, 784, 786, affordable_color}};
+} message_pages[] = {
+    {upload_failed, e_text::workshop_upload_failed, e_text::vehicle_upload_failed},
+    {upload_update_failed, e_text::workshop_upload_failed, e_text::vehicle_update_failed},
+    {load_error, e_text::error_loading_vehicle, e_text::vehicle_too_large},
+    {file_not_found, e_text::error_loading_vehicle, e_text::vehicle_file_not_found},
+    {microcontroller_too_large, e_text::updating_microcontroller_failed, e_text::microcontroller_too_large},
+    {no_microcontroller, e_text::updating_microcontroller_failed, e_text::microcontroller_not_updated},
+    {microcontroller_refused, e_text::updating_microcontroller_failed, e_text::microcontroller_not_added},
+    {missing_components, e_text::out_of_stock, e_text::missing_components_removed, ui_color::orange},
+    {overlapping_components, e_text::components_overlapping, e_text::overlapping_components_removed, ui_color::orange},
+    {upload_needs_name, e_text::workshop_upload_failed, e_text::vehicle_needs_name},
+    {upload_has_too_many_tags, e_text::workshop_upload_failed, e_text::too_many_tags},
+    {upload_is_too_small, e_text::workshop_upload_failed, e_text::vehicle_too_small_to_upload},
+    {upload_needs_tag, e_text::workshop_upload_failed, e_text::select_a_tag},
+    {upload_has_bad_picture, e_text::workshop_upload_failed, e_text::thumbnail_has_wrong_size},
+    {upload_complete, e_text::vehicle_upload_complete, e_text::vehicle_uploaded, affordable_color},
+    {upload_update_complete, e_text::vehicle_update_complete, e_text::vehicle_updated, affordable_color},
+    {export_complete, e_text::export_complete, e_text::action_completed, affordable_color}};
 } // namespace
 
 c_ui_screen_part& c_ui_vehicle_editor_pages::add_page(mm_ui_draw_context& ui, e_editor_page page, mm_vec2 page_size,
@@ -61,13 +60,12 @@ c_ui_screen_part& c_ui_vehicle_editor_pages::add_page(mm_ui_draw_context& ui, e_
     return view.get_page();
 }
 
-c_ui_element_editbox& c_ui_vehicle_editor_pages::add_name_page(mm_ui_draw_context& ui, e_editor_page page,
-                                                               uint32_t text, uint32_t action)
+c_ui_element_editbox& c_ui_vehicle_editor_pages::add_name_page(mm_ui_draw_context& ui, e_editor_page page, e_text text,
+                                                               uint32_t action)
 {
-    constexpr uint32_t text_enter_name = 732;
     c_ui_screen_part& part = add_page(ui, page, {1, 0.6f}, get_localized_text(text));
     part.add<c_ui_element_text>(ui, {0, -0.2f}, {1, ui_size::row}, e_ui_anchor::top_left,
-                                get_localized_text(text_enter_name), ui_look::plain(e_ui_anchor::left));
+                                get_localized_text(e_text::enter_vehicle_name), ui_look::plain(e_ui_anchor::left));
     auto& box = part.add<c_ui_element_editbox>(ui, {0, -0.3f}, {1, ui_size::row}, e_ui_anchor::top_left, "", action);
     add_cancel_button(part, ui, {-0.15f, -0.42f}, to_id(e_editor_action::close_page));
     add_confirm_button(part, ui, {0.15f, -0.42f}, action);
@@ -77,22 +75,21 @@ c_ui_element_editbox& c_ui_vehicle_editor_pages::add_name_page(mm_ui_draw_contex
 void c_ui_vehicle_editor_pages::add_load_page(mm_ui_draw_context& ui)
 {
     using id = e_editor_action;
-    constexpr uint32_t text_load_vehicle = 724, text_my_vehicles = 725, text_examples = 727, text_autosaves = 728;
     constexpr float tabs_y = -0.18f, browser_y = -0.3f;
-    c_ui_screen_part& part = add_page(ui, e_editor_page::load, {2.5f, 1.85f}, get_localized_text(text_load_vehicle));
+    c_ui_screen_part& part = add_page(ui, e_editor_page::load, {2.5f, 1.85f}, get_localized_text(e_text::load_vehicle));
     load_tabs = &part.add<c_ui_element_tab_button_group>(ui, {0, tabs_y}, {part.size.x, 0.1f}, e_ui_anchor::top_left);
     const struct
     {
-        uint32_t text;
+        e_text text;
         c_file_browser_settings settings;
     } tabs[] = {
-        {text_my_vehicles, {files, "data/vehicles/", mm_file_root::user, to_id(id::load), to_id(id::open_delete)}},
-        {text_autosaves,
+        {e_text::my_vehicles, {files, "data/vehicles/", mm_file_root::user, to_id(id::load), to_id(id::open_delete)}},
+        {e_text::autosaves,
          {.files = files,
           .folder = "data/backups/vehicles/",
           .open_action = to_id(id::load),
           .first_folder = "data/vehicles/tmp/"}}, // the newest autosave
-        {text_examples, {files, "data/vehicles/", mm_file_root::rom, to_id(id::load)}}};
+        {e_text::example_vehicles, {files, "data/vehicles/", mm_file_root::rom, to_id(id::load)}}};
     for (size_t i = 0; i < std::size(tabs); ++i)
     {
         load_tabs->add_tab(ui, get_localized_text(tabs[i].text));
@@ -106,7 +103,6 @@ void c_ui_vehicle_editor_pages::add_load_page(mm_ui_draw_context& ui)
 void c_ui_vehicle_editor_pages::init(mm_ui_draw_context& ui)
 {
     using id = e_editor_action;
-    constexpr uint32_t text_save_vehicle = 413, text_export = 1308, text_workshop = 1310;
     const auto add_backdrop = [&]
     {
         auto& button = add<c_ui_element_rectangle_button>(
@@ -119,30 +115,31 @@ void c_ui_vehicle_editor_pages::init(mm_ui_draw_context& ui)
 
     add_load_page(ui);
     c_ui_screen_part& save = add_page(ui, e_editor_page::save, {2.5f, 1.85f}, "");
-    save_title = &add_title(save, ui, 0, get_localized_text(text_save_vehicle));
+    save_title = &add_title(save, ui, 0, get_localized_text(e_text::save_vehicle));
     save_browser = &save.add_child(
         ui, std::make_unique<c_ui_file_browser>(
                 mm_vec2{0, -0.18f}, mm_vec2{save.size.x, save.size.y - 0.18f - ui_size::button}, e_ui_anchor::top_left,
                 c_file_browser_settings{files, "data/vehicles/", mm_file_root::user, to_id(id::pick_save_file),
                                         to_id(id::open_delete), to_id(id::open_save_name)}));
-    save_name_box = &add_name_page(ui, save_name, text_save_vehicle, to_id(id::save_as));
-    export_name_box = &add_name_page(ui, export_name, text_export, to_id(id::export_mesh));
+    save_name_box = &add_name_page(ui, save_name, e_text::save_vehicle, to_id(id::save_as));
+    export_name_box = &add_name_page(ui, export_name, e_text::export_vehicle, to_id(id::export_mesh));
     export_name_box->content->accepted_characters += "/-.";
-    c_ui_screen_part& workshop = add_page(ui, workshop_upload, {1.2f, 0.5f}, get_localized_text(text_workshop));
+    c_ui_screen_part& workshop = add_page(ui, workshop_upload, {1.2f, 0.5f}, get_localized_text(e_text::workshop));
     workshop.add<c_ui_element_text>(ui, {0, -0.2f}, {1.2f, ui_size::row}, e_ui_anchor::top_left,
                                     "This game has no connection to a workshop.", ui_look::plain(e_ui_anchor::left));
     for (const e_editor_page page : {e_editor_page::load, e_editor_page::save, workshop_upload})
-        add_icon_button(static_cast<c_ui_element_composite_ext&>(*pages[page]), ui, "arrow_left", text_cancel_page,
+        add_icon_button(static_cast<c_ui_element_composite_ext&>(*pages[page]), ui, "arrow_left", e_text::back,
                         to_id(id::close_page), e_ui_anchor::bottom_left, {});
 
-    c_ui_screen_part& statistics_part = add_page(ui, statistics, {1, 0.8f}, get_localized_text(402).to_upper());
+    c_ui_screen_part& statistics_part =
+        add_page(ui, statistics, {1, 0.8f}, get_localized_text(e_text::vehicle).to_upper());
     statistics_table =
         &statistics_part.add_child(ui, std::make_unique<c_ui_vehicle_component_data_table>(mm_vec2{0, -0.22f}, 1.0f));
     statistics_table->columns = 1;
     statistics_table->badge_width = 0.4f;
     add_cancel_button(statistics_part, ui, {0, -0.62f}, to_id(id::close_page));
 
-    const auto add_dialog = [&](e_editor_page page, uint32_t title, uint32_t message, id confirm, id cancel)
+    const auto add_dialog = [&](e_editor_page page, e_text title, e_text message, id confirm, id cancel)
     {
         auto& dialog =
             add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog>(
@@ -150,10 +147,13 @@ void c_ui_vehicle_editor_pages::init(mm_ui_draw_context& ui)
         pages[page] = &dialog;
         return &dialog;
     };
-    delete_dialog = add_dialog(confirm_delete, 738, 739, id::delete_file, id::close_page);
-    overwrite_dialog = add_dialog(confirm_overwrite, 734, 735, id::overwrite, id::close_page);
-    add_dialog(confirm_microcontroller, 742, 743, id::confirm_microcontroller, id::cancel_microcontroller);
-    add_dialog(spawn_blocked, 747, 771, id::spawn, id::close_page)
+    delete_dialog = add_dialog(confirm_delete, e_text::delete_vehicle, e_text::delete_vehicle_question, id::delete_file,
+                               id::close_page);
+    overwrite_dialog = add_dialog(confirm_overwrite, e_text::replace_vehicle, e_text::replace_vehicle_question,
+                                  id::overwrite, id::close_page);
+    add_dialog(confirm_microcontroller, e_text::edit_microcontroller, e_text::edit_microcontroller_question,
+               id::confirm_microcontroller, id::cancel_microcontroller);
+    add_dialog(spawn_blocked, e_text::cannot_spawn_vehicle, e_text::spawn_area_blocked, id::spawn, id::close_page)
         ->confirm_button->set_tooltip(ui, "Spawn Anyway", e_ui_side::below);
 
     const auto add_message = [&](uint32_t action)
@@ -199,7 +199,7 @@ void c_ui_vehicle_editor_pages::show_message(mm_ui_draw_context& ui, e_editor_pa
     if (found == std::end(message_pages))
         return;
     const bool asks_for_island = page == load_error && !get_game_mode_settings().unlock_all_islands;
-    mm_string message = get_localized_text(asks_for_island ? text_too_large_buy_island : found->message);
+    mm_string message = get_localized_text(asks_for_island ? e_text::vehicle_too_large_buy_island : found->message);
     if (page == missing_components)
         message += take_list(editor.missing_components);
     else if (page == overlapping_components)
@@ -229,20 +229,19 @@ void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
             browser->refresh(ui);
     if (shown_page == e_editor_page::save)
     {
-        constexpr uint32_t text_save_selection = 412, text_save_vehicle = 413;
-        save_title->set_text(ui, get_localized_text(editor.pages_use_grid ? text_save_selection : text_save_vehicle));
+        save_title->set_text(ui,
+                             get_localized_text(editor.pages_use_grid ? e_text::save_selection : e_text::save_vehicle));
     }
     focus_name_box(ui);
     if (shown_page == statistics)
     {
-        constexpr uint32_t text_mass = 1362, text_cost = 1364, text_components = 1366;
         statistics_table->clear(ui);
-        const auto add_row = [&](uint32_t text, const mm_string& value)
+        const auto add_row = [&](e_text text, const mm_string& value)
         { statistics_table->add_entry(ui, get_localized_text(text), value, ui_color::grey, ui_color::light); };
         const size_t count = editing::list_components(*editor.document.vehicle).size();
-        add_row(text_mass, mm_string::from_float(editor.document.mass, "%.1f"));
-        add_row(text_cost, "$" + std::to_string(editor.document.price));
-        add_row(text_components, std::to_string(count));
+        add_row(e_text::mass_title, mm_string::from_float(editor.document.mass, "%.1f"));
+        add_row(e_text::cost_title, "$" + std::to_string(editor.document.price));
+        add_row(e_text::components_title, std::to_string(count));
     }
     if (shown_page == confirm_overwrite)
         if (const auto* const file = save_browser->find(editor.file_name.trim_right()))

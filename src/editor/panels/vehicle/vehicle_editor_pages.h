@@ -11,6 +11,7 @@ class c_ui_element_confirm_cancel_dialog_basic;
 class c_ui_element_editbox;
 class c_ui_element_tab_button_group;
 class c_ui_vehicle_component_data_table;
+enum class e_text : uint32_t;
 
 class c_ui_vehicle_editor_pages final : public c_ui_element_composite_ext
 {
@@ -35,7 +36,7 @@ public:
 
 private:
     c_ui_screen_part& add_page(mm_ui_draw_context& ui, e_editor_page page, mm_vec2 page_size, const mm_string& title);
-    c_ui_element_editbox& add_name_page(mm_ui_draw_context& ui, e_editor_page page, uint32_t text, uint32_t action);
+    c_ui_element_editbox& add_name_page(mm_ui_draw_context& ui, e_editor_page page, e_text text, uint32_t action);
     void add_load_page(mm_ui_draw_context& ui);
     void show_page(mm_ui_draw_context& ui);
     void focus_name_box(mm_ui_draw_context& ui); // of the shown page, if it has one

@@ -5,6 +5,7 @@
 #include "editor/panels/editor_tooltips.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -18,7 +19,7 @@ struct c_ui_vehicle_editor_panel::control
 {
     uint32_t action;
     const char* icon;
-    uint32_t text = 0;
+    e_text text = {};
     const char* title = nullptr; // instead of `text`
     bool ends_group = false;
 };
@@ -33,7 +34,6 @@ constexpr uint32_t id(e_editor_action action, uint32_t offset = 0)
 }
 
 constexpr const char* plane_suffixes[] = {"_off", "_yz", "_xz", "_xy"}; // of the icons, by mode
-constexpr uint32_t text_plane_disabled = 414;                           // The three planes follow.
 constexpr const char* paint_mode_icons[] = {"paint_mode", "paint_replace", "paint_fill", "paint_add"}; // by mode
 
 constexpr uint32_t tool_action(uint32_t index)
@@ -122,7 +122,7 @@ void c_ui_vehicle_editor_panel::add_plane_popup(mm_ui_draw_context& ui, uint32_t
     for (uint32_t i = 0; i < std::size(plane_suffixes); ++i)
     {
         const mm_string sprite = mm_string(icon) + plane_suffixes[i],
-                        text = get_localized_text(text_plane_disabled + i);
+                        text = get_localized_text(e_text::plane_disabled + i);
         add_control(ui, popup, {.action = id(first, i), .icon = sprite.c_str(), .title = text.c_str()},
                     {edge + static_cast<float>(i) * tool_pitch, -edge}, e_ui_anchor::top_left, e_ui_side::above);
     }
@@ -134,17 +134,17 @@ void c_ui_vehicle_editor_panel::add_plane_popup(mm_ui_draw_context& ui, uint32_t
 
 void c_ui_vehicle_editor_panel::add_camera_popup(mm_ui_draw_context& ui)
 {
-    constexpr control cameras[] = {{id(e_editor_action::orbit_camera), "orbit", 0, "Orbit Camera"},
-                                   {id(e_editor_action::free_camera), "move_axis", 0, "Free Camera"},
-                                   {id(e_editor_action::frame_vehicle), "visible", 1328},
-                                   {id(e_editor_action::store_camera), "save", 0, "Store View"},
-                                   {id(e_editor_action::restore_camera), "load", 0, "Restore View"}};
-    const std::pair<uint32_t, mm_string> options[] = {{toggle_action(0), get_localized_text(1314)},
-                                                      {toggle_action(1), get_localized_text(1316)},
-                                                      {toggle_action(2), get_localized_text(1322)},
-                                                      {toggle_action(3), get_localized_text(1324)},
-                                                      {toggle_action(4), get_localized_text(1318)},
-                                                      {toggle_action(5), get_localized_text(1320)},
+    constexpr control cameras[] = {{id(e_editor_action::orbit_camera), "orbit", {}, "Orbit Camera"},
+                                   {id(e_editor_action::free_camera), "move_axis", {}, "Free Camera"},
+                                   {id(e_editor_action::frame_vehicle), "visible", e_text::reset_camera},
+                                   {id(e_editor_action::store_camera), "save", {}, "Store View"},
+                                   {id(e_editor_action::restore_camera), "load", {}, "Restore View"}};
+    const std::pair<uint32_t, mm_string> options[] = {{toggle_action(0), get_localized_text(e_text::center_of_mass)},
+                                                      {toggle_action(1), get_localized_text(e_text::rotation_labels)},
+                                                      {toggle_action(2), get_localized_text(e_text::measurements)},
+                                                      {toggle_action(3), get_localized_text(e_text::editor_warnings)},
+                                                      {toggle_action(4), get_localized_text(e_text::direction_arrows)},
+                                                      {toggle_action(5), get_localized_text(e_text::grid_lines)},
                                                       {panel_action_world_view, "WORLD"}};
     constexpr float row = ui_size::row + 0.01f;
     auto& popup =
@@ -160,14 +160,14 @@ void c_ui_vehicle_editor_panel::add_camera_popup(mm_ui_draw_context& ui)
 
 void c_ui_vehicle_editor_panel::add_paint_popups(mm_ui_draw_context& ui)
 {
-    constexpr control columns[] = {{panel_action_color_popup, filled_sprite, 0, "Paint Color"},
-                                   {panel_action_paint_mode_popup, "paint_mode", 0, "Paint Mode"}};
+    constexpr control columns[] = {{panel_action_color_popup, filled_sprite, {}, "Paint Color"},
+                                   {panel_action_paint_mode_popup, "paint_mode", {}, "Paint Mode"}};
     paint_column = &add_column(ui, columns);
 
-    constexpr control modes[] = {{id(e_editor_action::first_paint_mode, 0), paint_mode_icons[0], 1330},
-                                 {id(e_editor_action::first_paint_mode, 1), paint_mode_icons[1], 1332},
-                                 {id(e_editor_action::first_paint_mode, 2), paint_mode_icons[2], 1334},
-                                 {id(e_editor_action::first_paint_mode, 3), paint_mode_icons[3], 1336}};
+    constexpr control modes[] = {{id(e_editor_action::first_paint_mode, 0), paint_mode_icons[0], e_text::brush},
+                                 {id(e_editor_action::first_paint_mode, 1), paint_mode_icons[1], e_text::replace_color},
+                                 {id(e_editor_action::first_paint_mode, 2), paint_mode_icons[2], e_text::fill_plane},
+                                 {id(e_editor_action::first_paint_mode, 3), paint_mode_icons[3], e_text::additive}};
     auto& mode_popup =
         add_popup(ui, panel_action_paint_mode_popup, {std::size(modes) * tool_pitch + 2 * edge, tool_pitch + 2 * edge});
     for (size_t i = 0; i < std::size(modes); ++i)
@@ -198,16 +198,16 @@ void c_ui_vehicle_editor_panel::add_paint_popups(mm_ui_draw_context& ui)
         stored.push_back(ui_color::pure_white);
     for (uint32_t i = 0; i < custom_count; ++i)
     {
-        auto& button =
-            custom.add<c_ui_color_button>(ui, {0.02f + static_cast<float>(i % 8) * 0.065f, -0.04f}, {swatch, swatch},
-                                          e_ui_anchor::top_left, get_localized_text(1340), panel_action_custom_color);
+        auto& button = custom.add<c_ui_color_button>(
+            ui, {0.02f + static_cast<float>(i % 8) * 0.065f, -0.04f}, {swatch, swatch}, e_ui_anchor::top_left,
+            get_localized_text(e_text::custom_colors), panel_action_custom_color);
         button.set_color(stored[i]);
         button.button->callback = [this, i](mm_ui_draw_context&) { clicked_custom_color = i; };
         buttons.emplace(panel_action_custom_color, button.button);
         custom_colors.push_back(&button);
     }
-    add_control(ui, custom, {panel_action_edit_custom_colors, "save", 1340}, {-0.01f, -0.02f}, e_ui_anchor::top_right,
-                e_ui_side::below);
+    add_control(ui, custom, {panel_action_edit_custom_colors, "save", e_text::custom_colors}, {-0.01f, -0.02f},
+                e_ui_anchor::top_right, e_ui_side::below);
 }
 
 void c_ui_vehicle_editor_panel::add_logic_column(mm_ui_draw_context& ui)
@@ -237,36 +237,36 @@ void c_ui_vehicle_editor_panel::add_logic_column(mm_ui_draw_context& ui)
 void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
 {
     using enum e_editor_action;
-    constexpr control tools[] = {{tool_action(0), "select", 1276},
-                                 {tool_action(1), "erase", 1278},
-                                 {tool_action(2), "move_axis", 1280},
-                                 {tool_action(3), "network", 1282},
-                                 {tool_action(4), "merge", 1284},
-                                 {tool_action(5), "paint_mode", 1288},
-                                 {tool_action(6), "selection_grid", 1286},
-                                 {tool_action(7), "microcontroller", 1290, nullptr, true},
-                                 {id(undo), "undo", 1298},
-                                 {id(redo), "redo", 1300, nullptr, true},
-                                 {id(new_vehicle), "new", 1306},
-                                 {id(clear_vehicle), "clear", 0, "Clear down to one component"},
-                                 {id(open_load), "load", 1304},
-                                 {id(open_save), "save", 1302},
-                                 {id(open_export), "export", 1308},
-                                 {panel_action_open_workshop, "steam", 1310}};
-    constexpr control views[] = {{panel_action_symmetry_popup, "symmetry_yz", 1294},
-                                 {panel_action_section_popup, "section_plane_yz", 1296},
-                                 {panel_action_camera_popup, "camera", 1312}};
-    constexpr control empty_grid[] = {{id(grid_move), "move_axis", 0, "Move the grid"},
-                                      {id(grid_resize), "resize", 0, "Resize the grid"},
-                                      {id(grid_reset), "rotate", 1360},
-                                      {id(grid_copy), "copy", 1342},
-                                      {id(grid_cut), "cut", 1344},
-                                      {id(grid_load), "load", 1356}};
-    constexpr control filled_grid[] = {{id(grid_reset), "rotate", 1360},
-                                       {id(grid_paste), "paste", 1346},
-                                       {id(grid_clear), "trash", 0, "Discard the selection"},
-                                       {id(grid_save), "save", 0, "Save the selection"},
-                                       {id(grid_drop_links), "unlink", 0, "Drop links to the rest of the vehicle"}};
+    constexpr control tools[] = {{tool_action(0), "select", e_text::select},
+                                 {tool_action(1), "erase", e_text::erase},
+                                 {tool_action(2), "move_axis", e_text::move_vehicle},
+                                 {tool_action(3), "network", e_text::logic_nodes},
+                                 {tool_action(4), "merge", e_text::merge},
+                                 {tool_action(5), "paint_mode", e_text::paint},
+                                 {tool_action(6), "selection_grid", e_text::selection_grid},
+                                 {tool_action(7), "microcontroller", e_text::microcontrollers, nullptr, true},
+                                 {id(undo), "undo", e_text::undo},
+                                 {id(redo), "redo", e_text::redo, nullptr, true},
+                                 {id(new_vehicle), "new", e_text::new_vehicle},
+                                 {id(clear_vehicle), "clear", {}, "Clear down to one component"},
+                                 {id(open_load), "load", e_text::load_title},
+                                 {id(open_save), "save", e_text::save_title},
+                                 {id(open_export), "export", e_text::export_vehicle},
+                                 {panel_action_open_workshop, "steam", e_text::workshop}};
+    constexpr control views[] = {{panel_action_symmetry_popup, "symmetry_yz", e_text::symmetry},
+                                 {panel_action_section_popup, "section_plane_yz", e_text::section_view},
+                                 {panel_action_camera_popup, "camera", e_text::display_options}};
+    constexpr control empty_grid[] = {{id(grid_move), "move_axis", {}, "Move the grid"},
+                                      {id(grid_resize), "resize", {}, "Resize the grid"},
+                                      {id(grid_reset), "rotate", e_text::reset_grid},
+                                      {id(grid_copy), "copy", e_text::copy},
+                                      {id(grid_cut), "cut", e_text::cut},
+                                      {id(grid_load), "load", e_text::load_selection}};
+    constexpr control filled_grid[] = {{id(grid_reset), "rotate", e_text::reset_grid},
+                                       {id(grid_paste), "paste", e_text::paste},
+                                       {id(grid_clear), "trash", {}, "Discard the selection"},
+                                       {id(grid_save), "save", {}, "Save the selection"},
+                                       {id(grid_drop_links), "unlink", {}, "Drop links to the rest of the vehicle"}};
 
     toolbar = &add<c_ui_element_composite_ext>(ui, {0, -edge / 2}, {0, tool_size}, e_ui_anchor::top);
     for (const control& row : tools)
@@ -287,8 +287,9 @@ void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
     add_camera_popup(ui);
     add_paint_popups(ui);
 
-    constexpr control spawn_row = {id(spawn_if_clear), "resume", 1348}, exit_row = {id(exit), "mainmenu", 1372},
-                      inventory_row = {panel_action_toggle_inventory_and_place, "component", 1292};
+    constexpr control spawn_row = {id(spawn_if_clear), "resume", e_text::spawn},
+                      exit_row = {id(exit), "mainmenu", e_text::exit_title},
+                      inventory_row = {panel_action_toggle_inventory_and_place, "component", e_text::inventory};
     add_control(ui, *this, spawn_row, {-edge, edge}, e_ui_anchor::bottom_right, e_ui_side::above);
     add_control(ui, *this, exit_row, {-edge - tool_pitch, edge}, e_ui_anchor::bottom_right, e_ui_side::above);
     money = &add<c_ui_element_text_icon>(ui, {-edge, 2 * edge + tool_size}, {0.42f, ui_size::row},
@@ -296,8 +297,9 @@ void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
                                          ui_look::plain(e_ui_anchor::right));
 
     properties = &add<c_ui_properties_panel>(ui, {edge, -0.27f}, {0.85f, 1.35f}, e_ui_anchor::top_left);
-    edit_microcontroller = &add<c_ui_label_button>(ui, {edge, -0.18f}, {0.85f, ui_size::row}, e_ui_anchor::top_left,
-                                                   get_localized_text(742), 98u, ui_color::blue);
+    edit_microcontroller =
+        &add<c_ui_label_button>(ui, {edge, -0.18f}, {0.85f, ui_size::row}, e_ui_anchor::top_left,
+                                get_localized_text(e_text::edit_microcontroller), 98u, ui_color::blue);
 
     constexpr mm_vec2 chooser_size = {2.5f, 1.5f};
     chooser =
@@ -338,7 +340,7 @@ void c_ui_vehicle_editor_panel::set_caption(mm_ui_draw_context& ui, uint32_t act
 {
     constexpr mm_color8 colors[] = {{130, 129, 127, 255}, {220, 75, 75, 255}, {33, 178, 33, 255}, {70, 140, 220, 255}};
     c_ui_element_text& caption = *plane_captions.at(action);
-    caption.set_text(ui, get_localized_text(text_plane_disabled + mode));
+    caption.set_text(ui, get_localized_text(e_text::plane_disabled + mode));
     caption.set_color(ui, colors[mode]);
 }
 
@@ -464,7 +466,7 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
     money->set_colors(money_left >= 0 ? affordable_color : ui_color::error, text_color);
     money->label->set_color(ui, text_color);
 
-    const mm_string text = get_localized_text(1349) +
+    const mm_string text = get_localized_text(e_text::spawn_vehicle_in_world) +
                            "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") + "\nCost: $" +
                            std::to_string(editor.document.price);
     if (text == shown_spawn_text)
@@ -473,8 +475,8 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
     buttons.find(id(e_editor_action::spawn_if_clear))
         ->second
         ->add_tooltip(ui, ui_color::dark, {tool_size / 2, edge + ui_size::row}, e_ui_side::above) // above the money
-        .set_content(ui,
-                     std::make_unique<c_ui_vehicle_editor_basic_tool_tooltip>(0.56f, get_localized_text(1348), text));
+        .set_content(ui, std::make_unique<c_ui_vehicle_editor_basic_tool_tooltip>(
+                             0.56f, get_localized_text(e_text::spawn), text));
 }
 
 // ---- Actions ----

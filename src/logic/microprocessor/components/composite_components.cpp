@@ -6,6 +6,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -68,8 +69,8 @@ template <mm_logic_value type> void c_microprocessor_component_composite_read<ty
 template <mm_logic_value type>
 void c_microprocessor_component_composite_read<type>::build_property_panel(c_property_rows& rows)
 {
-    c_property_row& row = rows.add_dropdown(get_localized_text(1685), &channel, channel_options());
-    row.options.insert(row.options.begin(), {channel_from_node, get_localized_text(1689)});
+    c_property_row& row = rows.add_dropdown(get_localized_text(e_text::read_channel), &channel, channel_options());
+    row.options.insert(row.options.begin(), {channel_from_node, get_localized_text(e_text::variable_from_node)});
     row.on_change = [this] { channel_number.disabled = channel >= 0; };
 }
 
@@ -101,7 +102,7 @@ template <mm_logic_value type>
 void c_microprocessor_component_composite_write<type>::build_property_panel(c_property_rows& rows)
 {
     channel &= last_channel;
-    rows.add_dropdown(get_localized_text(1686), &channel, channel_options());
+    rows.add_dropdown(get_localized_text(e_text::write_channel), &channel, channel_options());
 }
 
 template <mm_logic_value type>
@@ -159,12 +160,14 @@ template <mm_logic_value type> void c_microprocessor_component_composite_write_l
 template <mm_logic_value type>
 void c_microprocessor_component_composite_write_large<type>::build_property_panel(c_property_rows& rows)
 {
-    c_property_row& start = rows.add_dropdown(get_localized_text(1687), &start_channel, channel_options());
-    start.options[0].label = get_localized_text(1690);
-    start.options.insert(start.options.begin(), {channel_from_node, get_localized_text(1689)});
+    c_property_row& start =
+        rows.add_dropdown(get_localized_text(e_text::start_channel), &start_channel, channel_options());
+    start.options[0].label = get_localized_text(e_text::default_start_channel);
+    start.options.insert(start.options.begin(), {channel_from_node, get_localized_text(e_text::variable_from_node)});
     start.on_change = [this] { disable_unused_inputs(); };
 
-    c_property_row& count = rows.add_dropdown(get_localized_text(1688), &channel_count, channel_options());
+    c_property_row& count =
+        rows.add_dropdown(get_localized_text(e_text::channel_count), &channel_count, channel_options());
     for (c_property_option& option : count.options)
         ++option.value;
     count.on_change = [this] { disable_unused_inputs(); };

@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -31,7 +32,7 @@ void c_microprocessor_component_memory::tick(const c_component_tick&)
 
 void c_microprocessor_component_memory::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float(get_localized_text(1645), &reset_value);
+    rows.add_text_float(get_localized_text(e_text::reset_value), &reset_value);
 }
 
 void c_microprocessor_component_memory::describe_properties(c_microprocessor_property_summary& summary) const
@@ -92,9 +93,9 @@ void c_microprocessor_component_pid_controller::tick(const c_component_tick&)
 
 void c_microprocessor_component_pid_controller::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float(get_localized_text(1642), &proportional_gain);
-    rows.add_text_float(get_localized_text(1643), &integral_gain);
-    rows.add_text_float(get_localized_text(1644), &derivative_gain);
+    rows.add_text_float(get_localized_text(e_text::proportional_gain), &proportional_gain);
+    rows.add_text_float(get_localized_text(e_text::integral_gain), &integral_gain);
+    rows.add_text_float(get_localized_text(e_text::derivative_gain), &derivative_gain);
 }
 
 void c_microprocessor_component_pid_controller::describe_properties(c_microprocessor_property_summary& summary) const
@@ -153,8 +154,8 @@ void c_microprocessor_component_capacitor::tick(const c_component_tick&)
 
 void c_microprocessor_component_capacitor::build_property_panel(c_property_rows& rows)
 {
-    rows.add_slider(get_localized_text(1646), "%1.1f sec", 0, 10, 0.1f, &charge_time);
-    rows.add_slider(get_localized_text(1647), "%1.1f sec", 0, 10, 0.1f, &discharge_time);
+    rows.add_slider(get_localized_text(e_text::charge_time), "%1.1f sec", 0, 10, 0.1f, &charge_time);
+    rows.add_slider(get_localized_text(e_text::discharge_time), "%1.1f sec", 0, 10, 0.1f, &discharge_time);
 }
 
 void c_microprocessor_component_capacitor::describe_properties(c_microprocessor_property_summary& summary) const
@@ -193,8 +194,8 @@ void c_microprocessor_component_blinker::tick(const c_component_tick&)
 
 void c_microprocessor_component_blinker::build_property_panel(c_property_rows& rows)
 {
-    rows.add_slider(get_localized_text(1636), "%1.1f sec", 0.1f, 5, 0.1f, &on_duration);
-    rows.add_slider(get_localized_text(1637), "%1.1f sec", 0.1f, 5, 0.1f, &off_duration);
+    rows.add_slider(get_localized_text(e_text::blink_on_duration), "%1.1f sec", 0.1f, 5, 0.1f, &on_duration);
+    rows.add_slider(get_localized_text(e_text::blink_off_duration), "%1.1f sec", 0.1f, 5, 0.1f, &off_duration);
 }
 
 void c_microprocessor_component_blinker::describe_properties(c_microprocessor_property_summary& summary) const
@@ -234,12 +235,13 @@ void c_microprocessor_component_up_down::tick(const c_component_tick&)
 
 void c_microprocessor_component_up_down::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float(get_localized_text(1680), &increment);
-    rows.add_text_float(get_localized_text(1645), &reset_value);
-    rows.add_selector(get_localized_text(1681), &mode,
-                      {{unclamped, get_localized_text(494)}, {clamped_to_range, get_localized_text(495)}});
-    rows.add_text_float(get_localized_text(1682), &range.min);
-    rows.add_text_float(get_localized_text(1683), &range.max);
+    rows.add_text_float(get_localized_text(e_text::increment), &increment);
+    rows.add_text_float(get_localized_text(e_text::reset_value), &reset_value);
+    rows.add_selector(
+        get_localized_text(e_text::clamp), &mode,
+        {{unclamped, get_localized_text(e_text::disabled)}, {clamped_to_range, get_localized_text(e_text::enabled)}});
+    rows.add_text_float(get_localized_text(e_text::min), &range.min);
+    rows.add_text_float(get_localized_text(e_text::max), &range.max);
 }
 
 void c_microprocessor_component_up_down::describe_properties(c_microprocessor_property_summary& summary) const
@@ -273,8 +275,8 @@ bool c_microprocessor_component_timer::advance()
 
 void c_microprocessor_component_timer::build_property_panel(c_property_rows& rows)
 {
-    rows.add_selector(get_localized_text(1673), &time_unit,
-                      {{seconds, get_localized_text(1674)}, {ticks, get_localized_text(1675)}});
+    rows.add_selector(get_localized_text(e_text::units), &time_unit,
+                      {{seconds, get_localized_text(e_text::seconds)}, {ticks, get_localized_text(e_text::ticks)}});
 }
 
 void c_microprocessor_component_timer::describe_properties(c_microprocessor_property_summary& summary) const

@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -72,10 +73,10 @@ void c_microprocessor_component_pulse::tick(const c_component_tick&)
 
 void c_microprocessor_component_pulse::build_property_panel(c_property_rows& rows)
 {
-    rows.add_selector(get_localized_text(1664), &mode,
-                      {{off_to_on, get_localized_text(1677)},
-                       {on_to_off, get_localized_text(1678)},
-                       {always, get_localized_text(1679)}});
+    rows.add_selector(get_localized_text(e_text::mode), &mode,
+                      {{off_to_on, get_localized_text(e_text::off_to_on)},
+                       {on_to_off, get_localized_text(e_text::on_to_off)},
+                       {always, get_localized_text(e_text::always)}});
 }
 
 void c_microprocessor_component_pulse::describe_properties(c_microprocessor_property_summary& summary) const

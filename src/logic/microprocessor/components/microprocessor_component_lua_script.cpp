@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/property_rows.h"
@@ -45,5 +46,5 @@ void c_microprocessor_component_lua_script::tick(const c_component_tick& context
 void c_microprocessor_component_lua_script::build_property_panel(c_property_rows& rows)
 {
     constexpr uint32_t edit_script_action = 136;
-    rows.add_text_icon_button(get_localized_text(702), "lua", edit_script_action);
+    rows.add_text_icon_button(get_localized_text(e_text::edit_script), "lua", edit_script_action);
 }

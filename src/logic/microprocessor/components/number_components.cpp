@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/framework/property_rows.h"
 
 constexpr float smallest_divisor = 1e-6f; // a divisor up to this magnitude counts as 0
@@ -35,7 +36,7 @@ void c_microprocessor_component_equal::tick(const c_component_tick&)
 
 void c_microprocessor_component_equal::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float(get_localized_text(1684), &epsilon);
+    rows.add_text_float(get_localized_text(e_text::epsilon), &epsilon);
 }
 
 void c_microprocessor_component_equal::describe_properties(c_microprocessor_property_summary& summary) const
@@ -55,7 +56,7 @@ void c_microprocessor_component_constant_number::serialize(mm_archive& archive,
 
 void c_microprocessor_component_constant_number::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float(get_localized_text(1641), &value);
+    rows.add_text_float(get_localized_text(e_text::output_value), &value);
 }
 
 void c_microprocessor_component_constant_number::describe_properties(c_microprocessor_property_summary& summary) const
@@ -83,8 +84,8 @@ void c_microprocessor_component_clamp::tick(const c_component_tick&)
 
 void c_microprocessor_component_clamp::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float(get_localized_text(1581), &range.min);
-    rows.add_text_float(get_localized_text(1582), &range.max);
+    rows.add_text_float(get_localized_text(e_text::min_value), &range.min);
+    rows.add_text_float(get_localized_text(e_text::max_value), &range.max);
 }
 
 void c_microprocessor_component_clamp::describe_properties(c_microprocessor_property_summary& summary) const
@@ -100,8 +101,8 @@ void c_microprocessor_component_threshold::tick(const c_component_tick&)
 
 void c_microprocessor_component_threshold::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float(get_localized_text(1639), &range.min);
-    rows.add_text_float(get_localized_text(1640), &range.max);
+    rows.add_text_float(get_localized_text(e_text::low_threshold), &range.min);
+    rows.add_text_float(get_localized_text(e_text::high_threshold), &range.max);
 }
 
 void c_microprocessor_component_threshold::describe_properties(c_microprocessor_property_summary& summary) const

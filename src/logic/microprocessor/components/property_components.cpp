@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -25,11 +26,11 @@ void c_microprocessor_component_property_slider::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_slider::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string(get_localized_text(1594), &name);
-    rows.add_text_float(get_localized_text(1581), &range.min);
-    rows.add_text_float(get_localized_text(1582), &range.max);
-    rows.add_text_float(get_localized_text(1595), &rounding);
-    rows.add_text_float(get_localized_text(1580), &value);
+    rows.add_text_string(get_localized_text(e_text::property_name), &name);
+    rows.add_text_float(get_localized_text(e_text::min_value), &range.min);
+    rows.add_text_float(get_localized_text(e_text::max_value), &range.max);
+    rows.add_text_float(get_localized_text(e_text::rounding), &rounding);
+    rows.add_text_float(get_localized_text(e_text::value), &value);
 }
 
 void c_microprocessor_component_property_slider::describe_properties(c_microprocessor_property_summary& summary) const
@@ -69,8 +70,8 @@ void c_microprocessor_component_property_selector::prepare()
 
 void c_microprocessor_component_property_selector::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string(get_localized_text(1594), &name);
-    rows.add_item_editor(get_localized_text(1593), this);
+    rows.add_text_string(get_localized_text(e_text::property_name), &name);
+    rows.add_item_editor(get_localized_text(e_text::current_value), this);
 }
 
 void c_microprocessor_component_property_selector::describe_properties(c_microprocessor_property_summary& summary) const
@@ -103,10 +104,10 @@ void c_microprocessor_component_property_toggle::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_toggle::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string(get_localized_text(1594), &name);
-    rows.add_text_string(get_localized_text(1591), &on_label);
-    rows.add_text_string(get_localized_text(1592), &off_label);
-    rows.add_selector(get_localized_text(1580), &value, {{1, "on"}, {0, "off"}});
+    rows.add_text_string(get_localized_text(e_text::property_name), &name);
+    rows.add_text_string(get_localized_text(e_text::on_label), &on_label);
+    rows.add_text_string(get_localized_text(e_text::off_label), &off_label);
+    rows.add_selector(get_localized_text(e_text::value), &value, {{1, "on"}, {0, "off"}});
 }
 
 void c_microprocessor_component_property_toggle::describe_properties(c_microprocessor_property_summary& summary) const
@@ -128,8 +129,8 @@ void c_microprocessor_component_property_number::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_number::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string(get_localized_text(1594), &name);
-    rows.add_text_float(get_localized_text(1580), &value);
+    rows.add_text_string(get_localized_text(e_text::property_name), &name);
+    rows.add_text_float(get_localized_text(e_text::value), &value);
 }
 
 void c_microprocessor_component_property_number::describe_properties(c_microprocessor_property_summary& summary) const
@@ -150,8 +151,8 @@ void c_microprocessor_component_property_text::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_text::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string(get_localized_text(1594), &name);
-    rows.add_text_string(get_localized_text(1580), &text);
+    rows.add_text_string(get_localized_text(e_text::property_name), &name);
+    rows.add_text_string(get_localized_text(e_text::value), &text);
 }
 
 void c_microprocessor_component_property_text::describe_properties(c_microprocessor_property_summary& summary) const
@@ -180,11 +181,11 @@ void c_microprocessor_component_property_output_number::serialize(mm_archive& ar
 
 void c_microprocessor_component_property_output_number::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string(get_localized_text(1594), &label);
-    rows.add_selector(get_localized_text(1691), &mode,
-                      {{always, get_localized_text(1679)},
-                       {if_error, get_localized_text(1692)},
-                       {if_no_error, get_localized_text(1693)}});
+    rows.add_text_string(get_localized_text(e_text::property_name), &label);
+    rows.add_selector(get_localized_text(e_text::display), &mode,
+                      {{always, get_localized_text(e_text::always)},
+                       {if_error, get_localized_text(e_text::if_error)},
+                       {if_no_error, get_localized_text(e_text::if_no_error)}});
 }
 
 void c_microprocessor_component_property_output_number::describe_properties(
@@ -217,12 +218,13 @@ void c_microprocessor_component_property_output_bool::serialize(mm_archive& arch
 
 void c_microprocessor_component_property_output_bool::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string(get_localized_text(1594), &label);
-    rows.add_text_string(get_localized_text(1591), &on_label);
-    rows.add_text_string(get_localized_text(1592), &off_label);
-    rows.add_selector(
-        get_localized_text(1691), &mode,
-        {{always, get_localized_text(1679)}, {if_on, get_localized_text(1694)}, {if_off, get_localized_text(1695)}});
+    rows.add_text_string(get_localized_text(e_text::property_name), &label);
+    rows.add_text_string(get_localized_text(e_text::on_label), &on_label);
+    rows.add_text_string(get_localized_text(e_text::off_label), &off_label);
+    rows.add_selector(get_localized_text(e_text::display), &mode,
+                      {{always, get_localized_text(e_text::always)},
+                       {if_on, get_localized_text(e_text::if_on)},
+                       {if_off, get_localized_text(e_text::if_off)}});
 }
 
 void c_microprocessor_component_property_output_bool::describe_properties(

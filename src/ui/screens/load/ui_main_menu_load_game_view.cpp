@@ -1,15 +1,16 @@
 #include "ui/screens/load/ui_main_menu_load_game_view.h"
 
 #include "foundation/io/file_system.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 
 void c_ui_main_menu_load_game_view::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_title = 1195, text_back = 555, columns = 5;
+    constexpr uint32_t columns = 5;
     c_ui_screen_view::init(ui);
-    add_title(*page, ui, 0, get_localized_text(text_title));
+    add_title(*page, ui, 0, get_localized_text(e_text::load_game));
     add_line(*page, ui, -0.355f);
     scroll = &page->add<c_ui_element_scroll_container>(ui, {0, -0.405f}, {size.x, 1.25f}, e_ui_anchor::top, 0.1f);
     auto& shelf = page->add<c_ui_element_tool_shelf>(ui, {0, -ui_size::below_title}, ui_size::button, e_ui_anchor::top);
@@ -17,7 +18,8 @@ void c_ui_main_menu_load_game_view::init(mm_ui_draw_context& ui)
         &files, &shelf, scroll, columns, {(size.x - 0.02f) / columns, 0.65f}, open_action, delete_action};
     grid =
         &scroll->add_content(ui, std::make_unique<c_ui_element_file_grid>(mm_vec2{}, e_ui_anchor::top_left, settings));
-    add_icon_button(*page, ui, "arrow_left", text_back, back_action, e_ui_anchor::bottom_left, {}).is_navigable = false;
+    add_icon_button(*page, ui, "arrow_left", e_text::back, back_action, e_ui_anchor::bottom_left, {}).is_navigable =
+        false;
 }
 
 void c_ui_main_menu_load_game_view::refresh(mm_ui_draw_context& ui)

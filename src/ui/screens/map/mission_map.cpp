@@ -10,6 +10,7 @@
 #include "platform/input/input_action.h"
 #include "platform/input/key_codes.h"
 #include "platform/platform.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
@@ -28,7 +29,6 @@
 namespace
 {
 constexpr float eased_zoom_blend = 0.2f, stick_dead_zone_squared = 0.09f;
-constexpr uint32_t text_waypoint = 424;
 } // namespace
 
 c_mission_map::c_mission_map(mm_platform& platform, mm_resource_manager& resources,
@@ -43,7 +43,7 @@ c_mission_map::c_mission_map(mm_platform& platform, mm_resource_manager& resourc
     register_main_ui_images(platform.file_system, ui);
     waypoint_marker =
         &root.add_child(ui, std::make_unique<c_ui_element_hud_marker>(c_ui_element_hud_marker::waypoint_kind,
-                                                                      get_localized_text(text_waypoint)));
+                                                                      get_localized_text(e_text::waypoint)));
     mission_marker = &root.add_child(ui, std::make_unique<c_ui_element_hud_marker>(0, ""));
     screen = &root.add_child(ui, std::make_unique<c_ui_element_map_interface>());
     reticle =
@@ -93,11 +93,12 @@ void c_mission_map::close()
 
 void c_mission_map::show_vehicle_popup(bool is_workbench_occupied)
 {
-    constexpr uint32_t text_question = 436, text_occupied = 1916;
     if (screen->get_view_mode() != e_map_view::none)
         return;
     screen->workbench_dialog->set_message(root.context,
-                                          get_localized_text(is_workbench_occupied ? text_occupied : text_question),
+                                          get_localized_text(is_workbench_occupied
+                                                                 ? e_text::workbench_occupied_question
+                                                                 : e_text::take_to_workbench_question),
                                           is_workbench_occupied ? mm_color8{255, 55, 0, 255} : ui_color::light);
     show(e_map_view::workbench);
     screen->context_menu->close();
@@ -254,28 +255,26 @@ void c_mission_map::read_weather(const c_scene& scene)
 
 mm_string c_mission_map::describe_mission(const c_scene& scene) const
 {
-    constexpr uint32_t text_radius = 2407;
     mm_string details = mm_string::from_float(static_cast<float>(hover.position.x), "X: %.0f") +
                         mm_string::from_float(static_cast<float>(hover.position.z), "  Y: %.0f");
     for (const c_map_object& object : scene.map_data->map_objects)
     {
         if (object.map_object_id == static_cast<uint32_t>(hover.value_2) && object.radius > 0)
-            return details + "\n" + get_localized_text_arg(text_radius, format_distance(object.radius));
+            return details + "\n" + get_localized_text_arg(e_text::radius_of, format_distance(object.radius));
     }
     return details;
 }
 
 void c_mission_map::show_hover_tooltip(const c_scene& scene)
 {
-    constexpr uint32_t text_fast_travel = 431, text_purchase = 1515;
     mm_string title = hover.title, text = hover.text;
     if (hover.kind == map_hover_fast_travel && get_difficulty_settings().fast_travel)
-        title = get_localized_text(text_fast_travel);
+        title = get_localized_text(e_text::fast_travel_title);
     else if (hover.kind == map_hover_waypoint)
-        title = get_localized_text(text_waypoint);
+        title = get_localized_text(e_text::waypoint);
     else if (hover.kind == map_hover_for_sale)
     {
-        title = get_localized_text(text_purchase);
+        title = get_localized_text(e_text::purchase_property_title);
         text = mm_string::from_int(hover.value, "$ %d");
     }
     const mm_vec2 on_screen = view.camera.to_screen(hover.position),
@@ -342,7 +341,6 @@ void c_mission_map::render()
 
 void c_mission_map::handle_action(uint32_t action)
 {
-    constexpr uint32_t text_begin_question = 442;
     const c_research_node* const research = screen->research_view->get_selected();
     screen->context_menu->close();
     switch (action)
@@ -397,7 +395,7 @@ void c_mission_map::handle_action(uint32_t action)
         if (!research)
             return;
         screen->begin_research_dialog->set_message(
-            root.context, get_localized_text_arg(text_begin_question, research->name), ui_color::light);
+            root.context, get_localized_text_arg(e_text::begin_research_question, research->name), ui_color::light);
         return show(e_map_view::begin_research);
     case map_action_confirm_research:
         if (research)

@@ -1,6 +1,7 @@
 #include "ui/screens/map/ui_element_map_interface.h"
 
 #include "platform/platform_api.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "ui/screens/map/ui_element_mission_tooltip.h"
 #include "ui/screens/research/ui_map_research_view.h"
@@ -10,13 +11,12 @@
 
 void c_ui_map_purchase_view::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_title = 1515, text_bank = 1516, text_cost = 712, text_total = 1517;
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     const c_ui_text_look look = ui_look::plain(e_ui_anchor::left);
     c_ui_screen_view::init(ui);
-    add_title(*page, ui, 0, get_localized_text(text_title));
+    add_title(*page, ui, 0, get_localized_text(e_text::purchase_property_title));
     add_line(*page, ui, -ui_size::below_title);
-    const auto add_row = [&](float y, uint32_t text_id, c_ui_element_text_icon*& value)
+    const auto add_row = [&](float y, e_text text_id, c_ui_element_text_icon*& value)
     {
         value = &page->add<c_ui_element_text_icon>(ui, {size.x / 3, y}, {size.x * 2 / 3, ui_size::row}, corner, "money",
                                                    " ", e_circle_style::none, look);
@@ -24,9 +24,9 @@ void c_ui_map_purchase_view::init(mm_ui_draw_context& ui)
         return &page->add<c_ui_element_text>(ui, {0, y}, {size.x / 3, ui_size::row}, corner,
                                              get_localized_text(text_id), look);
     };
-    add_row(-0.19f, text_bank, bank_value);
-    add_row(-0.315f, text_cost, cost_value);
-    total_label = add_row(-0.44f, text_total, total_value);
+    add_row(-0.19f, e_text::bank, bank_value);
+    add_row(-0.315f, e_text::cost, cost_value);
+    total_label = add_row(-0.44f, e_text::total, total_value);
     for (const float y : {-0.29f, -0.415f})
         page->add<c_ui_element_rectangle>(ui, {0.14f, y}, {size.x - 0.28f, ui_size::line}, corner, ui_color::dark);
     prompt = &page->add<c_ui_element_text>(ui, {0, -0.565f}, {size.x, size.y - 0.755f}, corner, "", look);
@@ -38,10 +38,9 @@ void c_ui_map_purchase_view::init(mm_ui_draw_context& ui)
 
 void c_ui_map_purchase_view::set_values(mm_ui_draw_context& ui, int32_t cost, int32_t money)
 {
-    constexpr uint32_t text_infinite = 428, text_question = 429, text_cannot_afford = 430;
     const bool is_infinite = get_game_mode_settings().infinite_money;
     const auto format = [&](int32_t amount)
-    { return is_infinite ? get_localized_text(text_infinite) : mm_string::from_int(amount, "%d"); };
+    { return is_infinite ? get_localized_text(e_text::infinite) : mm_string::from_int(amount, "%d"); };
     can_confirm = is_infinite || money >= cost;
     cost_value->set_text(ui, mm_string::from_int(cost, "%d"));
     bank_value->set_text(ui, format(money));
@@ -49,7 +48,8 @@ void c_ui_map_purchase_view::set_values(mm_ui_draw_context& ui, int32_t cost, in
     const mm_color8 color = can_confirm ? affordable_color : ui_color::error;
     total_label->set_color(ui, color);
     total_value->set_colors(ui_color::dark, color);
-    prompt->set_text(ui, get_localized_text(can_confirm ? text_question : text_cannot_afford));
+    prompt->set_text(
+        ui, get_localized_text(can_confirm ? e_text::purchase_property_question : e_text::cannot_afford_property));
     cancel_button->position.x = can_confirm ? -ui_size::button : 0;
     confirm_button->set_enabled(ui, can_confirm);
 }
@@ -84,14 +84,13 @@ void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, const targets& 
                                                         text, action, ui_color::none));
         size.y += row_height;
     };
-    constexpr uint32_t text_set = 1506, text_remove = 1507, text_centre = 1508, text_centre_mission = 1509,
-                       text_mark_mission = 1510, text_centre_player = 1511;
-    add_entry(available.is_on_mission, get_localized_text(text_mark_mission), map_action_mark_mission);
-    add_entry(true, get_localized_text(text_set), map_action_set_waypoint);
-    add_entry(available.has_waypoint, get_localized_text(text_remove), map_action_remove_waypoint);
-    add_entry(available.has_waypoint, get_localized_text(text_centre), map_action_centre_waypoint);
-    add_entry(available.has_active_mission, get_localized_text(text_centre_mission), map_action_centre_mission);
-    add_entry(get_difficulty_settings().map_show_players, get_localized_text(text_centre_player),
+    add_entry(available.is_on_mission, get_localized_text(e_text::mark_active_mission), map_action_mark_mission);
+    add_entry(true, get_localized_text(e_text::set_waypoint), map_action_set_waypoint);
+    add_entry(available.has_waypoint, get_localized_text(e_text::remove_waypoint), map_action_remove_waypoint);
+    add_entry(available.has_waypoint, get_localized_text(e_text::center_waypoint), map_action_centre_waypoint);
+    add_entry(available.has_active_mission, get_localized_text(e_text::center_active_mission),
+              map_action_centre_mission);
+    add_entry(get_difficulty_settings().map_show_players, get_localized_text(e_text::center_player),
               map_action_centre_player);
     add_entry(get_game_mode_settings().dev_goto, "Teleport Here", map_action_teleport);
     page->size = background->size = size;
@@ -114,13 +113,12 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
         counter.label->set_color(ui, ui_color::light);
         return &counter;
     };
-    const auto add_dialog = [&](uint32_t title_id, uint32_t confirm, uint32_t cancel)
+    const auto add_dialog = [&](e_text title_id, uint32_t confirm, uint32_t cancel)
     {
         // Each message follows its title in the text table.
         return &add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(
                                   get_localized_text(title_id), get_localized_text(title_id + 1), confirm, cancel));
     };
-    constexpr uint32_t text_fast_travel = 431, text_workbench = 435, text_begin = 441;
 
     constexpr float edge = 0.05f; // The interface is as wide as a 4:3 screen.
     coordinates = add_counter("map", bottom_right, {-edge, edge}, 0.56f, ui_color::light);
@@ -132,15 +130,16 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     background = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, centre, ui_color::backdrop, false);
     research_view = &add<c_ui_map_research_view>(ui, {0, -0.4f}, {size.x - 0.1f, size.y - 0.8f}, e_ui_anchor::top,
                                                  map_action_begin_research);
-    fast_travel_view = add_dialog(text_fast_travel, map_action_fast_travel, map_action_back);
-    workbench_dialog = add_dialog(text_workbench, map_action_take_to_workbench, map_action_back);
+    fast_travel_view = add_dialog(e_text::fast_travel_title, map_action_fast_travel, map_action_back);
+    workbench_dialog = add_dialog(e_text::take_to_workbench, map_action_take_to_workbench, map_action_back);
     clean_up = &add<c_ui_screen_part>(ui, {-0.1f, 0}, {0.6f, 0.15f}, right);
     clean_up->add<c_ui_element_point_button>(ui, {}, 0.15f, left, map_action_clean_up_vehicle, "activate");
     clean_up->add<c_ui_element_text>(ui, {}, {0.42f, 0.15f}, right, "Cleanup Vehicle", ui_look::plain(left));
     purchase_view = &add<c_ui_map_purchase_view>(ui, {}, {0.8f, 1}, centre);
 
-    constexpr std::pair<const char*, uint32_t> looks[] = {{"map", 444},  {"cold", 1924},    {"wet", 1161},
-                                                          {"fog", 1159}, {"tsunami", 1160}, {"research", 446}};
+    constexpr std::pair<const char*, e_text> looks[] = {{"map", e_text::map},      {"cold", e_text::temperature},
+                                                        {"wet", e_text::rain},     {"fog", e_text::fog},
+                                                        {"tsunami", e_text::wind}, {"research", e_text::research}};
     for (size_t i = 0; i < buttons.size(); ++i)
     {
         const float x = edge + 0.19f * static_cast<float>(i);
@@ -149,8 +148,9 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
         buttons[i] = &add_icon_button(*this, ui, looks[i].first, looks[i].second, button_actions[i], top_left,
                                       {x, -0.05f}, e_ui_side::below);
     }
-    begin_research_dialog = add_dialog(text_begin, map_action_confirm_research, map_action_cancel_research);
-    begin_research_dialog->set_title(ui, get_localized_text(text_begin), affordable_color);
+    begin_research_dialog =
+        add_dialog(e_text::begin_research_title, map_action_confirm_research, map_action_cancel_research);
+    begin_research_dialog->set_title(ui, get_localized_text(e_text::begin_research_title), affordable_color);
     date_display = add_counter("calendar", top_right, {-edge, -edge}, 0.47f, ui_color::light);
     date_display->set_text(ui, "01/01/2032"); // The first day of every new world.
     money_counter = add_counter("money", top_right, {-edge - 0.51f, -edge}, 0.47f, affordable_color);

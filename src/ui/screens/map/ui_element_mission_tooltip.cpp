@@ -1,12 +1,12 @@
 #include "ui/screens/map/ui_element_mission_tooltip.h"
 
+#include "platform/text/text_ids.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
 
 static constexpr float mission_text_margin = 0.0425f;
 
 void c_ui_element_mission_tooltip::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_mission = 1504;
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     constexpr c_ui_text_look title = {ui_color::light, 0.0006f, 0.9f, e_ui_anchor::bottom_left};
     const float width = size.x - 2 * mission_text_margin;
@@ -14,7 +14,7 @@ void c_ui_element_mission_tooltip::init(mm_ui_draw_context& ui)
     small.fits_height = true;
     background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, corner, ui_color::dark);
     add<c_ui_element_text>(ui, {mission_text_margin, -ui_size::gap}, {width, ui_size::row}, corner,
-                           get_localized_text(text_mission), title);
+                           get_localized_text(e_text::mission), title);
     add<c_ui_element_rectangle>(ui, {mission_text_margin, -ui_size::gap * 1.5f - ui_size::row}, {width, ui_size::line},
                                 corner, ui_color::grey);
     name_text = &add<c_ui_element_text>(ui, {mission_text_margin, 0}, {width, 0}, corner, "",
@@ -32,12 +32,11 @@ void c_ui_element_mission_tooltip::init(mm_ui_draw_context& ui)
 void c_ui_element_mission_tooltip::show(mm_ui_draw_context& ui, const mm_string& name, const mm_string& description,
                                         float distance, mm_vec2 point, const mm_string& details)
 {
-    constexpr uint32_t text_click_for_details = 1505;
     constexpr float above_marker = 0.06f;
     name_text->set_text(ui, name);
     description_text->set_text(ui, description);
     distance_label->set_text(ui, format_distance(distance));
-    footer_text->set_text(ui, details.empty() ? get_localized_text(text_click_for_details) : details);
+    footer_text->set_text(ui, details.empty() ? get_localized_text(e_text::click_for_more_details) : details);
     float y = -ui_size::gap * 2 - ui_size::row;
     for (c_ui_element_text* const text : {name_text, description_text})
     {

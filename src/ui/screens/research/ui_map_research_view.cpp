@@ -1,5 +1,6 @@
 #include "ui/screens/research/ui_map_research_view.h"
 
+#include "platform/text/text_ids.h"
 #include "scene/world_clock.h"
 #include "ui/widgets/containers/ui_element_list_container.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
@@ -12,7 +13,6 @@
 namespace
 {
 constexpr float research_cell = ui_size::button, tree_width = 1.04f, information_x = 1.44f, scroll_bar_width = 0.04f;
-constexpr uint32_t text_research = 1178, text_unlocks = 1805, text_research_path = 1806, text_begin_research = 1807;
 
 std::unique_ptr<c_ui_element_heading> make_research_heading(float y, float width, const mm_string& text)
 {
@@ -135,7 +135,7 @@ void c_ui_map_research_view::init(mm_ui_draw_context& ui)
                                           ui_color::dark);
         return &page->add<c_ui_element_text>(ui, {x, 0}, {column_width, research_cell}, corner, text, title);
     };
-    add_column(0, tree_width, get_localized_text(text_research));
+    add_column(0, tree_width, get_localized_text(e_text::research_title));
     selected_name_text = add_column(information_x, width, "");
     tree_list =
         &page->add<c_ui_element_scroll_container>(ui, {0, -list_top}, {tree_width, size.y - list_top}, corner, 0.05f);
@@ -150,7 +150,8 @@ void c_ui_map_research_view::init(mm_ui_draw_context& ui)
                                                         ui_color::grey, ui_color::orange);
     timer_text = &panel.add<c_ui_element_text>(ui, {}, {0.56f, ui_size::row}, centre, "",
                                                ui_look::plain(centre, ui_color::backdrop));
-    begin_button = &add_icon_button(panel, ui, "research", text_begin_research, begin_action, e_ui_anchor::right, {});
+    begin_button =
+        &add_icon_button(panel, ui, "research", e_text::begin_research, begin_action, e_ui_anchor::right, {});
 }
 
 void c_ui_map_research_view::populate(mm_ui_draw_context& ui, const c_vehicle_component_definition_library& library)
@@ -271,7 +272,7 @@ void c_ui_map_research_view::add_to_row(mm_ui_draw_context& ui, c_ui_element_lis
 void c_ui_map_research_view::add_unlocks(mm_ui_draw_context& ui, float width)
 {
     constexpr uint32_t columns = 6;
-    information->add_content(ui, make_research_heading(0, width, get_localized_text(text_unlocks)));
+    information->add_content(ui, make_research_heading(0, width, get_localized_text(e_text::unlocks)));
     c_ui_element_list_container& rows = add_rows(ui, width);
     c_ui_element_list_container* row = nullptr;
     for (const c_research_node* const child : selected->children)
@@ -287,7 +288,7 @@ void c_ui_map_research_view::add_unlocks(mm_ui_draw_context& ui, float width)
 
 void c_ui_map_research_view::add_path(mm_ui_draw_context& ui, float width)
 {
-    information->add_content(ui, make_research_heading(0, width, get_localized_text(text_research_path)));
+    information->add_content(ui, make_research_heading(0, width, get_localized_text(e_text::research_path)));
     std::vector<const c_research_node*> path = {selected};
     for (const c_research_node* node = selected->parent; node && node->depth != -1; node = node->parent)
         path.insert(path.begin(), node);

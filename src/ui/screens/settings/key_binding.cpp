@@ -2,22 +2,10 @@
 
 #include "platform/input/key_codes.h"
 #include "platform/platform_api.h"
+#include "platform/text/text_ids.h"
 
 namespace
 {
-enum e_binding_text : uint32_t
-{
-    text_press_key = 462,
-    text_press_pad_button = 463,
-    text_choose_another_key = 464,
-    text_invert_axis = 552,
-    text_escape_cancels = 553,
-    text_is_bound = 973,
-    text_is_already_bound = 972,
-    text_press_again = 965,
-    text_is_reserved = 966
-};
-
 constexpr int32_t profiler_key = 48; // F1
 } // namespace
 
@@ -30,7 +18,7 @@ void c_ui_key_target::init(mm_ui_draw_context& ui)
     add<c_ui_element_rectangle>(ui, {}, size, centre, ui_color::backdrop);
     status_text = &add<c_ui_element_text>(ui, {0, 0.1f}, line, centre, "", ui_look::plain(centre));
     prompt_text = &add<c_ui_element_text>(ui, {}, line, centre, "", ui_look::plain(centre, ui_color::orange));
-    add<c_ui_element_text>(ui, {0, -0.125f}, line, centre, get_localized_text(text_escape_cancels),
+    add<c_ui_element_text>(ui, {0, -0.125f}, line, centre, get_localized_text(e_text::press_escape_to_cancel),
                            ui_look::plain(centre));
     set_visible(ui, 0);
 }
@@ -57,9 +45,10 @@ void c_ui_key_target::begin_capture(mm_ui_draw_context& ui, mm_input_action& act
     pending_pad_button = no_pad_button;
     status_text->set_color(ui, ui_color::light);
     status_text->set_text(
-        ui, get_localized_text_args(text_is_bound, action.display_text.to_upper(),
+        ui, get_localized_text_args(e_text::is_bound_to, action.display_text.to_upper(),
                                     is_pad ? action.get_pad_binding_text() : action.get_key_or_mouse_binding_text()));
-    prompt_text->set_text(ui, get_localized_text(is_pad ? text_press_pad_button : text_press_key));
+    prompt_text->set_text(
+        ui, get_localized_text(is_pad ? e_text::press_pad_button_to_rebind : e_text::press_key_to_rebind));
 }
 
 bool c_ui_key_target::confirm(mm_ui_draw_context& ui, const mm_input_action* holder, int32_t& pending, int32_t input)
@@ -68,8 +57,9 @@ bool c_ui_key_target::confirm(mm_ui_draw_context& ui, const mm_input_action* hol
         return true;
     const mm_string binding = is_pad ? holder->get_pad_binding_text() : holder->get_key_or_mouse_binding_text();
     status_text->set_color(ui, ui_color::error);
-    status_text->set_text(ui, get_localized_text_args(text_is_already_bound, holder->display_text.to_upper(), binding));
-    prompt_text->set_text(ui, get_localized_text_arg(text_press_again, binding));
+    status_text->set_text(
+        ui, get_localized_text_args(e_text::is_already_bound_to, holder->display_text.to_upper(), binding));
+    prompt_text->set_text(ui, get_localized_text_arg(e_text::press_again_to_replace_binding, binding));
     return false;
 }
 
@@ -94,8 +84,8 @@ bool c_ui_key_target::handle_key(mm_ui_draw_context& ui, int32_t key, int32_t ac
     if (key == profiler_key)
     {
         status_text->set_color(ui, ui_color::error);
-        status_text->set_text(ui, get_localized_text_arg(text_is_reserved, get_key_name(key)));
-        prompt_text->set_text(ui, get_localized_text(text_choose_another_key));
+        status_text->set_text(ui, get_localized_text_arg(e_text::key_reserved_for_profiler, get_key_name(key)));
+        prompt_text->set_text(ui, get_localized_text(e_text::choose_another_key));
     }
     else if (mm_input_action* const holder = table.find_by_key(key, captured->group);
              confirm(ui, holder, pending_key, key))
@@ -186,9 +176,9 @@ void c_ui_key_row::update(mm_ui_draw_context& ui)
 {
     if (!resting_axes.empty())
         listen_for_axis(ui.platform);
-    key_button->label->set_text(ui, action.is_axis
-                                        ? (action.invert_axis ? "[x] " : "[ ] ") + get_localized_text(text_invert_axis)
-                                        : action.get_key_or_mouse_binding_text());
+    key_button->label->set_text(ui, action.is_axis ? (action.invert_axis ? "[x] " : "[ ] ") +
+                                                         get_localized_text(e_text::invert_axis)
+                                                   : action.get_key_or_mouse_binding_text());
     pad_button->label->set_text(ui, resting_axes.empty() ? action.get_pad_binding_text() : mm_string("..."));
     c_ui_screen_part::update(ui);
 }

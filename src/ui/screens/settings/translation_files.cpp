@@ -4,6 +4,7 @@
 
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
+#include "platform/text/built_in_texts.h"
 #include "platform/text/localization.h"
 
 bool c_translation::is_complete() const
@@ -33,16 +34,16 @@ std::vector<c_translation> load_translations(mm_file_system& files)
         }
         c_translation& translation = translations.emplace_back();
         translation.name = mm_string(file_name.substr(0, file_name.size() - extension.size()));
-        translation.texts.resize(built_in_text_count);
+        translation.texts.resize(built_in_texts.size());
         mm_ring_queue<mm_string> lines;
         mm_string(std::string_view(reinterpret_cast<const char*>(bytes.data), bytes.size))
             .remove_chars("\r")
             .split("\n", lines);
         for (const mm_string& line : lines)
         {
-            uint32_t id = built_in_text_count;
+            size_t id = built_in_texts.size();
             const char* const end = std::from_chars(line.begin(), line.end(), id).ptr;
-            if (id < built_in_text_count && *end == '\t')
+            if (id < built_in_texts.size() && *end == '\t')
                 translation.texts[id] = mm_string(end + 1).replace_all("\\n", "\n");
         }
     }
@@ -53,7 +54,7 @@ bool create_translation(mm_file_system& files, const mm_string& name)
 {
     const mm_string path = "languages/" + name + ".tsv";
     mm_string text;
-    for (uint32_t id = 0; id < built_in_text_count; ++id)
+    for (uint32_t id = 0; id < built_in_texts.size(); ++id)
         text += mm_string::from_int(static_cast<int32_t>(id), "%d\t") +
                 mm_string(built_in_texts[id]).replace_all("\n", "\\n") + "\n";
     return !files.user_file_exists(path) && files.write_user_text_file(path, text);
@@ -61,7 +62,7 @@ bool create_translation(mm_file_system& files, const mm_string& name)
 
 void apply_translation(const c_translation& translation)
 {
-    for (uint32_t id = 0; id < built_in_text_count; ++id)
+    for (uint32_t id = 0; id < built_in_texts.size(); ++id)
         get_localization_table().entries[id].translation =
             id < translation.texts.size() ? translation.texts[id] : mm_string();
 }

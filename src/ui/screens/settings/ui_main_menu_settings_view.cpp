@@ -1,6 +1,7 @@
 #include "ui/screens/settings/ui_main_menu_settings_view.h"
 
 #include "platform/application_data.h"
+#include "platform/text/text_ids.h"
 #include "ui/selection/ui_element_dropdown_list.h"
 #include "ui/selection/ui_element_selector.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
@@ -12,37 +13,12 @@
 namespace
 {
 // The captions of single controls are given by their text ids where the controls are added.
-enum e_settings_text : uint32_t
-{
-    text_disabled = 494,
-    text_enabled = 495,
-    text_low = 496,
-    text_medium = 497,
-    text_high = 498,
-    text_ultra = 499,
-    text_hide = 527,
-    text_show = 528,
-    text_normal = 530,
-    text_first_tab = 544,
-    text_save_note = 554,
-    text_settings_back = 555,
-    text_apply = 556,
-    text_reset = 557,
-    text_reset_title = 558,
-    text_reset_question = 559,
-    text_clear_title = 560,
-    text_clear_question = 563,
-    text_language_title = 564,
-    text_language_question = 565,
-    text_reduced = 2161
-};
-
 constexpr e_ui_anchor top_left = e_ui_anchor::top_left;
 constexpr float tab_bar_height = 0.09375f, column_pitch = 0.625f, columns_top = -0.19f;
 constexpr mm_vec2 control_size = {0.425f, 0.15f};
 
-// Each option is a value and the text id of its label.
-using option_list = std::initializer_list<std::pair<uint32_t, uint32_t>>;
+// Each option is a value and its label.
+using option_list = std::initializer_list<std::pair<uint32_t, e_text>>;
 } // namespace
 
 // A tab or the dialog.
@@ -56,16 +32,16 @@ public:
 // Adds controls below each other, and binds each to a field.
 struct c_ui_main_menu_settings_view::column
 {
-    column(c_ui_main_menu_settings_view& view, mm_ui_draw_context& ui, e_tab tab, uint32_t index, uint32_t heading_id)
+    column(c_ui_main_menu_settings_view& view, mm_ui_draw_context& ui, e_tab tab, uint32_t index, e_text heading_id)
         : view(view), ui(ui), page(*view.tabs[tab]->page), at{column_pitch * static_cast<float>(index), columns_top}
     {
-        if (heading_id != 0)
+        if (heading_id != e_text{})
             page.add<c_ui_element_heading>(ui, at, control_size.x, top_left, get_localized_text(heading_id), 0.0005f,
                                            0.05f);
         at.y -= 0.1f;
     }
 
-    template <class control, class argument> control& add(uint32_t caption, const argument& more)
+    template <class control, class argument> control& add(e_text caption, const argument& more)
     {
         control& added = page.add<control>(ui, at, control_size, top_left, get_localized_text(caption), more);
         view.controls[caption] = &added;
@@ -74,7 +50,7 @@ struct c_ui_main_menu_settings_view::column
     }
 
     // The slider shows the field multiplied by `scale`.
-    template <class type> void slider(uint32_t caption, type& field, const c_slider_range& range, float scale = 1)
+    template <class type> void slider(e_text caption, type& field, const c_slider_range& range, float scale = 1)
     {
         c_ui_element_slider* const control = add<c_ui_element_named_slider>(caption, range).slider;
         view.bindings.push_back({[control, &field, scale](mm_ui_draw_context& context)
@@ -83,7 +59,7 @@ struct c_ui_main_menu_settings_view::column
                                  { field = static_cast<type>(control->get_value() / scale); }});
     }
 
-    c_ui_element_selector<uint32_t>* add_selector(uint32_t caption, option_list options)
+    c_ui_element_selector<uint32_t>* add_selector(e_text caption, option_list options)
     {
         auto* const control = add<c_ui_element_named_selector<uint32_t>>(caption, 0u).selector;
         for (const auto& [value, label] : options)
@@ -91,7 +67,7 @@ struct c_ui_main_menu_settings_view::column
         return control;
     }
 
-    template <class type> void selector(uint32_t caption, type& field, option_list options)
+    template <class type> void selector(e_text caption, type& field, option_list options)
     {
         auto* const control = add_selector(caption, options);
         view.bindings.push_back({[control, &field](mm_ui_draw_context&)
@@ -99,14 +75,14 @@ struct c_ui_main_menu_settings_view::column
                                  [control, &field] { field = static_cast<type>(control->get_value()); }});
     }
 
-    void flag(uint32_t caption, uint32_t& flags, uint32_t bit)
+    void flag(e_text caption, uint32_t& flags, uint32_t bit)
     {
-        auto* const control = add_selector(caption, {{0, text_disabled}, {bit, text_enabled}});
+        auto* const control = add_selector(caption, {{0, e_text::disabled}, {bit, e_text::enabled}});
         view.bindings.push_back({[control, &flags, bit](mm_ui_draw_context&) { control->set_value(flags & bit); },
                                  [control, &flags, bit] { flags = (flags & ~bit) | control->get_value(); }});
     }
 
-    template <class type> void dropdown(uint32_t caption, type& field, option_list options)
+    template <class type> void dropdown(e_text caption, type& field, option_list options)
     {
         auto* const control = add<c_ui_element_named_dropdown_list<uint32_t>>(caption, 0u).dropdown;
         for (const auto& [value, label] : options)
@@ -116,10 +92,10 @@ struct c_ui_main_menu_settings_view::column
                                  [control, &field] { field = static_cast<type>(control->get_value()); }});
     }
 
-    void quality(uint32_t caption, e_graphics_quality& field)
+    void quality(e_text caption, e_graphics_quality& field)
     {
         dropdown(caption, field,
-                 {{0, text_disabled}, {1, text_low}, {2, text_medium}, {3, text_high}, {4, text_ultra}});
+                 {{0, e_text::disabled}, {1, e_text::low}, {2, e_text::medium}, {3, e_text::high}, {4, e_text::ultra}});
     }
 
     c_ui_main_menu_settings_view& view;
@@ -132,14 +108,15 @@ struct c_ui_main_menu_settings_view::column
 
 void c_ui_main_menu_settings_view::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t headings[tab_count] = {534, 500, 506, 517, 535};
+    constexpr e_text headings[tab_count] = {e_text::graphics_title, e_text::audio_title, e_text::controls,
+                                            e_text::general, e_text::language};
     const mm_vec2 tab_size = {2.3f, size.y - tab_bar_height - ui_size::button};
     c_ui_screen_view::init(ui);
     actions = get_input_action_table();
     tab_bar = &page->add<c_ui_element_tab_button_group>(ui, {0.05f, 0}, {tab_size.x, tab_bar_height}, top_left);
     for (uint32_t i = 0; i < tab_count; ++i)
     {
-        tab_bar->add_tab(ui, get_localized_text(text_first_tab + i));
+        tab_bar->add_tab(ui, get_localized_text(e_text::graphics + i));
         tabs[i] = &page->add<panel>(ui, {0.05f, -tab_bar_height}, tab_size, top_left);
         tabs[i]->page->add<c_ui_element_heading>(ui, {0, -0.05f}, tab_size.x, top_left, get_localized_text(headings[i]),
                                                  0.0006f, 0.1f);
@@ -151,13 +128,13 @@ void c_ui_main_menu_settings_view::init(mm_ui_draw_context& ui)
     build_language_tab(ui);
 
     page->add<c_ui_element_text>(ui, {}, {size.x, ui_size::button}, e_ui_anchor::bottom,
-                                 get_localized_text(text_save_note),
+                                 get_localized_text(e_text::settings_must_be_saved),
                                  ui_look::plain(e_ui_anchor::centre, ui_color::orange));
-    add_icon_button(*page, ui, "arrow_left", text_settings_back, back_action, e_ui_anchor::bottom_left, {})
-        .is_navigable = false;
-    apply_button =
-        &add_icon_button(*page, ui, "save", text_apply, apply_action, e_ui_anchor::bottom_right, {-ui_size::button, 0});
-    reset_button = &add_icon_button(*page, ui, "action_cross", text_reset, 0, e_ui_anchor::bottom_right, {});
+    add_icon_button(*page, ui, "arrow_left", e_text::back, back_action, e_ui_anchor::bottom_left, {}).is_navigable =
+        false;
+    apply_button = &add_icon_button(*page, ui, "save", e_text::apply_save, apply_action, e_ui_anchor::bottom_right,
+                                    {-ui_size::button, 0});
+    reset_button = &add_icon_button(*page, ui, "action_cross", e_text::reset, 0, e_ui_anchor::bottom_right, {});
     const callback reset = [this](mm_ui_draw_context& context)
     {
         edited = {};
@@ -166,7 +143,7 @@ void c_ui_main_menu_settings_view::init(mm_ui_draw_context& ui)
         show_values(context);
     };
     reset_button->callback = [this, reset](mm_ui_draw_context& context)
-    { open_dialog(context, text_reset_title, get_localized_text(text_reset_question), reset); };
+    { open_dialog(context, e_text::reset_to_defaults, get_localized_text(e_text::reset_to_defaults_question), reset); };
     build_dialog(ui);
     show_values(ui);
     key_target = &add_child(ui, std::make_unique<c_ui_key_target>(actions));
@@ -175,9 +152,9 @@ void c_ui_main_menu_settings_view::init(mm_ui_draw_context& ui)
 void c_ui_main_menu_settings_view::build_graphics_tab(mm_ui_draw_context& ui)
 {
     c_persistent_data_graphics::data& graphics = edited.graphics;
-    column display(*this, ui, graphics_tab, 0, 478);
-    display.selector(465, graphics.window_mode, {{0, 489}, {1, 490}});
-    auto* const resolution = display.add<c_ui_element_named_dropdown_list<mm_vec2i>>(466, 0u).dropdown;
+    column display(*this, ui, graphics_tab, 0, e_text::quality);
+    display.selector(e_text::window_mode, graphics.window_mode, {{0, e_text::windowed}, {1, e_text::fullscreen}});
+    auto* const resolution = display.add<c_ui_element_named_dropdown_list<mm_vec2i>>(e_text::resolution, 0u).dropdown;
     const auto add_resolution = [resolution](mm_ui_draw_context& context, mm_vec2i pixels)
     {
         if (std::ranges::count(resolution->get_values(), pixels) == 0)
@@ -199,38 +176,40 @@ void c_ui_main_menu_settings_view::build_graphics_tab(mm_ui_draw_context& ui)
                             graphics.resolution_width = static_cast<uint32_t>(resolution->get_value().x);
                             graphics.resolution_height = static_cast<uint32_t>(resolution->get_value().y);
                         }});
-    display.dropdown(467, graphics.antialiasing_mode, {{0, 491}, {1, 492}, {2, 493}});
-    display.flag(468, graphics.flags, graphics_flag_vsync);
-    display.slider(469, graphics.view_distance,
-                   {4000, 20000, 1000, "%.0f " + get_localized_text(470).replace_all("%", "%%")});
-    display.slider(2023, graphics.camera_shake, {0, 100, 10, "%.0f%%"});
+    display.dropdown(e_text::antialiasing_mode, graphics.antialiasing_mode,
+                     {{0, e_text::none}, {1, e_text::fxaa}, {2, e_text::taa}});
+    display.flag(e_text::vsync, graphics.flags, graphics_flag_vsync);
+    display.slider(e_text::view_distance, graphics.view_distance,
+                   {4000, 20000, 1000, "%.0f " + get_localized_text(e_text::meters).replace_all("%", "%%")});
+    display.slider(e_text::camera_shake, graphics.camera_shake, {0, 100, 10, "%.0f%%"});
 
-    column light(*this, ui, graphics_tab, 1, 0);
-    light.flag(471, graphics.flags, graphics_flag_motion_blur);
-    light.flag(473, graphics.flags, graphics_flag_bloom);
-    light.quality(475, graphics.shadow_quality);
-    light.quality(476, graphics.shadow_resolution);
-    light.quality(477, graphics.light_volume_quality);
-    light.quality(479, graphics.ssao_quality);
+    column light(*this, ui, graphics_tab, 1, {});
+    light.flag(e_text::motion_blur, graphics.flags, graphics_flag_motion_blur);
+    light.flag(e_text::bloom, graphics.flags, graphics_flag_bloom);
+    light.quality(e_text::shadow_quality, graphics.shadow_quality);
+    light.quality(e_text::shadow_resolution, graphics.shadow_resolution);
+    light.quality(e_text::light_volume_quality, graphics.light_volume_quality);
+    light.quality(e_text::ssao_quality, graphics.ssao_quality);
 
-    column detail(*this, ui, graphics_tab, 2, 0);
-    detail.flag(480, edited.user.input_flags, input_flag_vehicle_foam);
-    detail.flag(481, graphics.flags, graphics_flag_ocean_foam);
-    detail.flag(472, graphics.flags, graphics_flag_ocean_reflections);
-    detail.quality(482, graphics.tree_quality);
-    detail.quality(483, graphics.monitor_quality);
+    column detail(*this, ui, graphics_tab, 2, {});
+    detail.flag(e_text::vehicle_foam, edited.user.input_flags, input_flag_vehicle_foam);
+    detail.flag(e_text::ocean_foam, graphics.flags, graphics_flag_ocean_foam);
+    detail.flag(e_text::ocean_reflections, graphics.flags, graphics_flag_ocean_reflections);
+    detail.quality(e_text::tree_quality, graphics.tree_quality);
+    detail.quality(e_text::monitor_quality, graphics.monitor_quality);
 
-    const c_slider_range degrees = {60, 110, 1, "%.0f " + get_localized_text(486).replace_all("%", "%%")};
-    column field_of_view(*this, ui, graphics_tab, 3, 484);
-    field_of_view.slider(485, edited.user.fov_first_person, degrees);
-    field_of_view.slider(487, edited.user.fov_first_person_vehicle, degrees);
-    field_of_view.slider(488, edited.user.fov_third_person, degrees);
+    const c_slider_range degrees = {60, 110, 1, "%.0f " + get_localized_text(e_text::degrees).replace_all("%", "%%")};
+    column field_of_view(*this, ui, graphics_tab, 3, e_text::fov_title);
+    field_of_view.slider(e_text::first_person, edited.user.fov_first_person, degrees);
+    field_of_view.slider(e_text::first_person_vehicle, edited.user.fov_first_person_vehicle, degrees);
+    field_of_view.slider(e_text::third_person, edited.user.fov_third_person, degrees);
 }
 
 void c_ui_main_menu_settings_view::build_audio_tab(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t captions[volume_count] = {502, 503, 504, 505, 885};
-    column volumes(*this, ui, audio_tab, 0, 501);
+    constexpr e_text captions[volume_count] = {e_text::master, e_text::sounds, e_text::environment, e_text::music,
+                                               e_text::voice_chat};
+    column volumes(*this, ui, audio_tab, 0, e_text::volume);
     for (uint32_t i = 0; i < volume_count; ++i)
         volumes.slider(captions[i], edited.user.volumes[i], {0, 100, 1, "%.0f%%"}, 100);
 }
@@ -238,13 +217,14 @@ void c_ui_main_menu_settings_view::build_audio_tab(mm_ui_draw_context& ui)
 void c_ui_main_menu_settings_view::build_controls_tab(mm_ui_draw_context& ui)
 {
     c_user_settings& user = edited.user;
-    column mouse(*this, ui, controls_tab, 0, 507);
-    mouse.flag(508, user.input_flags, input_flag_invert_mouse_y);
-    mouse.flag(509, user.input_flags, input_flag_invert_mouse_x);
-    mouse.slider(510, user.mouse_sensitivity, {1, 100, 1, "%.0f"}, 100);
-    mouse.slider(511, user.mouse_aspect, {0.5f, 2, 0.01f, "%.2f"});
-    mouse.selector(512, user.mouse_smoothing, {{0, text_disabled}, {1, text_enabled}});
-    mouse.dropdown(513, user.vehicle_camera_mode, {{0, 514}, {1, 515}, {2, 516}});
+    column mouse(*this, ui, controls_tab, 0, e_text::mouse);
+    mouse.flag(e_text::invert_y, user.input_flags, input_flag_invert_mouse_y);
+    mouse.flag(e_text::invert_x, user.input_flags, input_flag_invert_mouse_x);
+    mouse.slider(e_text::sensitivity, user.mouse_sensitivity, {1, 100, 1, "%.0f"}, 100);
+    mouse.slider(e_text::aspect, user.mouse_aspect, {0.5f, 2, 0.01f, "%.2f"});
+    mouse.selector(e_text::smoothing, user.mouse_smoothing, {{0, e_text::disabled}, {1, e_text::enabled}});
+    mouse.dropdown(e_text::vehicle_camera_mode, user.vehicle_camera_mode,
+                   {{0, e_text::fixed_yaw}, {1, e_text::fixed}, {2, e_text::free}});
 
     c_ui_screen_part& tab = mouse.page;
     auto& list = tab.add<c_ui_element_scroll_container>(
@@ -270,8 +250,9 @@ void c_ui_main_menu_settings_view::build_controls_tab(mm_ui_draw_context& ui)
             if (clear)
                 clear->callback = [this, &action, unbind](mm_ui_draw_context& context)
                 {
-                    open_dialog(context, text_clear_title,
-                                get_localized_text_arg(text_clear_question, action.display_text.to_upper()), unbind);
+                    open_dialog(context, e_text::clear_binding,
+                                get_localized_text_arg(e_text::clear_binding_question, action.display_text.to_upper()),
+                                unbind);
                 };
         };
         wire(false, *row.key_button, row.clear_key_button);
@@ -282,47 +263,51 @@ void c_ui_main_menu_settings_view::build_controls_tab(mm_ui_draw_context& ui)
 void c_ui_main_menu_settings_view::build_general_tab(mm_ui_draw_context& ui)
 {
     c_user_settings& user = edited.user;
-    const option_list visibility = {{0, text_hide}, {1, text_show}};
-    column hud(*this, ui, general_tab, 0, 518);
-    hud.selector(522, user.show_clock, visibility);
-    hud.selector(523, user.show_player_names, visibility);
-    hud.selector(524, user.show_new_chat_messages, visibility);
-    hud.selector(525, user.show_keybind_hints, visibility);
-    hud.selector(526, user.tooltip_detail, {{0, 529}, {1, text_normal}, {2, 531}});
+    const option_list visibility = {{0, e_text::hide}, {1, e_text::show}};
+    column hud(*this, ui, general_tab, 0, e_text::hud);
+    hud.selector(e_text::clock, user.show_clock, visibility);
+    hud.selector(e_text::player_names, user.show_player_names, visibility);
+    hud.selector(e_text::new_chat_messages, user.show_new_chat_messages, visibility);
+    hud.selector(e_text::keybind_hints, user.show_keybind_hints, visibility);
+    hud.selector(e_text::tooltip_detail, user.tooltip_detail,
+                 {{0, e_text::minimal}, {1, e_text::normal}, {2, e_text::detailed}});
 
-    column accessibility(*this, ui, general_tab, 1, 519);
-    accessibility.selector(2153, edited.graphics.color_palette,
-                           {{0, 2155}, {1, 2156}, {2, 2157}, {3, 2158}, {4, 2159}});
-    accessibility.selector(2154, edited.graphics.blood_effect_level,
-                           {{0, text_normal}, {1, text_reduced}, {2, text_disabled}});
-    accessibility.selector(2346, edited.graphics.particle_effect_level, {{0, text_normal}, {1, text_reduced}});
+    column accessibility(*this, ui, general_tab, 1, e_text::accessibility);
+    accessibility.selector(e_text::color_palette, edited.graphics.color_palette,
+                           {{0, e_text::classic},
+                            {1, e_text::unambiguous},
+                            {2, e_text::deuteranopia},
+                            {3, e_text::protanopia},
+                            {4, e_text::tritanopia}});
+    accessibility.selector(e_text::blood_effects, edited.graphics.blood_effect_level,
+                           {{0, e_text::normal}, {1, e_text::reduced}, {2, e_text::disabled}});
+    accessibility.selector(e_text::particle_effects, edited.graphics.particle_effect_level,
+                           {{0, e_text::normal}, {1, e_text::reduced}});
 
-    column physics(*this, ui, general_tab, 2, 520);
-    physics.selector(532, edited.physics_rate,
-                     {{0, text_normal}, {60, text_low}, {120, text_medium}, {180, text_high}});
+    column physics(*this, ui, general_tab, 2, e_text::physics);
+    physics.selector(e_text::physics_detail, edited.physics_rate,
+                     {{0, e_text::normal}, {60, e_text::low}, {120, e_text::medium}, {180, e_text::high}});
 
-    column gameplay(*this, ui, general_tab, 3, 521);
-    gameplay.selector(474, edited.wildlife_enabled, {{0, text_disabled}, {1, text_enabled}});
-    gameplay.selector(533, edited.fish_spawn_rate,
-                      {{0, text_disabled}, {1, text_low}, {2, text_medium}, {3, text_high}});
+    column gameplay(*this, ui, general_tab, 3, e_text::gameplay);
+    gameplay.selector(e_text::wildlife, edited.wildlife_enabled, {{0, e_text::disabled}, {1, e_text::enabled}});
+    gameplay.selector(e_text::fish_spawn_rate, edited.fish_spawn_rate,
+                      {{0, e_text::disabled}, {1, e_text::low}, {2, e_text::medium}, {3, e_text::high}});
 }
 
 void c_ui_main_menu_settings_view::build_language_tab(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_available = 536, text_refresh = 537, text_new = 538, text_new_title = 539, text_name = 540,
-                       text_notice = 541;
     c_ui_screen_part& tab = *tabs[language_tab]->page;
     const mm_vec2 line = {tab.size.x, ui_size::row};
     if (!is_main_menu)
     {
-        language_notice =
-            &tab.add<c_ui_element_text>(ui, {0, columns_top}, line, top_left, get_localized_text(text_notice),
-                                        ui_look::plain(e_ui_anchor::left, ui_color::error));
+        language_notice = &tab.add<c_ui_element_text>(ui, {0, columns_top}, line, top_left,
+                                                      get_localized_text(e_text::language_fixed_during_session),
+                                                      ui_look::plain(e_ui_anchor::left, ui_color::error));
         return;
     }
     tab.add<c_ui_element_heading>(ui, {0, columns_top}, tab.size.x - 0.28f, top_left,
-                                  get_localized_text(text_available), 0.0005f, 0.05f);
-    add_icon_button(tab, ui, "redo", text_refresh, 0, e_ui_anchor::top_right, {-ui_size::button, columns_top})
+                                  get_localized_text(e_text::available_languages), 0.0005f, 0.05f);
+    add_icon_button(tab, ui, "redo", e_text::refresh_list, 0, e_ui_anchor::top_right, {-ui_size::button, columns_top})
         .callback = [this](mm_ui_draw_context& context) { list_languages(context); };
     const callback create = [this](mm_ui_draw_context& context)
     {
@@ -331,9 +316,9 @@ void c_ui_main_menu_settings_view::build_language_tab(mm_ui_draw_context& ui)
         if (!is_created)
             language_warning->set_text(context, "The translation exists already or could not be written.");
     };
-    add_icon_button(tab, ui, "new", text_new, 0, e_ui_anchor::top_right, {0, columns_top}).callback =
+    add_icon_button(tab, ui, "new", e_text::new_translation, 0, e_ui_anchor::top_right, {0, columns_top}).callback =
         [this, create](mm_ui_draw_context& context)
-    { open_dialog(context, text_new_title, get_localized_text(text_name), create, true); };
+    { open_dialog(context, e_text::new_translation_title, get_localized_text(e_text::language_name), create, true); };
     language_list = &tab.add<c_ui_element_scroll_container>(ui, {0, columns_top - 0.165f},
                                                             {tab.size.x, tab.size.y - 0.5f}, top_left, 0.01f);
     language_warning = &tab.add<c_ui_element_text>(ui, {}, line, e_ui_anchor::bottom, "",
@@ -343,7 +328,6 @@ void c_ui_main_menu_settings_view::build_language_tab(mm_ui_draw_context& ui)
 
 void c_ui_main_menu_settings_view::list_languages(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_incomplete = 542;
     translations = load_translations(files);
     translations.insert(translations.begin(), c_translation{"English", {}});
     language_list->clear_content(ui);
@@ -356,7 +340,7 @@ void c_ui_main_menu_settings_view::list_languages(mm_ui_draw_context& ui)
         language_buttons.push_back(&entry);
         entry.button->callback = [this, &translation](mm_ui_draw_context& context)
         {
-            open_dialog(context, text_language_title, get_localized_text(text_language_question),
+            open_dialog(context, e_text::change_language, get_localized_text(e_text::change_language_question),
                         [translation](mm_ui_draw_context&)
                         {
                             apply_translation(translation);
@@ -366,7 +350,7 @@ void c_ui_main_menu_settings_view::list_languages(mm_ui_draw_context& ui)
     }
     language_warning->set_text(ui, std::ranges::all_of(translations, &c_translation::is_complete)
                                        ? mm_string()
-                                       : get_localized_text(text_incomplete));
+                                       : get_localized_text(e_text::translations_incomplete));
 }
 
 // ---- The dialog ----
@@ -395,7 +379,7 @@ void c_ui_main_menu_settings_view::build_dialog(mm_ui_draw_context& ui)
     };
 }
 
-void c_ui_main_menu_settings_view::open_dialog(mm_ui_draw_context& ui, uint32_t title_id, const mm_string& message,
+void c_ui_main_menu_settings_view::open_dialog(mm_ui_draw_context& ui, e_text title_id, const mm_string& message,
                                                callback on_confirm, bool asks_for_name)
 {
     confirmed = std::move(on_confirm);
@@ -450,10 +434,10 @@ void c_ui_main_menu_settings_view::apply(c_application_data& application_data)
 
 void c_ui_main_menu_settings_view::update(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t shadow_quality = 475, shadow_resolution = 476;
-    const auto get_dropdown = [this](uint32_t caption)
+    const auto get_dropdown = [this](e_text caption)
     { return static_cast<c_ui_element_named_dropdown_list<uint32_t>*>(controls.at(caption))->dropdown; };
-    get_dropdown(shadow_resolution)->open_button->set_enabled(ui, get_dropdown(shadow_quality)->get_value() != 0);
+    get_dropdown(e_text::shadow_resolution)
+        ->open_button->set_enabled(ui, get_dropdown(e_text::shadow_quality)->get_value() != 0);
     for (uint32_t i = 0; i < tab_count; ++i)
         tabs[i]->set_open(i == tab_bar->get_selected_index(), false);
     confirm_button->set_enabled(ui, !name_row->is_visible || !name_box->get_text().remove_chars(" ").empty());

@@ -15,6 +15,7 @@ class c_application_data;
 class c_ui_element_editbox;
 class c_ui_element_scroll_container;
 class c_ui_element_tab_button_group;
+enum class e_text : uint32_t;
 
 class c_ui_main_menu_settings_view final : public c_ui_screen_view
 {
@@ -47,7 +48,7 @@ public:
     void update(mm_ui_draw_context& ui) override;
 
     c_ui_element_tab_button_group* tab_bar = nullptr;
-    std::map<uint32_t, c_ui_element_composite_ext*> controls; // By the text id of their caption.
+    std::map<e_text, c_ui_element_composite_ext*> controls; // By their caption.
     std::array<c_ui_key_row*, input_action_count> key_rows = {};
     c_ui_key_target* key_target = nullptr;
     c_ui_element_point_button *apply_button = nullptr, *reset_button = nullptr;
@@ -84,7 +85,7 @@ private:
     void build_dialog(mm_ui_draw_context& ui);
     void list_languages(mm_ui_draw_context& ui);
     void show_values(mm_ui_draw_context& ui);
-    void open_dialog(mm_ui_draw_context& ui, uint32_t title_id, const mm_string& message, callback on_confirm,
+    void open_dialog(mm_ui_draw_context& ui, e_text title_id, const mm_string& message, callback on_confirm,
                      bool asks_for_name = false);
     void close_dialog();
 

@@ -2,6 +2,7 @@
 
 #include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/ui.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/display/ui_element_shapes.h"
@@ -9,7 +10,6 @@
 static constexpr float dialog_width = 0.8f;
 static constexpr float message_margin = 0.1f; // To the lines above and below the message.
 static constexpr float above_buttons = 0.025f;
-static constexpr uint32_t text_cancel = 433, text_confirm = 434;
 
 c_ui_element_text& add_title(c_ui_element_composite_ext& page, mm_ui_draw_context& ui, float y, const mm_string& text)
 {
@@ -24,7 +24,7 @@ c_ui_element_rectangle& add_line(c_ui_element_composite_ext& page, mm_ui_draw_co
 }
 
 static c_ui_element_point_button& add_answer(c_ui_element_composite_ext& page, mm_ui_draw_context& ui, mm_vec2 position,
-                                             uint32_t action, const char* icon_name, uint32_t text_id)
+                                             uint32_t action, const char* icon_name, e_text text_id)
 {
     auto& button =
         page.add<c_ui_element_point_button>(ui, position, ui_size::button, e_ui_anchor::top, action, icon_name);
@@ -35,13 +35,13 @@ static c_ui_element_point_button& add_answer(c_ui_element_composite_ext& page, m
 c_ui_element_point_button& add_confirm_button(c_ui_element_composite_ext& page, mm_ui_draw_context& ui,
                                               mm_vec2 position, uint32_t action)
 {
-    return add_answer(page, ui, position, action, "action_tick", text_confirm);
+    return add_answer(page, ui, position, action, "action_tick", e_text::confirm);
 }
 
 c_ui_element_point_button& add_cancel_button(c_ui_element_composite_ext& page, mm_ui_draw_context& ui, mm_vec2 position,
                                              uint32_t action)
 {
-    return add_answer(page, ui, position, action, "action_cross", text_cancel);
+    return add_answer(page, ui, position, action, "action_cross", e_text::cancel);
 }
 
 c_ui_element_confirm_cancel_dialog_basic::c_ui_element_confirm_cancel_dialog_basic(const mm_string& title,

@@ -1,6 +1,7 @@
 #include "ui/widgets/panels/ui_character_creator.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/ui_helpers.h"
 
@@ -9,80 +10,81 @@ namespace
 // A run of `count` entries whose text ids and values all rise by one.
 struct option_run
 {
-    uint32_t text_id;
+    e_text text_id;
     int32_t male, female;
     int32_t count = 1;
     uint32_t season = 0; // If set, the entries only exist while this seasonal flag is.
 };
 
-constexpr uint32_t text_no_option = 491;
 constexpr uint32_t halloween = seasonal_flag_halloween, christmas = seasonal_flag_christmas;
 
-constexpr option_run male_hair_options[] = {{1062, 0, 0, 7}};
-constexpr option_run female_hair_options[] = {{1069, 7, 7, 7}};
-constexpr option_run eyebrow_options[] = {{1076, 1, 1, 4}};
-constexpr option_run moustache_options[] = {{text_no_option, 0, 0}, {1080, 1, 1, 5}};
-constexpr option_run beard_options[] = {{text_no_option, 0, 0}, {1085, 1, 1, 5}};
-constexpr option_run male_shirt_options[] = {{text_no_option, 0, 0}, {1090, 2, 2, 3}};
-constexpr option_run female_shirt_options[] = {{1093, 1, 1}, {1090, 2, 2, 3}};
-constexpr option_run trouser_options[] = {{1094, 0, 0}, {1044, 1, 1}, {1095, 2, 2}};
-constexpr option_run shoe_options[] = {{text_no_option, 0, 0}, {1046, 1, 1}, {1096, 2, 2}};
-constexpr option_run mask_options[] = {{text_no_option, 0, 0}, {1122, 1, 3, 2}};
-constexpr option_run glasses_options[] = {{text_no_option, 0, 0}, {1050, 1, 10}, {1118, 2, 6},   {1119, 4, 9},
-                                          {1120, 5, 7},           {1121, 3, 8},  {2367, 11, 13}, {2373, 12, 14}};
-constexpr option_run hat_options[] = {{text_no_option, 0, 0},
-                                      {1097, 1, 14},
-                                      {1098, 3, 16},
-                                      {1099, 5, 18},
-                                      {1100, 6, 19},
-                                      {1518, 8, 21},
-                                      {1101, 11, 24},
-                                      {1102, 10, 23},
-                                      {1103, 7, 20},
-                                      {1104, 9, 22},
-                                      {1110, 2, 15},
-                                      {1111, 12, 25},
-                                      {1112, 13, 26},
-                                      {1113, 4, 17},
-                                      {1114, 27, 28, 1, halloween},
-                                      {1115, 29, 30, 1, halloween},
-                                      {1116, 33, 34, 1, christmas},
-                                      {1117, 31, 32, 1, christmas},
-                                      {2052, 35, 36, 1, christmas},
-                                      {2053, 37, 38, 1, christmas},
-                                      {2054, 39, 40, 1, christmas},
-                                      {2055, 41, 42, 1, christmas},
-                                      {2056, 43, 44, 1, christmas},
-                                      {2051, 45, 46, 1, christmas},
-                                      {2050, 47, 48, 1, christmas},
-                                      {2058, 49, 66, 6},
-                                      {2067, 58, 75, 4},
-                                      {2072, 63, 80, 3},
-                                      {2365, 90, 83, 2},
-                                      {2368, 92, 85, 5}};
-constexpr option_run clothes_options[] = {{text_no_option, 0, 0},
-                                          {1124, 4, 12},
-                                          {1125, 3, 11},
-                                          {1126, 7, 15},
-                                          {1127, 1, 9},
-                                          {1128, 2, 10},
-                                          {1130, 6, 14},
-                                          {1131, 8, 16},
-                                          {1132, 17, 18, 1, halloween},
-                                          {1133, 19, 20, 1, halloween},
-                                          {1116, 21, 22, 1, christmas},
-                                          {2045, 23, 24, 1, christmas},
-                                          {2046, 25, 26, 1, christmas},
-                                          {2047, 27, 28, 1, christmas},
-                                          {2048, 29, 30, 1, christmas},
-                                          {2049, 31, 32, 1, christmas},
-                                          {2057, 33, 34, 1, christmas},
-                                          {2077, 39, 48, 2},
-                                          {2080, 41, 50, 3},
-                                          {2086, 44, 53, 4},
-                                          {2075, 35, 37, 2},
-                                          {2350, 136, 121, 15},
-                                          {2115, 89, 57, 32}};
+constexpr option_run male_hair_options[] = {{e_text::bald, 0, 0, 7}};
+constexpr option_run female_hair_options[] = {{e_text::female_hair_1, 7, 7, 7}};
+constexpr option_run eyebrow_options[] = {{e_text::eyebrows_1, 1, 1, 4}};
+constexpr option_run moustache_options[] = {{e_text::none, 0, 0}, {e_text::moustache_1, 1, 1, 5}};
+constexpr option_run beard_options[] = {{e_text::none, 0, 0}, {e_text::beard_1, 1, 1, 5}};
+constexpr option_run male_shirt_options[] = {{e_text::none, 0, 0}, {e_text::tank_top, 2, 2, 3}};
+constexpr option_run female_shirt_options[] = {{e_text::crop_top, 1, 1}, {e_text::tank_top, 2, 2, 3}};
+constexpr option_run trouser_options[] = {{e_text::shorts, 0, 0}, {e_text::trousers, 1, 1}, {e_text::high_waist, 2, 2}};
+constexpr option_run shoe_options[] = {{e_text::none, 0, 0}, {e_text::shoes, 1, 1}, {e_text::boots, 2, 2}};
+constexpr option_run mask_options[] = {{e_text::none, 0, 0}, {e_text::gas_mask, 1, 3, 2}};
+constexpr option_run glasses_options[] = {{e_text::none, 0, 0},          {e_text::glasses, 1, 10},
+                                          {e_text::aviators, 2, 6},      {e_text::goggles, 4, 9},
+                                          {e_text::eye_patch, 5, 7},     {e_text::snorkel, 3, 8},
+                                          {e_text::head_mirror, 11, 13}, {e_text::welding_goggles, 12, 14}};
+constexpr option_run hat_options[] = {{e_text::none, 0, 0},
+                                      {e_text::beanie, 1, 14},
+                                      {e_text::captain, 3, 16},
+                                      {e_text::fisherman, 5, 18},
+                                      {e_text::hard_hat, 6, 19},
+                                      {e_text::police_hat, 8, 21},
+                                      {e_text::headset, 11, 24},
+                                      {e_text::aviator, 10, 23},
+                                      {e_text::pirate, 7, 20},
+                                      {e_text::shark, 9, 22},
+                                      {e_text::beer, 2, 15},
+                                      {e_text::pilot, 12, 25},
+                                      {e_text::umbrella, 13, 26},
+                                      {e_text::diving_helmet, 4, 17},
+                                      {e_text::witch, 27, 28, 1, halloween},
+                                      {e_text::pumpkin, 29, 30, 1, halloween},
+                                      {e_text::santa, 33, 34, 1, christmas},
+                                      {e_text::antlers, 31, 32, 1, christmas},
+                                      {e_text::xmas_winter_hat, 35, 36, 1, christmas},
+                                      {e_text::xmas_tree_hat, 37, 38, 1, christmas},
+                                      {e_text::xmas_tophat_scarf, 39, 40, 1, christmas},
+                                      {e_text::xmas_pudding, 41, 42, 1, christmas},
+                                      {e_text::xmas_party_hat, 43, 44, 1, christmas},
+                                      {e_text::xmas_elf_hat, 45, 46, 1, christmas},
+                                      {e_text::xmas_nutcracker, 47, 48, 1, christmas},
+                                      {e_text::ushanka, 49, 66, 6},
+                                      {e_text::heli_helmet, 58, 75, 4},
+                                      {e_text::beret, 63, 80, 3},
+                                      {e_text::adventure_hat, 90, 83, 2},
+                                      {e_text::park_ranger_hat, 92, 85, 5}};
+constexpr option_run clothes_options[] = {{e_text::none, 0, 0},
+                                          {e_text::life_jacket, 4, 12},
+                                          {e_text::lab_coat, 3, 11},
+                                          {e_text::police_vest, 7, 15},
+                                          {e_text::stethoscope, 1, 9},
+                                          {e_text::straps, 2, 10},
+                                          {e_text::aviator_jacket, 6, 14},
+                                          {e_text::pilot_life_preserver, 8, 16},
+                                          {e_text::zombie, 17, 18, 1, halloween},
+                                          {e_text::skeleton, 19, 20, 1, halloween},
+                                          {e_text::santa, 21, 22, 1, christmas},
+                                          {e_text::xmas_tree, 23, 24, 1, christmas},
+                                          {e_text::xmas_tidewright, 25, 26, 1, christmas},
+                                          {e_text::xmas_tidewright_2, 27, 28, 1, christmas},
+                                          {e_text::xmas_reindeer, 29, 30, 1, christmas},
+                                          {e_text::xmas_elf, 31, 32, 1, christmas},
+                                          {e_text::xmas_elf_costume, 33, 34, 1, christmas},
+                                          {e_text::safety_vest, 39, 48, 2},
+                                          {e_text::navy_uniform, 41, 50, 3},
+                                          {e_text::backpack, 44, 53, 4},
+                                          {e_text::suit_bowtie, 35, 37, 2},
+                                          {e_text::airline_attendant, 136, 121, 15},
+                                          {e_text::body_warmer, 89, 57, 32}};
 
 template <class value_type>
 void fill_dropdown(mm_ui_draw_context& ui, c_ui_element_named_dropdown_list<value_type>* list,
@@ -126,17 +128,17 @@ void c_ui_character_creator::add_frame(mm_ui_draw_context& ui)
     color_picker = &add_child(ui, std::make_unique<c_ui_color_picker>(mm_vec2{-0.42f, 0.8f}, actions.picker_cancel));
     color_picker->is_visible = false;
 
-    const auto add_button = [&](float x, const char* icon, uint32_t text_id, uint32_t action)
+    const auto add_button = [&](float x, const char* icon, e_text text_id, uint32_t action)
     {
         return &panel.add_child(
             ui, create_point_button_with_tooltip({icon, get_localized_text(text_id), e_ui_side::above, action}, ui, top,
                                                  {x, -0.35f}));
     };
     panel.add<c_ui_element_rounded_rectangle>(ui, {middle, 0.8f}, {0.9f, 1.35f}, top, ui_color::backdrop);
-    exit_button = add_button(-1.44f, "action_cross", 1032, actions.exit);
-    reset_button = add_button(-1.28f, "undo", 557, actions.reset);
-    randomise_button = add_button(-1.12f, "orbit", 1033, actions.randomise);
-    complete_button = add_button(-0.96f, "action_tick", 1034, actions.complete);
+    exit_button = add_button(-1.44f, "action_cross", e_text::exit, actions.exit);
+    reset_button = add_button(-1.28f, "undo", e_text::reset, actions.reset);
+    randomise_button = add_button(-1.12f, "orbit", e_text::randomize, actions.randomise);
+    complete_button = add_button(-0.96f, "action_tick", e_text::complete, actions.complete);
     category_selector =
         &panel.add<c_ui_element_selector<uint32_t>>(ui, {middle, 0.75f}, {0.6f, 0.15f}, top, actions.category);
     panel.add<c_ui_element_rectangle>(ui, {middle, 0.53f}, {0.8f, ui_size::line}, top, ui_color::grey);
@@ -148,7 +150,7 @@ void c_ui_character_creator::add_controls(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext* page = nullptr;
     float y = 0;
-    uint32_t text_id = 1035; // The labels have consecutive ids, in the order of the calls below.
+    uint32_t row = 0; // The labels have consecutive text ids, in the order of the calls below.
     const auto begin_page = [&](uint32_t index)
     {
         page = category_panels[index];
@@ -158,13 +160,13 @@ void c_ui_character_creator::add_controls(mm_ui_draw_context& ui)
     const auto add_row = [&]<class... control>(uint32_t action, control*&... variants)
     {
         y -= 0.175f;
-        const mm_string label = get_localized_text(text_id++);
+        const mm_string label = get_localized_text(e_text::gender + row++);
         ((variants = &page->add<control>(ui, {-1.25f, y}, {0.5f, 0.15f}, e_ui_anchor::top, label, action)), ...);
     };
     const auto add_color = [&](uint32_t action)
     {
         return &page->add<c_ui_color_button>(ui, {-0.9f, y - 0.045f}, {ui_size::button, ui_size::button},
-                                             e_ui_anchor::top, get_localized_text(text_id++), action);
+                                             e_ui_anchor::top, get_localized_text(e_text::gender + row++), action);
     };
 
     begin_page(0);
@@ -199,11 +201,10 @@ void c_ui_character_creator::add_controls(mm_ui_draw_context& ui)
 
 void c_ui_character_creator::add_options(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t first_category_text = 1056, text_male = 1060, text_female = 1061;
     for (uint32_t i = 0; i < category_count; ++i)
-        category_selector->add_option(ui, i, get_localized_text(first_category_text + i));
-    gender_selector->selector->add_option(ui, 1, get_localized_text(text_male));
-    gender_selector->selector->add_option(ui, 0, get_localized_text(text_female));
+        category_selector->add_option(ui, i, get_localized_text(e_text::character + i));
+    gender_selector->selector->add_option(ui, 1, get_localized_text(e_text::male));
+    gender_selector->selector->add_option(ui, 0, get_localized_text(e_text::female));
 
     fill_dropdown(ui, hair_male, male_hair_options);
     fill_dropdown(ui, hair_female, female_hair_options);

@@ -1,6 +1,7 @@
 #include "ui/widgets/panels/ui_color_picker.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/controls/ui_element_sliders.h"
 #include "ui/widgets/ui_helpers.h"
@@ -97,14 +98,13 @@ c_ui_color_picker::c_ui_color_picker(mm_vec2 position, uint32_t cancel_action)
 
 void c_ui_color_picker::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_red = 1028, text_apply = 1031; // Green and blue follow red.
     constexpr float preview_size = preview_ring_size - 2 * preview_ring_width;
     constexpr e_ui_anchor top = e_ui_anchor::top;
     background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_color::backdrop);
     for (paint_box** const box : {&palette_boxes[0], &palette_boxes[1], &palette_boxes[2], &recent_box})
         *box = &add_child(ui, std::make_unique<paint_box>(mm_vec2{(size.x - 0.6f) / 2, 0}, ui_size::row, 0.0f, 0.5f));
     for (uint32_t i = 0; i < 3; ++i)
-        sliders[i] = &add<c_ui_element_named_slider>(ui, {}, {0.5f, 0.12f}, top, get_localized_text(text_red + i),
+        sliders[i] = &add<c_ui_element_named_slider>(ui, {}, {0.5f, 0.12f}, top, get_localized_text(e_text::red + i),
                                                      c_slider_range{0, 255, 1, "%1.0f"});
     preview_ring = &add<c_ui_element_circle>(ui, {}, preview_ring_size, top, ui_color::pure_white);
     preview_new =
@@ -113,7 +113,7 @@ void c_ui_color_picker::init(mm_ui_draw_context& ui)
                                                  e_circle_half::right);
     apply_button =
         &add_child(ui, create_point_button_with_tooltip(
-                           {"action_tick", get_localized_text(text_apply), e_ui_side::below}, ui, top, {0.1f, 0}));
+                           {"action_tick", get_localized_text(e_text::apply), e_ui_side::below}, ui, top, {0.1f, 0}));
     cancel_button = &add_cancel_button(*this, ui, {-0.1f, 0}, cancel_action);
     layout_sections(ui);
 }

@@ -2,6 +2,7 @@
 
 #include "platform/input/input_action.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_clip_container.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
@@ -28,9 +29,8 @@ c_ui_driving_controls::c_ui_driving_controls(mm_vec2 position, e_ui_anchor ancho
 
 mm_string c_ui_driving_controls::get_hint() const
 {
-    constexpr uint32_t text_show_controls = 448, text_hide_controls = 449;
     return expand_action_placeholders("[$[action_hide_seat_ui]] ") +
-           get_localized_text(collapsed ? text_show_controls : text_hide_controls);
+           get_localized_text(collapsed ? e_text::show_controls : e_text::hide_controls);
 }
 
 // Everything stacks upwards from the bottom edge, so that collapsing leaves the hint.

@@ -1,6 +1,7 @@
 #include "ui/widgets/panels/ui_element_file_grid.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
@@ -26,7 +27,6 @@ c_ui_element_file_thumbnail::c_ui_element_file_thumbnail(mm_vec2 size, const mm_
 
 void c_ui_element_file_thumbnail::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_delete = 668;
     const float side = size.x - 2 * ui_size::gap;
     const auto add_row = [&](float y, const char* icon, const mm_string& text)
     {
@@ -42,9 +42,9 @@ void c_ui_element_file_thumbnail::init(mm_ui_draw_context& ui)
     loading_icon->is_visible = false;
     name_row = add_row(ui_size::row, "messages", escape_style_tags(name));
     date_row = add_row(0, "calendar", format_date_time(time));
-    delete_button = &add_child(ui, create_point_button_with_tooltip(
-                                       {"trash", get_localized_text(text_delete), e_ui_side::above, delete_action_id},
-                                       ui, e_ui_anchor::top_right, {}));
+    delete_button = &add_child(ui, create_point_button_with_tooltip({"trash", get_localized_text(e_text::delete_item),
+                                                                     e_ui_side::above, delete_action_id},
+                                                                    ui, e_ui_anchor::top_right, {}));
     delete_button->is_visible = delete_action_id != 0;
 }
 
@@ -143,7 +143,7 @@ c_ui_element_file_grid::c_ui_element_file_grid(mm_vec2 position, e_ui_anchor anc
 }
 
 c_ui_element_point_button& c_ui_element_file_grid::add_grouping_button(mm_ui_draw_context& ui, const char* icon,
-                                                                       uint32_t text_id, e_file_grouping chosen)
+                                                                       e_text text_id, e_file_grouping chosen)
 {
     constexpr uint32_t ignored_action = UINT32_MAX;
     auto& button = settings.tool_shelf->add_tool(
@@ -160,10 +160,9 @@ c_ui_element_point_button& c_ui_element_file_grid::add_grouping_button(mm_ui_dra
 
 void c_ui_element_file_grid::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_group_none = 791, text_group_a_to_z = 793;
     c_ui_element_tool_shelf& shelf = *settings.tool_shelf;
-    group_none_button = &add_grouping_button(ui, "group_none", text_group_none, e_file_grouping::none);
-    group_a_to_z_button = &add_grouping_button(ui, "group_atoz", text_group_a_to_z, e_file_grouping::a_to_z);
+    group_none_button = &add_grouping_button(ui, "group_none", e_text::group_none, e_file_grouping::none);
+    group_a_to_z_button = &add_grouping_button(ui, "group_atoz", e_text::group_a_to_z, e_file_grouping::a_to_z);
     group_a_to_z_button->icon->set_size(ui, group_a_to_z_button->size * 1.5f);
     group_a_to_z_button->icon->anchor = e_ui_anchor::centre;
     shelf.add_separator(ui, file_cell_margin);

@@ -11,6 +11,7 @@ class c_ui_element_rectangle_button;
 class c_ui_element_scroll_container;
 class c_ui_element_text_icon;
 class c_ui_element_tool_shelf;
+enum class e_text : uint32_t;
 
 class c_ui_element_file_thumbnail final : public c_ui_element_composite_ext
 {
@@ -104,7 +105,7 @@ public:
     c_ui_element_rectangle_button* new_button = nullptr;
 
 private:
-    c_ui_element_point_button& add_grouping_button(mm_ui_draw_context& ui, const char* icon, uint32_t text_id,
+    c_ui_element_point_button& add_grouping_button(mm_ui_draw_context& ui, const char* icon, e_text text_id,
                                                    e_file_grouping chosen);
     void place(c_ui_element_file_thumbnail& thumbnail, size_t index);
     void place_visible(mm_ui_draw_context& ui);

@@ -2,6 +2,7 @@
 
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
 
@@ -17,7 +18,6 @@ c_ui_emote_wheel::c_ui_emote_wheel()
 
 void c_ui_emote_wheel::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t first_emote_text = 1167;
     c_ui_text_look look = ui_look::title;
     look.alignment = e_ui_anchor::centre;
     backdrop = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_color::none, true);
@@ -25,7 +25,7 @@ void c_ui_emote_wheel::init(mm_ui_draw_context& ui)
     {
         const float angle = (static_cast<float>(i) + 0.5f) * emote_sector_angle;
         labels[i] = &add<c_ui_element_text>(ui, mm_vec2{std::sin(angle), std::cos(angle)} * 0.6f, {0.56f, 0.14f},
-                                            e_ui_anchor::centre, get_localized_text(first_emote_text + i), look);
+                                            e_ui_anchor::centre, get_localized_text(e_text::wave + i), look);
     }
     place_labels(ui);
 }

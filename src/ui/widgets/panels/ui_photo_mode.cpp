@@ -4,6 +4,7 @@
 #include "platform/input/input_action.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/ui_element_graphic.h"
 #include "render/base/ui/ui_element_image.h"
 #include "render/scene/tonemap_settings.h"
@@ -55,12 +56,14 @@ void c_ui_photo_mode::init(mm_ui_draw_context& ui)
 
 void c_ui_photo_mode::add_panel(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_exit = 1032, page_text_ids[page_count] = {843, 1231, 1222, 1223, 1226, 1229};
+    constexpr e_text page_text_ids[page_count] = {e_text::camera, e_text::colorize, e_text::time_of_day,
+                                                  e_text::border, e_text::vignette, e_text::film_grain};
     constexpr e_ui_anchor top = e_ui_anchor::top;
     panel = add_to_photo_screen<mm_ui_element_composite>(*this, ui, {}, {}, e_ui_anchor::centre);
-    exit_button = &panel->add_child(ui, create_point_button_with_tooltip({"action_cross", get_localized_text(text_exit),
-                                                                          e_ui_side::below, actions.exit},
-                                                                         ui, top, {1.08f, 0.95f}));
+    exit_button =
+        &panel->add_child(ui, create_point_button_with_tooltip(
+                                  {"action_cross", get_localized_text(e_text::exit), e_ui_side::below, actions.exit},
+                                  ui, top, {1.08f, 0.95f}));
     add_to_photo_screen<c_ui_element_rounded_rectangle>(*panel, ui, {photo_panel_x, 0.4f}, {0.7f, 1.1f}, top,
                                                         ui_color::backdrop);
     tab_selector = add_to_photo_screen<c_ui_element_selector<uint32_t>>(*panel, ui, {photo_panel_x, 0.35f},
@@ -76,24 +79,31 @@ void c_ui_photo_mode::add_panel(mm_ui_draw_context& ui)
 
 void c_ui_photo_mode::add_controls(mm_ui_draw_context& ui)
 {
-    using options = std::vector<std::pair<uint32_t, uint32_t>>; // Value and text id.
-    const options off_on = {{0, 1156}, {1, 1157}};
-    const options color_modes = {{0, 491},  {1, 1245}, {2, 1246}, {4, 1247}, {5, 1028},
-                                 {6, 1248}, {7, 1249}, {8, 1250}, {3, 1251}};
-    options vignettes = {{0, 1156}, {1, 1240}, {2, 1238}, {3, 1252}};
+    using options = std::vector<std::pair<uint32_t, e_text>>;
+    const options off_on = {{0, e_text::off}, {1, e_text::on}};
+    const options color_modes = {{0, e_text::none},
+                                 {1, e_text::black_and_white},
+                                 {2, e_text::sepia},
+                                 {4, e_text::cyan},
+                                 {5, e_text::red},
+                                 {6, e_text::cross_process_1},
+                                 {7, e_text::cross_process_2},
+                                 {8, e_text::cross_process_3},
+                                 {3, e_text::grey_green}};
+    options vignettes = {{0, e_text::off}, {1, e_text::black}, {2, e_text::white}, {3, e_text::original_color}};
     for (const auto& [mode, text_id] : std::span(color_modes).subspan(1))
         vignettes.emplace_back(mode + 3, text_id);
 
     const auto get_next_position = [&](uint32_t page) {
         return mm_vec2{photo_panel_x, 0.05f - 0.175f * static_cast<float>(pages[page]->get_children().size())};
     };
-    const auto add_slider = [&](uint32_t page, uint32_t text_id, const c_slider_range& range)
+    const auto add_slider = [&](uint32_t page, e_text text_id, const c_slider_range& range)
     {
         return add_to_photo_screen<c_ui_element_named_slider>(*pages[page], ui, get_next_position(page), {0.5f, 0.12f},
                                                               e_ui_anchor::top, get_localized_text(text_id), range);
     };
     const auto add_selector =
-        [&]<class control>(control*& added, uint32_t page, uint32_t text_id, uint32_t action, const options& choices)
+        [&]<class control>(control*& added, uint32_t page, e_text text_id, uint32_t action, const options& choices)
     {
         added = add_to_photo_screen<control>(*pages[page], ui, get_next_position(page), {0.5f, 0.15f}, e_ui_anchor::top,
                                              get_localized_text(text_id), action);
@@ -101,30 +111,41 @@ void c_ui_photo_mode::add_controls(mm_ui_draw_context& ui)
             added->selector->add_option(ui, value, get_localized_text(option_text_id));
     };
 
-    field_of_view_slider = add_slider(0, 1216, {pi / 6, pi / 2, pi / 180, "%f"});
-    add_selector(roll_with_player_selector, 0, 1217, actions.roll_with_player, off_on);
-    camera_roll_slider = add_slider(0, 1218, {-pi / 6, pi / 6, pi / 180, "%f"});
-    add_selector(hide_player_selector, 0, 1219, actions.hide_player, off_on);
+    field_of_view_slider = add_slider(0, e_text::field_of_view, {pi / 6, pi / 2, pi / 180, "%f"});
+    add_selector(roll_with_player_selector, 0, e_text::roll_with_player, actions.roll_with_player, off_on);
+    camera_roll_slider = add_slider(0, e_text::camera_roll, {-pi / 6, pi / 6, pi / 180, "%f"});
+    add_selector(hide_player_selector, 0, e_text::hide_player, actions.hide_player, off_on);
 
-    contrast_slider = add_slider(1, 1220, {0.5f, 1.5f, 0.1f, "%1.1f"});
-    add_selector(color_mode_selector, 1, 1221, actions.color_mode, color_modes);
+    contrast_slider = add_slider(1, e_text::contrast, {0.5f, 1.5f, 0.1f, "%1.1f"});
+    add_selector(color_mode_selector, 1, e_text::color_mode, actions.color_mode, color_modes);
 
-    add_selector(override_time_selector, 2, 1135, 0, off_on);
-    time_of_day_slider = add_slider(2, 1222, {0, 1, 1.0f / photo_minutes_per_day, "%.2f"});
+    add_selector(override_time_selector, 2, e_text::override_time, 0, off_on);
+    time_of_day_slider = add_slider(2, e_text::time_of_day, {0, 1, 1.0f / photo_minutes_per_day, "%.2f"});
 
-    add_selector(border_selector, 3, 1223, actions.border,
-                 {{0, 491}, {1, 1242}, {2, 1243}, {3, 1244}, {4, 1238}, {5, 1240}});
-    add_selector(logo_selector, 3, 1224, actions.logo,
-                 {{0, 491}, {1, 1232}, {2, 1233}, {3, 1234}, {4, 1235}, {5, 1236}, {6, 1237}});
-    add_selector(logo_color_selector, 3, 1225, actions.logo_color,
-                 {{0, 1238}, {1, 1239}, {2, 1240}, {3, 1241}, {4, 1030}});
+    add_selector(border_selector, 3, e_text::border, actions.border,
+                 {{0, e_text::none},
+                  {1, e_text::letter_boxed},
+                  {2, e_text::square},
+                  {3, e_text::instant},
+                  {4, e_text::white},
+                  {5, e_text::black}});
+    add_selector(logo_selector, 3, e_text::logo, actions.logo,
+                 {{0, e_text::none},
+                  {1, e_text::top_left},
+                  {2, e_text::top_middle},
+                  {3, e_text::top_right},
+                  {4, e_text::bottom_left},
+                  {5, e_text::bottom_middle},
+                  {6, e_text::bottom_right}});
+    add_selector(logo_color_selector, 3, e_text::logo_color, actions.logo_color,
+                 {{0, e_text::white}, {1, e_text::grey}, {2, e_text::black}, {3, e_text::orange}, {4, e_text::blue}});
 
-    add_selector(vignette_selector, 4, 1226, actions.vignette, vignettes);
-    vignette_distance_slider = add_slider(4, 1227, {0, 1, 0.05f, "%1.2f"});
-    vignette_strength_slider = add_slider(4, 1228, {0, 1, 0.05f, "%1.2f"});
+    add_selector(vignette_selector, 4, e_text::vignette, actions.vignette, vignettes);
+    vignette_distance_slider = add_slider(4, e_text::vignette_distance, {0, 1, 0.05f, "%1.2f"});
+    vignette_strength_slider = add_slider(4, e_text::vignette_strength, {0, 1, 0.05f, "%1.2f"});
 
-    add_selector(film_grain_selector, 5, 1229, actions.film_grain, off_on);
-    film_grain_strength_slider = add_slider(5, 1230, {0, 0.2f, 0.01f, "%1.2f"});
+    add_selector(film_grain_selector, 5, e_text::film_grain, actions.film_grain, off_on);
+    film_grain_strength_slider = add_slider(5, e_text::film_grain_strength, {0, 0.2f, 0.01f, "%1.2f"});
 }
 
 // ---- State ----
@@ -201,7 +222,6 @@ void c_ui_photo_mode::read_post_process(c_tonemap_settings& settings) const
 
 void c_ui_photo_mode::update(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_degrees = 1389;
     mm_ui_element_composite::update(ui);
     if (is_hint_dirty)
         rebuild_hint(ui);
@@ -213,8 +233,9 @@ void c_ui_photo_mode::update(mm_ui_draw_context& ui)
                           mm_string::from_int(minute / 60, "%02u") + ":" + mm_string::from_int(minute % 60, "%02u"));
     time.handle.button->set_enabled(ui, override_time_selector->selector->get_value());
     for (c_ui_element_slider* const angle : {field_of_view_slider->slider, camera_roll_slider->slider})
-        angle->handle.set_label(
-            ui, get_localized_text_arg(text_degrees, mm_string::from_float(angle->get_value() * 180 / pi, "%.0f")));
+        angle->handle.set_label(ui,
+                                get_localized_text_arg(e_text::number_of_degrees,
+                                                       mm_string::from_float(angle->get_value() * 180 / pi, "%.0f")));
 }
 
 // ---- The border and the key hints ----
@@ -246,7 +267,6 @@ void c_ui_photo_mode::layout_frame(mm_vec2 screen_size)
 
 void c_ui_photo_mode::rebuild_hint(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t first_hint_text = 1253; // The texts have consecutive ids.
     constexpr const char* keys[] = {"[hold RMB]",
                                     "[$[action_up]][$[action_left]][$[action_down]][$[action_right]]",
                                     "[$[action_photo_crane_up]]",
@@ -258,7 +278,7 @@ void c_ui_photo_mode::rebuild_hint(mm_ui_draw_context& ui)
     mm_string line;
     for (uint32_t i = 0; i < count; ++i)
         line += (i == 0 ? "" : "    ") + expand_action_placeholders(keys[i]) + " " +
-                get_localized_text(first_hint_text + i);
+                get_localized_text(e_text::rotate_camera + i);
     hint_text->set_text(ui, line);
     hint_background->set_size(ui, {hint_text->geometry.widest_line + 0.06f, hint_text->geometry.total_height + 0.036f});
     is_hint_dirty = false;

@@ -1,6 +1,7 @@
 #include "ui/widgets/panels/ui_trim.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/ui_element_image.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
@@ -16,10 +17,9 @@ mm_string c_ui_trim::format_value(uint32_t index) const
 
 void c_ui_trim::init(mm_ui_draw_context& ui)
 {
-    constexpr uint32_t text_trim = 1166;
     constexpr e_ui_anchor centre = e_ui_anchor::centre;
     add<c_ui_element_rounded_rectangle>(ui, {}, {0.9f, 0.3f}, centre, ui_color::backdrop);
-    add<c_ui_element_text>(ui, {0, 0.1f}, {0.7f, 0.1f}, centre, get_localized_text(text_trim),
+    add<c_ui_element_text>(ui, {0, 0.1f}, {0.7f, 0.1f}, centre, get_localized_text(e_text::trim),
                            ui_look::wrapped(e_ui_anchor::left, ui_color::orange));
     for (uint32_t pad = 0; pad < 2; ++pad)
     {

@@ -5,6 +5,7 @@
 #include "foundation/math/values.h"
 #include "logic/microprocessor/expression.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/selection/ui_element_dropdown_list.h"
 #include "ui/selection/ui_element_selector.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
@@ -516,7 +517,7 @@ public:
         editbox->set_text_color(ui, label_color);
         y -= line.y + label_gap;
 
-        status = &add<c_ui_element_text>(ui, {0, y}, line, corner, get_localized_text(text_no_errors),
+        status = &add<c_ui_element_text>(ui, {0, y}, line, corner, get_localized_text(e_text::no_errors_detected),
                                          ui_look::plain(e_ui_anchor::top, ui_color::muted));
         size.y = line.y - y;
         if (take_change(editbox->get_text()))
@@ -532,8 +533,6 @@ public:
     }
 
 private:
-    static constexpr uint32_t text_no_errors = 27;
-
     bool is_bool() const { return row.kind == e_property_row::text_infix_expression_bool; }
 
     // Compiles the formula and evaluates it once. Returns the error, or null.
@@ -561,7 +560,7 @@ private:
     void check(mm_ui_draw_context& ui)
     {
         const mm_string* const error = find_error();
-        status->set_text(ui, error ? *error : get_localized_text(text_no_errors));
+        status->set_text(ui, error ? *error : get_localized_text(e_text::no_errors_detected));
         status->set_color(ui, error ? ui_color::error : ui_color::muted);
     }
 

@@ -1,6 +1,7 @@
 // The property row that edits the items of a microcontroller's property dropdown.
 #include "logic/microprocessor/components/property_components.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_list_container.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -132,9 +133,8 @@ private:
 
     mm_string get_current_text() const
     {
-        constexpr uint32_t text_none_set = 418;
         if (dropdown.selected_index >= dropdown.items.size())
-            return get_localized_text(text_none_set);
+            return get_localized_text(e_text::none_set);
         const c_microprocessor_selector_item& item = dropdown.items[dropdown.selected_index];
         return item.label + " (" + item.value.text + ")";
     }

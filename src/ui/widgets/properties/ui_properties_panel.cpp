@@ -1,6 +1,7 @@
 #include "ui/widgets/properties/ui_properties_panel.h"
 
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/display/ui_element_indicators.h"
@@ -158,38 +159,38 @@ void c_ui_properties_panel::add_rows(mm_ui_draw_context& ui, const c_property_ro
 // ---- The reference sections of the formula languages. Tags color functions (1), values (2) and operators (3) ----
 
 // Begins a section whose descriptions have consecutive text ids.
-static void add_help_section(c_property_rows& rows, uint32_t title_id, uint32_t first_description_id,
+static void add_help_section(c_property_rows& rows, e_text title_id, e_text first_description_id,
                              const std::vector<const char*>& texts)
 {
     rows.begin_collapsible_section(get_localized_text(title_id));
-    for (const char* const text : texts)
-        rows.add_text_label(text, get_localized_text(first_description_id++));
+    for (uint32_t i = 0; i < texts.size(); ++i)
+        rows.add_text_label(texts[i], get_localized_text(first_description_id + i));
 }
 
 static void add_variable_help(c_property_rows& rows, uint32_t input_count)
 {
     std::vector<const char*> variables = {"<2>x", "<2>y", "<2>z", "<2>w", "<2>a", "<2>b", "<2>c", "<2>d"};
     variables.resize(std::min<size_t>(input_count, variables.size()));
-    add_help_section(rows, 28, 29, variables);
+    add_help_section(rows, e_text::variables, e_text::input_1, variables);
 }
 
 static void add_number_help(c_property_rows& rows, uint32_t input_count)
 {
     add_variable_help(rows, input_count);
-    rows.begin_collapsible_section(get_localized_text(37));
+    rows.begin_collapsible_section(get_localized_text(e_text::constants));
     rows.add_text_label("<2>pi", "Pi (3.14159)");
     rows.add_text_label("<2>pi2", "Pi * 2 (6.28318)");
-    add_help_section(rows, 38, 39, {"<3>+", "<3>-", "<3>*", "<3>/", "<3>%", "<3>^"});
-    add_help_section(rows, 45, 46,
+    add_help_section(rows, e_text::operators, e_text::addition, {"<3>+", "<3>-", "<3>*", "<3>/", "<3>%", "<3>^"});
+    add_help_section(rows, e_text::trigonometry_radians, e_text::sine,
                      {"<1>sin<0>(<2>x<0>)", "<1>cos<0>(<2>x<0>)", "<1>tan<0>(<2>x<0>)", "<1>asin<0>(<2>x<0>)",
                       "<1>acos<0>(<2>x<0>)", "<1>atan<0>(<2>x<0>)", "<1>atan2<0>(<2>y<0>,<2>x<0>)"});
-    add_help_section(rows, 1391, 53,
+    add_help_section(rows, e_text::addon, e_text::max_of_x_and_y,
                      {"<1>max<0>(<2>x<0>,<2>y<0>)", "<1>min<0>(<2>x<0>,<2>y<0>)", "<1>ceil<0>(<2>x<0>)",
                       "<1>floor<0>(<2>x<0>)", "<1>round<0>(<2>x<0>,<2>y<0>)", "<1>abs<0>(<2>x<0>)",
                       "<1>sgn<0>(<2>x<0>)", "<1>sqrt<0>(<2>x<0>)", "<1>len<0>(<2>x<0>,<2>y<0>)",
                       "<1>len2<0>(<2>x<0>,<2>y<0>)", "<1>lerp<0>(<2>x<0>,<2>y<0>,<2>z<0>)",
                       "<1>clamp<0>(<2>x<0>,<2>y<0>,<2>z<0>)"});
-    add_help_section(rows, 65, 66,
+    add_help_section(rows, e_text::conversions, e_text::m_s_to_kmph,
                      {"<2>x <3>* <2>3.6", "<2>x <3>* <2>2.236936", "<2>x <3>* <2>1.943844", "<2>x <3>* <2>pi2",
                       "<2>x <3>* <0>(<2>pi<3>/<2>180<0>)", "<2>x <3>* <0>(<2>180<3>/<2>pi<0>)"});
 }
@@ -197,8 +198,8 @@ static void add_number_help(c_property_rows& rows, uint32_t input_count)
 static void add_bool_help(c_property_rows& rows, uint32_t input_count)
 {
     add_variable_help(rows, std::max(input_count, 4u));
-    add_help_section(rows, 37, 72, {"<2>true", "<2>false"});
-    add_help_section(rows, 38, 74, {"<3>&", "<3>|", "<3>^", "<3>!"});
+    add_help_section(rows, e_text::constants, e_text::logic_true, {"<2>true", "<2>false"});
+    add_help_section(rows, e_text::operators, e_text::logic_and, {"<3>&", "<3>|", "<3>^", "<3>!"});
 }
 
 void c_ui_properties_panel::add_formula_help(mm_ui_draw_context& ui, const c_property_row& row)

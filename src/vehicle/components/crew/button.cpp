@@ -5,6 +5,7 @@
 #include "logic/lua/lua_script.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -141,7 +142,7 @@ void c_scene_vehicle_component_button::build_property_panel(c_property_rows& row
     if (get_button_type() == e_button_type::toggle)
         rows.add_checkbox("Default State", &default_on);
     if (is_keypad())
-        rows.add_text_string(get_localized_text(1579), &labels[0]);
+        rows.add_text_string(get_localized_text(e_text::label), &labels[0]);
     if (get_button_type() == e_button_type::keypad_double)
         rows.add_text_string("Second Label", &labels[1]);
 }

@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -59,5 +60,5 @@ void c_scene_vehicle_component_camera::update(const c_component_tick&)
 void c_scene_vehicle_component_camera::build_property_panel(c_property_rows& rows)
 {
     c_crew_component::build_property_panel(rows);
-    rows.add_checkbox(get_localized_text(1749), &is_infrared);
+    rows.add_checkbox(get_localized_text(e_text::infrared), &is_infrared);
 }

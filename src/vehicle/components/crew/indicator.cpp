@@ -6,6 +6,7 @@
 #include "logic/lua/lua_script.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -17,9 +18,12 @@ namespace
 constexpr struct
 {
     const char* name;
-    uint32_t text_id;
-} buzzer_sounds[] = {{"warning1", 2342}, {"warning2", 2343}, {"warning3", 2344}, {"warning4", 2345}, {"siren1", 2336},
-                     {"siren2", 2337},   {"siren3", 2338},   {"siren4", 2339},   {"alarm1", 2340},   {"alarm2", 2341}};
+    e_text text_id;
+} buzzer_sounds[] = {{"warning1", e_text::warning_tone},    {"warning2", e_text::stall_warning},
+                     {"warning3", e_text::collision_alarm}, {"warning4", e_text::reverse_beeper},
+                     {"siren1", e_text::police_siren},      {"siren2", e_text::ambulance_siren},
+                     {"siren3", e_text::fire_siren},        {"siren4", e_text::coastguard_siren},
+                     {"alarm1", e_text::air_raid_siren},    {"alarm2", e_text::evacuation_alarm}};
 } // namespace
 
 bool c_scene_vehicle_component_indicator::is_lamp() const
@@ -94,8 +98,8 @@ void c_scene_vehicle_component_indicator::build_property_panel(c_property_rows& 
     c_light_source_component::build_property_panel(rows);
     if (is_dial())
     {
-        rows.add_text_float(get_localized_text(1581), &scale_min);
-        rows.add_text_float(get_localized_text(1582), &scale_max);
+        rows.add_text_float(get_localized_text(e_text::min_value), &scale_min);
+        rows.add_text_float(get_localized_text(e_text::max_value), &scale_max);
     }
     if (is_buzzer())
     {
@@ -103,9 +107,9 @@ void c_scene_vehicle_component_indicator::build_property_panel(c_property_rows& 
         for (const auto& known : buzzer_sounds)
             options.push_back({known.name, get_localized_text(known.text_id)});
         sound.loop_file = get_sound_file();
-        rows.add_text_selector(get_localized_text(1658), &sound_type, options).on_change = [this]
+        rows.add_text_selector(get_localized_text(e_text::sound), &sound_type, options).on_change = [this]
         { sound.loop_file = get_sound_file(); };
-        rows.add_audio_play_once(get_localized_text(1635), &sound.loop_file, &preview_volume, &preview_pitch)
+        rows.add_audio_play_once(get_localized_text(e_text::preview), &sound.loop_file, &preview_volume, &preview_pitch)
             .on_change = [this] { sound.start_sound = create_sound_handle(sound.loop_file); };
     }
 }

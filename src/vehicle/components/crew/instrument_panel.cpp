@@ -4,6 +4,7 @@
 #include "foundation/math/values.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
@@ -215,7 +216,7 @@ void c_scene_vehicle_component_composite::build_property_panel(c_property_rows& 
 {
     using enum e_instrument_type;
     c_crew_component::build_property_panel(rows);
-    rows.add_selector(get_localized_text(1221), &color_mode,
+    rows.add_selector(get_localized_text(e_text::color_mode), &color_mode,
                       {{e_color_mode::per_instrument, "Per Instrument"}, {e_color_mode::panel, "Panel"}});
     std::vector<c_property_option> channels;
     for (uint32_t i = 0; i < c_vehicle_logic_data_composite::channel_count; ++i)
@@ -227,8 +228,8 @@ void c_scene_vehicle_component_composite::build_property_panel(c_property_rows& 
         const auto has_scale = [&display]
         { return display.type == dial || display.type == gauge || display.type == radial || display.type == bar; };
         rows.begin_collapsible_section(mm_string::from_int(static_cast<int32_t>(face + 1), "Instrument %u"));
-        rows.add_selector(get_localized_text(1457), &display.type,
-                          {{none, get_localized_text(324)},
+        rows.add_selector(get_localized_text(e_text::type), &display.type,
+                          {{none, get_localized_text(e_text::nothing_selected)},
                            {dial, "Dial"},
                            {indicator, "Indicator"},
                            {gauge, "Gauge"},
@@ -238,18 +239,19 @@ void c_scene_vehicle_component_composite::build_property_panel(c_property_rows& 
                            {flip_switch, "Flip Switch"},
                            {radial, "Radial Segment"},
                            {bar, "Bar Segment"}});
-        rows.add_text_string(get_localized_text(669), &display.name);
+        rows.add_text_string(get_localized_text(e_text::name), &display.name);
         rows.add_dropdown("Channel", &display.channel, channels);
-        rows.add_text_float(get_localized_text(1581), &display.min).is_shown = has_scale;
-        rows.add_text_float(get_localized_text(1582), &display.max).is_shown = has_scale;
-        rows.add_selector(get_localized_text(1664), &display.mode,
-                          {{0, get_localized_text(1585)}, {toggle_mode, get_localized_text(1586)}})
+        rows.add_text_float(get_localized_text(e_text::min_value), &display.min).is_shown = has_scale;
+        rows.add_text_float(get_localized_text(e_text::max_value), &display.max).is_shown = has_scale;
+        rows.add_selector(get_localized_text(e_text::mode), &display.mode,
+                          {{0, get_localized_text(e_text::push)}, {toggle_mode, get_localized_text(e_text::toggle)}})
             .is_shown = [&display] { return display.is_switch(); };
         rows.add_selector("Input", &display.mode,
-                          {{0, get_localized_text(1275)}, {bits_mode, get_localized_text(1274)}})
+                          {{0, get_localized_text(e_text::number)}, {bits_mode, get_localized_text(e_text::on_off)}})
             .is_shown = [&display] { return display.has_segments(); };
-        rows.add_selector("Direction", &display.mode2,
-                          {{0, "Up"}, {1, get_localized_text(850)}, {2, "Down"}, {3, get_localized_text(849)}})
+        rows.add_selector(
+                "Direction", &display.mode2,
+                {{0, "Up"}, {1, get_localized_text(e_text::right)}, {2, "Down"}, {3, get_localized_text(e_text::left)}})
             .is_shown = [&display] { return display.type == arrow_button; };
         rows.end_collapsible_section();
     }

@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/resources/resource_target.h"
 #include "render/base/resources/resource_texture.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -85,7 +86,7 @@ void c_scene_vehicle_component_light::create_resources(c_resource_manager_deferr
 void c_scene_vehicle_component_light::build_property_panel(c_property_rows& rows)
 {
     c_light_source_component::build_property_panel(rows);
-    rows.add_checkbox(get_localized_text(1749), &is_infrared);
+    rows.add_checkbox(get_localized_text(e_text::infrared), &is_infrared);
 }
 
 void c_scene_vehicle_component_light::render(c_mesh_render_list& list, const mm_mat4d& world_transform,

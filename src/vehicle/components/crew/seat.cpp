@@ -9,6 +9,7 @@
 #include "physics/physics_state.h"
 #include "platform/input/input_action.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/characters/character_visual_data.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -353,7 +354,7 @@ bool c_scene_vehicle_component_seat::is_blocking_at(const mm_ray& ray) const
 void c_scene_vehicle_component_seat::build_property_panel(c_property_rows& rows)
 {
     c_crew_component::build_property_panel(rows);
-    const mm_string none = get_localized_text(324), hat_label = get_localized_text(1048);
+    const mm_string none = get_localized_text(e_text::nothing_selected), hat_label = get_localized_text(e_text::hat);
     std::vector<c_property_option> hats = {{0, none}};
     for (int32_t hat = 1; hat < c_character_visual_data::hat_mesh_count; ++hat)
         hats.emplace_back(hat, hat_label + mm_string::from_int(hat, " %d"));
@@ -361,40 +362,39 @@ void c_scene_vehicle_component_seat::build_property_panel(c_property_rows& rows)
     if (!has_controls())
         return;
 
-    constexpr uint32_t pilots_text = 1929; // "Ship Pilot"; those of the other types follow in their order
     std::vector<c_property_option> pilots = {{e_ai_type::none, none}};
     for (uint32_t type = 1; type <= static_cast<uint32_t>(e_ai_type::designator); ++type)
-        pilots.emplace_back(type, get_localized_text(pilots_text + type - 1));
-    rows.add_selector(get_localized_text(1927), &ai_type, pilots);
+        pilots.emplace_back(type, get_localized_text(e_text::ship_pilot + (type - 1)));
+    rows.add_selector(get_localized_text(e_text::ai_role), &ai_type, pilots);
 
-    const mm_string label = get_localized_text(1579);
+    const mm_string label = get_localized_text(e_text::label);
     for (uint32_t i = 0; i < axis_count; ++i)
     {
-        constexpr uint32_t axis_names_text = 886; // "Axis 1" to "Axis 8"
-        rows.begin_collapsible_section(get_localized_text(axis_names_text + i));
+        rows.begin_collapsible_section(get_localized_text(e_text::axis_1 + i));
         rows.add_text_string(label, &control_labels[i]);
-        rows.add_selector(get_localized_text(1588), &control_modes[i],
-                          {{e_control_mode::direct, get_localized_text(1589)},
-                           {e_control_mode::incremental, get_localized_text(1590)}});
+        rows.add_selector(get_localized_text(e_text::axis_mode), &control_modes[i],
+                          {{e_control_mode::direct, get_localized_text(e_text::return_to_center)},
+                           {e_control_mode::incremental, get_localized_text(e_text::incremental)}});
         if (i < trimmed_axis_count)
-            rows.add_slider(get_localized_text(510), "%.0f%%", 1, 100, 1, &axis_sensitivities[i], 0.01f);
+            rows.add_slider(get_localized_text(e_text::sensitivity), "%.0f%%", 1, 100, 1, &axis_sensitivities[i],
+                            0.01f);
         rows.end_collapsible_section();
     }
-    const auto add_switch = [&](const mm_string& title, uint32_t index, uint32_t mode_text, e_hotkey_mode& mode)
+    const auto add_switch = [&](const mm_string& title, uint32_t index, e_text mode_text, e_hotkey_mode& mode)
     {
         rows.begin_collapsible_section(title);
         rows.add_text_string(label, &control_labels[index]);
-        rows.add_selector(
-            get_localized_text(mode_text), &mode,
-            {{e_hotkey_mode::push, get_localized_text(1585)}, {e_hotkey_mode::toggle, get_localized_text(1586)}});
+        rows.add_selector(get_localized_text(mode_text), &mode,
+                          {{e_hotkey_mode::push, get_localized_text(e_text::push)},
+                           {e_hotkey_mode::toggle, get_localized_text(e_text::toggle)}});
         rows.end_collapsible_section();
     };
-    add_switch(get_localized_text(1547), trigger_label, 1587, trigger_mode);
+    add_switch(get_localized_text(e_text::seat_trigger), trigger_label, e_text::trigger_mode, trigger_mode);
     constexpr uint32_t composite_hotkeys = c_vehicle_logic_data_composite::channel_count - 1;
-    const mm_string hotkey = get_localized_text(2114);
+    const mm_string hotkey = get_localized_text(e_text::hotkey);
     for (uint32_t i = 0; i < hotkey_count; ++i)
         if (hotkey_outputs[i].node || (composite_output.node && i < composite_hotkeys))
-            add_switch(hotkey + numbered(" %u", i + 1), first_hotkey_label + i, 1584, hotkey_modes[i]);
+            add_switch(hotkey + numbered(" %u", i + 1), first_hotkey_label + i, e_text::hotkey_mode, hotkey_modes[i]);
 }
 
 int c_scene_vehicle_component_seat::push_lua_data(lua_State* lua) const

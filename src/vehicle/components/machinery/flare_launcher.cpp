@@ -5,6 +5,7 @@
 #include "network/requests/equipment_requests.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/component_tick.h"
 
@@ -34,11 +35,12 @@ void c_scene_vehicle_component_flare_launcher::serialize(mm_archive& archive,
 void c_scene_vehicle_component_flare_launcher::build_property_panel(c_property_rows& rows)
 {
     c_machinery_component::build_property_panel(rows);
-    rows.add_selector(get_localized_text(1457), &flare_type, {{flare, get_localized_text(1480)}, {chaff, "Chaff"}});
+    rows.add_selector(get_localized_text(e_text::type), &flare_type,
+                      {{flare, get_localized_text(e_text::flare)}, {chaff, "Chaff"}});
     std::vector<c_property_option> colors;
     for (const auto& choice : flare_colors)
         colors.emplace_back(colors.size(), choice.name);
-    rows.add_dropdown(get_localized_text(1495), &flare_color, std::move(colors));
+    rows.add_dropdown(get_localized_text(e_text::color), &flare_color, std::move(colors));
 }
 
 auto c_scene_vehicle_component_flare_launcher::list_required_links() const -> std::vector<required_link>

@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -18,7 +19,7 @@ void c_scene_vehicle_component_pump::serialize(mm_archive& archive, const c_vehi
 void c_scene_vehicle_component_pump::build_property_panel(c_property_rows& rows)
 {
     c_machinery_component::build_property_panel(rows);
-    rows.add_slider(get_localized_text(1659), "%.0f%%", 0, 100, 1, &speed, 0.01f);
+    rows.add_slider(get_localized_text(e_text::speed), "%.0f%%", 0, 100, 1, &speed, 0.01f);
 }
 
 void c_scene_vehicle_component_pump::update(const c_component_tick&)

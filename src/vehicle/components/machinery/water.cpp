@@ -7,6 +7,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
@@ -20,17 +21,17 @@ static mm_string get_fluid_name(uint32_t fluid)
     switch (fluid)
     {
     case fluid_fresh_water:
-        return get_localized_text(2225);
+        return get_localized_text(e_text::fresh_water);
     case fluid_diesel:
-        return get_localized_text(1021);
+        return get_localized_text(e_text::diesel);
     case fluid_jet_fuel:
-        return get_localized_text(1022);
+        return get_localized_text(e_text::jet_fuel);
     case fluid_sea_water:
-        return get_localized_text(2226);
+        return get_localized_text(e_text::sea_water);
     case fluid_slurry:
-        return get_localized_text(2227);
+        return get_localized_text(e_text::slurry);
     case fluid_saturated_slurry:
-        return get_localized_text(2229);
+        return get_localized_text(e_text::saturated_slurry);
     case fluid_air:
         return "Air";
     case fluid_exhaust:
@@ -116,10 +117,10 @@ void c_scene_vehicle_component_water::build_property_panel(c_property_rows& rows
         for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
             if (fluid != fluid_oil || get_game_mode_settings().infinite_money) // oil has to be pumped
                 options.emplace_back(fluid, get_fluid_name(fluid));
-        rows.add_dropdown(get_localized_text(1706), &fluid_type, std::move(options));
-        rows.add_slider(get_localized_text(1698), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
+        rows.add_dropdown(get_localized_text(e_text::fluid_type), &fluid_type, std::move(options));
+        rows.add_slider(get_localized_text(e_text::fluid_level), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
     }
-    rows.begin_collapsible_section(get_localized_text(2381));
+    rows.begin_collapsible_section(get_localized_text(e_text::fluid_filter));
     for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
         rows.add_flag(get_fluid_name(fluid), &fluid_mask, fluid);
     rows.end_collapsible_section();

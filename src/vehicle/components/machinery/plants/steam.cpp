@@ -8,6 +8,7 @@
 #include "physics/physics_scene.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/characters/item_data.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/hull/vehicle_hull.h"
@@ -75,7 +76,7 @@ void c_scene_vehicle_component_steam::build_property_panel(c_property_rows& rows
     c_machinery_component::build_property_panel(rows);
     const e_steam_kind kind = get_kind();
     if (is_hopper() || kind == e_steam_kind::boiler)
-        rows.add_slider(get_localized_text(1698), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
+        rows.add_slider(get_localized_text(e_text::fluid_level), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
     else if (kind == e_steam_kind::funnel)
     {
         for (uint32_t material = 0; material < c_vehicle_coal_island::material_count; ++material)

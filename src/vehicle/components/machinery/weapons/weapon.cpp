@@ -12,6 +12,7 @@
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "platform/role.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -133,22 +134,21 @@ void c_scene_vehicle_component_weapon::serialize(mm_archive& archive, const c_ve
 void c_scene_vehicle_component_weapon::build_property_panel(c_property_rows& rows)
 {
     constexpr uint32_t machine_gun = 6, heavy_autocannon = 9;
-    constexpr uint32_t calibers_text = 1988, ammunition_text = 1994; // each is followed by those of the next kinds
     c_machinery_component::build_property_panel(rows);
     const bool is_drum = get_kind() == e_weapon_kind::drum;
     if (is_drum)
     {
         std::vector<c_property_option> calibers;
         for (uint32_t caliber = machine_gun; caliber <= heavy_autocannon; ++caliber)
-            calibers.emplace_back(caliber, get_localized_text(calibers_text + caliber - machine_gun));
+            calibers.emplace_back(caliber, get_localized_text(e_text::machine_gun + (caliber - machine_gun)));
         rows.add_dropdown("Caliber", &property_ammo_type, std::move(calibers));
     }
     if (is_drum || (get_kind() == e_weapon_kind::belt && get_settings().weapon_class >= first_shell_class))
     {
         std::vector<c_property_option> kinds;
         for (uint32_t kind = 0; kind < no_ammunition; ++kind)
-            kinds.emplace_back(kind, get_localized_text(ammunition_text + kind));
-        kinds.emplace_back(no_ammunition, get_localized_text(1921));
+            kinds.emplace_back(kind, get_localized_text(e_text::kinetic + kind));
+        kinds.emplace_back(no_ammunition, get_localized_text(e_text::empty));
         rows.add_dropdown("Ammunition", &property_ammo_damage, std::move(kinds));
     }
 }

@@ -1,5 +1,6 @@
 #include "vehicle/components/propulsion/doors/door_manual.h"
 
+#include "platform/text/text_ids.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -46,9 +47,10 @@ void c_scene_vehicle_component_door_manual_base::set_open(mm_physics_scene& phys
 
 mm_string c_scene_vehicle_component_door_manual_base::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
-    mm_string text = uses_custom_name() ? get_tooltip_name(point) : " " + get_localized_text(is_open ? 715 : 714);
+    mm_string text =
+        uses_custom_name() ? get_tooltip_name(point) : " " + get_localized_text(is_open ? e_text::close : e_text::open);
     if (detail == 1 && is_on)
-        text += " [" + get_localized_text(713) + "]";
+        text += " [" + get_localized_text(e_text::locked) + "]";
     else if (detail > 1)
         text += get_slot_values_text();
     return text;

@@ -2,6 +2,7 @@
 
 #include "environment/hazards/hazards.h"
 #include "environment/particles/particle_manager.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -270,8 +271,8 @@ void c_scene_vehicle_component_engine::post_update(const c_component_tick& conte
 void c_scene_vehicle_component_engine::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    rows.add_slider(get_localized_text(1607), "%.f%%", 0, 100, 1, &max_force_scale, 0.01f);
-    rows.add_slider(get_localized_text(1608), "%.f rps", 5, 100, 1, &rps_limit);
+    rows.add_slider(get_localized_text(e_text::max_power), "%.f%%", 0, 100, 1, &max_force_scale, 0.01f);
+    rows.add_slider(get_localized_text(e_text::rps_limiter), "%.f rps", 5, 100, 1, &rps_limit);
 }
 
 auto c_scene_vehicle_component_engine::list_required_links() const -> std::vector<required_link>

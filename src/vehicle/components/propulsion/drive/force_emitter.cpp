@@ -2,6 +2,7 @@
 
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_groups.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/body/surrounding_water.h"
 #include "vehicle/components/propulsion/component_support.h"
 
@@ -260,13 +261,13 @@ void c_scene_vehicle_component_force_emitter::build_property_panel(c_property_ro
     {
         std::vector<c_property_option> counts;
         for (int32_t count = 2; count <= 8; ++count)
-            counts.push_back({count, get_localized_text(static_cast<uint32_t>(1608 + count))});
-        rows.add_selector(get_localized_text(1609), &blade_count, std::move(counts));
-        rows.add_selector(get_localized_text(1617), &blade_pitch,
-                          {{1, get_localized_text(1618)}, {0, get_localized_text(1619)}});
+            counts.push_back({count, get_localized_text(e_text::two_blades + (count - 2))});
+        rows.add_selector(get_localized_text(e_text::blade_count), &blade_count, std::move(counts));
+        rows.add_selector(get_localized_text(e_text::blade_pitch), &blade_pitch,
+                          {{1, get_localized_text(e_text::positive)}, {0, get_localized_text(e_text::neutral)}});
     }
     if (has_flag(flag_reaction_torque))
-        add_percent_slider(rows, get_localized_text(1599), blade_length, 0);
+        add_percent_slider(rows, get_localized_text(e_text::blade_length), blade_length, 0);
 }
 
 // The blade mesh extends from the hub along -x.

@@ -1,5 +1,6 @@
 #include "vehicle/components/propulsion/flight/gyro.h"
 
+#include "platform/text/text_ids.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -114,11 +115,11 @@ void c_scene_vehicle_component_gyro::stabilize(const mm_mat3& body_rotation, con
 void c_scene_vehicle_component_gyro::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    const std::pair<uint32_t, float*> sliders[] = {{1620, &throttle_min},
-                                                   {1621, &throttle_max},
-                                                   {1632, &delta_damping.x},
-                                                   {1633, &delta_damping.y},
-                                                   {1634, &delta_damping.z}};
+    const std::pair<e_text, float*> sliders[] = {{e_text::min_throttle, &throttle_min},
+                                                 {e_text::max_throttle, &throttle_max},
+                                                 {e_text::roll, &delta_damping.x},
+                                                 {e_text::pitch, &delta_damping.y},
+                                                 {e_text::yaw, &delta_damping.z}};
     for (const auto& [label, value] : sliders)
         rows.add_slider(get_localized_text(label), "%.f%%", 0, 100, 1, value, 0.01f);
 }

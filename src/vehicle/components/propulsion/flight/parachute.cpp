@@ -1,6 +1,7 @@
 #include "vehicle/components/propulsion/flight/parachute.h"
 
 #include "audio/sound_bank.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -103,7 +104,7 @@ void c_scene_vehicle_component_parachute::update_armed(const c_component_tick& c
 void c_scene_vehicle_component_parachute::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    add_percent_slider(rows, get_localized_text(1662), scale, 25);
+    add_percent_slider(rows, get_localized_text(e_text::parachute_size), scale, 25);
 }
 
 auto c_scene_vehicle_component_parachute::list_required_links() const -> std::vector<required_link>

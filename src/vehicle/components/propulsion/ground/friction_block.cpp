@@ -1,6 +1,7 @@
 #include "vehicle/components/propulsion/ground/friction_block.h"
 
 #include "environment/particles/particle_manager.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/ground/tire_effects.h"
 
@@ -71,5 +72,5 @@ void c_scene_vehicle_component_friction_block::update(const c_component_tick& co
 void c_scene_vehicle_component_friction_block::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    add_percent_slider(rows, get_localized_text(1601), grip_factor, 1);
+    add_percent_slider(rows, get_localized_text(e_text::grip), grip_factor, 1);
 }

@@ -2,6 +2,7 @@
 
 #include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -177,7 +178,7 @@ void c_scene_vehicle_component_wheel::post_update(const c_component_tick& contex
 void c_scene_vehicle_component_wheel::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    add_percent_slider(rows, get_localized_text(1601), grip_factor, 1);
+    add_percent_slider(rows, get_localized_text(e_text::grip), grip_factor, 1);
 }
 
 void c_scene_vehicle_component_wheel::render(c_mesh_render_list& list, const mm_mat4d& world_transform,

@@ -1,6 +1,7 @@
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 
 #include "physics/collision_groups.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -118,19 +119,21 @@ void c_scene_vehicle_component_wheel_advanced::build_property_panel(c_property_r
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
     if (is_track_wheel())
     {
-        add_percent_slider(rows, get_localized_text(1601), grip_factor, 1);
-        return add_percent_slider(rows, get_localized_text(1625), tyre_pressure, 1);
+        add_percent_slider(rows, get_localized_text(e_text::grip), grip_factor, 1);
+        return add_percent_slider(rows, get_localized_text(e_text::track_tension), tyre_pressure, 1);
     }
-    rows.add_dropdown(get_localized_text(1604), &tire_type,
-                      {{1, get_localized_text(1623)}, {2, get_localized_text(1624)}, {0, get_localized_text(1622)}});
+    rows.add_dropdown(get_localized_text(e_text::tire_tread), &tire_type,
+                      {{1, get_localized_text(e_text::all_round)},
+                       {2, get_localized_text(e_text::high_speed)},
+                       {0, get_localized_text(e_text::high_grip)}});
     if (!has_rigid_mount())
     {
-        add_percent_slider(rows, get_localized_text(1602), stiffness_factor, 1);
-        add_percent_slider(rows, get_localized_text(1603), damping_factor, 1);
+        add_percent_slider(rows, get_localized_text(e_text::stiffness), stiffness_factor, 1);
+        add_percent_slider(rows, get_localized_text(e_text::damping), damping_factor, 1);
     }
-    add_percent_slider(rows, get_localized_text(1601), grip_factor, 1);
-    rows.add_slider(get_localized_text(1605), "%.2f", 0, 2, 0.25f, &wheel_size);
-    add_percent_slider(rows, get_localized_text(1606), tyre_pressure, 1);
+    add_percent_slider(rows, get_localized_text(e_text::grip), grip_factor, 1);
+    rows.add_slider(get_localized_text(e_text::tire_radius), "%.2f", 0, 2, 0.25f, &wheel_size);
+    add_percent_slider(rows, get_localized_text(e_text::tire_pressure), tyre_pressure, 1);
 }
 
 // Returns the direction of the body's down axis along the component's z axis, as -1 or 1.

@@ -1,5 +1,6 @@
 #include "vehicle/components/propulsion/joints/multibody.h"
 
+#include "platform/text/text_ids.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -383,13 +384,13 @@ void c_scene_vehicle_component_multibody::build_property_panel(c_property_rows& 
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
     const uint32_t axis = definition->settings->constraint_axis;
     if ((is_hinge() || is_slider()) && has_flag(flag_motor) && !has_flag(flag_velocity) && (axis == 1 || axis == 2))
-        rows.add_slider(get_localized_text(1659), "%.1f", min_speed, max_speed, 0.1f, &input_velocity);
+        rows.add_slider(get_localized_text(e_text::speed), "%.1f", min_speed, max_speed, 0.1f, &input_velocity);
     if (has_flag(flag_spring))
-        rows.add_slider(get_localized_text(1607), "%.f%%", 1, 100, 1, &max_force_scalar, 0.01f);
+        rows.add_slider(get_localized_text(e_text::max_power), "%.f%%", 1, 100, 1, &max_force_scalar, 0.01f);
     if (!has_flag(flag_motor))
         return;
-    rows.add_slider(get_localized_text(1607), "%.f%%", 0, 100, 1, &max_force_scalar, 0.01f);
-    rows.add_selector(get_localized_text(1600), &gear_ratio, list_gear_ratios());
+    rows.add_slider(get_localized_text(e_text::max_power), "%.f%%", 0, 100, 1, &max_force_scalar, 0.01f);
+    rows.add_selector(get_localized_text(e_text::gear_ratio), &gear_ratio, list_gear_ratios());
 }
 
 auto c_scene_vehicle_component_multibody::list_required_links() const -> std::vector<required_link>

@@ -3,6 +3,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/ocean/water_query.h"
 #include "physics/physics_rope.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/propulsion/component_support.h"
 
@@ -268,7 +269,7 @@ mm_aabb c_scene_vehicle_component_winch::get_bounds() const
 void c_scene_vehicle_component_winch::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    rows.add_slider(get_localized_text(1659), "%.1f", min_speed, max_speed, 0.1f, &input_velocity);
+    rows.add_slider(get_localized_text(e_text::speed), "%.1f", min_speed, max_speed, 0.1f, &input_velocity);
 }
 
 void c_scene_vehicle_component_winch::render(c_mesh_render_list& list, const mm_mat4d& world_transform,

@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/component_tick.h"
@@ -103,9 +104,8 @@ void c_rope_hook::serialize(mm_archive& archive, const c_vehicle_serialize_conte
 
 void c_rope_hook::build_property_panel(c_property_rows& rows)
 {
-    constexpr uint32_t speed_text = 1659;
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    rows.add_slider(get_localized_text(speed_text), "%.1f", min_speed, max_speed, 0.1f, &speed);
+    rows.add_slider(get_localized_text(e_text::speed), "%.1f", min_speed, max_speed, 0.1f, &speed);
 }
 
 std::vector<c_rope_hook::required_link> c_rope_hook::list_required_links() const
