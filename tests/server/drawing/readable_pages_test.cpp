@@ -1,4 +1,5 @@
 // Walks through the pages at four screen sizes and checks that a person can read every visible text.
+#include <filesystem>
 #include <regex>
 
 #include "editor/character/character_editor_state.h"
@@ -15,6 +16,7 @@
 #include "game_states/game_state_set.h"
 #include "game_states/hud/ui_button_keypad_input.h"
 #include "game_states/hud/ui_element_sleep_menu.h"
+#include "game_states/hud/ui_network_hud.h"
 #include "game_states/pause_menu/pause_menu_actions.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "game_states/simulation/simulation_interface.h"

@@ -48,12 +48,11 @@ struct menu_pages : testing::Test, player_at_machine
 
 TEST_F(menu_pages, settings_take_effect_when_applied)
 {
-    constexpr uint32_t bloom = 473, music = 505;
     c_ui_main_menu_settings_view& view = *pause_menu.settings_view;
     const auto& actions = get_input_action_table().actions;
     post(pause_action_settings);
-    click(*static_cast<c_ui_element_named_selector<uint32_t>*>(view.controls.at(bloom))->selector->right_arrow);
-    static_cast<c_ui_element_named_slider*>(view.controls.at(music))
+    click(*static_cast<c_ui_element_named_selector<uint32_t>*>(view.controls.at(e_text::bloom))->selector->right_arrow);
+    static_cast<c_ui_element_named_slider*>(view.controls.at(e_text::music))
         ->slider->set_value(application.menus->ui->context, 40);
     click(*view.tab_bar->tabs[view.controls_tab]);
     wait();
