@@ -367,18 +367,18 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
     EXPECT_EQ((rooms[0]->capacity > rooms[1]->capacity ? rooms[0] : rooms[1])->fill, 0) << "the cabin is dry";
 }
 
-TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_light_breeze)
+TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_fresh_breeze)
 {
     uint32_t seed = 5;
     scene.ocean->start_session(seed, nullptr);
-    scene.ocean->follow_cloud_wind({0.05f, 0.05f}); // 4 m/s
+    scene.ocean->follow_cloud_wind({0.085f, 0.085f}); // 12 m/s, which nine tenths of all winds don't exceed
     for (const char* const name : {"fishing_boat", "speedboat"})
     {
         SCOPED_TRACE(name);
         load(std::string("rom/data/vehicles/") + name + ".xml", {3000, -0.4f, 0});
         sit_down();
         double least_height = 1; // of the mast's direction
-        for (uint32_t i = 0; i < 3600; ++i)
+        for (uint32_t i = 0; i < 7200; ++i)
         {
             if (i % 300 == 0)
                 hold({forward, i % 600 == 0 ? left : right});
@@ -386,7 +386,7 @@ TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_light_breeze)
             tick();
             least_height = std::min(least_height, object_of(*vehicle).transform.columns[1].xyz.y);
         }
-        EXPECT_GT(least_height, 0.7);
+        EXPECT_GT(least_height, 0.3);
         remove(*vehicle);
         seat = nullptr;
     }

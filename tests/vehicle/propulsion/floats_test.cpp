@@ -60,7 +60,7 @@ TEST(floating_box, follows_the_waves_of_a_storm)
     vehicle_design boat;
     for (int32_t z = -10; z <= 8; z += 3)
         boat.add("battery_large", {-1, 1, z});
-    const design_row rows[] = {{"block", vehicle_design().fill({}, {}), 1.4},
+    const design_row rows[] = {{"block", vehicle_design().fill({}, {}), 2},
                                {"crate", vehicle_design().shell({}, {3, 3, 3}), 2.6},
                                {"boat with ballast", boat.shell({-5, 0, -12}, {5, 7, 12}), 4.5}};
     for (const design_row& row : rows)

@@ -75,6 +75,20 @@ mm_mat4d c_vehicle_hull::get_transform_after_tick() const
     return result;
 }
 
+// Returns how far the water's pressure pushes a submerged part sideways, as a share of its lift. Buoyancy acts at right
+// angles to the surface of a wave, whose pull on the center of mass it balances. A purely vertical lift would make a
+// hull heel further than the wave and capsize.
+static mm_vec2 get_pressure_slope(const c_ocean_sample& surface, double height)
+{
+    constexpr float calm_depth = 10;
+    constexpr float steepest = 0.58f; // of 30 degrees, at which a wave breaks
+    const float depth = surface.height - static_cast<float>(height);
+    const float share = clamped(1 - depth / calm_depth, 0.0f, 1.0f) / std::max(surface.normal.y, 0.001f);
+    const mm_vec2 slope = mm_vec2{surface.normal.x, surface.normal.z} * share;
+    const float steepness = std::sqrt(vec2_length_squared(slope));
+    return steepness > steepest ? slope * (steepest / steepness) : slope;
+}
+
 void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
 {
     if (!is_sampled)
@@ -97,19 +111,24 @@ void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
     const mm_mat4d end_transform = get_transform_after_tick();
     double volume = 0;
     mm_vec3d weighted_center;
+    mm_vec2 weighted_slope;
     walk_hull_tree(volume_tree, ocean_grid, end_transform,
-                   [&](const c_hull_tree_node& node, float wet, const c_ocean_sample&)
+                   [&](const c_hull_tree_node& node, float wet, const c_ocean_sample& surface)
                    {
                        const double wet_volume = double(node.volume) * wet;
                        volume += wet_volume;
                        weighted_center += vec3d_init_from_vec3(node.centroid) * wet_volume;
+                       weighted_slope +=
+                           get_pressure_slope(surface, (end_transform * vec3d_init_from_vec3(node.center)).y) *
+                           static_cast<float>(wet_volume);
                    });
 
     if (volume > 0)
     {
         const mm_vec3d center = end_transform * (weighted_center / volume);
         const float lift = static_cast<float>(gravity * water_density * volume / water_divisor());
-        forces.add(vec3_init_from_vec3d(center - physics_position), {0, lift, 0});
+        const mm_vec2 push = weighted_slope * (lift / static_cast<float>(volume));
+        forces.add(vec3_init_from_vec3d(center - physics_position), {push.x, lift, push.y});
     }
     walk_hull_tree(face_tree, ocean_grid, inputs.world_transform,
                    [&](const c_hull_tree_node& node, float wet, const c_ocean_sample& surface)
