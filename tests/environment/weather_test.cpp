@@ -142,7 +142,7 @@ TEST_F(weather, shipped_climate_has_dry_and_wet_days)
         dry += sample.rain == 0;
         pouring += sample.rain == 1;
         calm += sample.wind < 0.25f;
-        rough += sample.wind > 0.5f;
+        rough += sample.wind > 0.375f;
         foggy += sample.fog > 0.5f;
     }
     for (const int days : {dry, pouring, rough, foggy})
@@ -151,7 +151,7 @@ TEST_F(weather, shipped_climate_has_dry_and_wet_days)
         EXPECT_LT(days, 600);
     }
     EXPECT_GT(calm, 500) << "below 10 m/s";
-    EXPECT_LT(rough, 100) << "above 20 m/s";
+    EXPECT_LT(rough, 100) << "above 15 m/s";
 }
 
 TEST_F(weather, is_overridden_by_settings)
