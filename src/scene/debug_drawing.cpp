@@ -50,7 +50,7 @@ struct debug_view
             if (component->component_type != e_addon_component_type::zone)
                 continue;
             const mm_mat4d transform = component->get_world_transform(*scene.dynamics, *scene.vehicles);
-            if (component->zone_type == 0)
+            if (component->zone_type == addon_zone_box)
                 drawing.draw_box(camera, transform, yellow, component->zone_box);
             else
                 drawing.draw_sphere(camera, transform, component->zone_radius, 12, yellow);

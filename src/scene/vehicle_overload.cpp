@@ -7,6 +7,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -73,7 +74,6 @@ std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
 
 void announce(mm_network_api& network, const c_vehicle_record& record)
 {
-    constexpr uint32_t notification_failure = 10;
     const mm_string name = record.source_path.empty() ? "A vehicle" : "The vehicle \"" + record.source_path + "\"";
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->steam_id == record.spawner_account || peer->is_admin || peer->is_loopback)

@@ -224,7 +224,7 @@ void c_game_state_mission_editor::refresh_selection()
         return;
     using enum e_addon_component_type;
     const e_addon_component_type type = selection->component_type;
-    const bool is_radius = type == zone && selection->zone_type == 2;
+    const bool is_radius = type == zone && selection->zone_type == addon_zone_radius;
     gizmo_transform = mat4d_init_from_mat4(selection->spawn_transform);
     gizmo_bounds = selection->spawn_bounds;
     rotate_gizmo.axis_shown[1] = type != button && !is_radius;

@@ -151,7 +151,7 @@ public:
                 drawing.draw_box(camera, transform, color, handle_box);
             else
                 drawing.draw_box_solid(camera, transform, color, handle_box);
-            if (type == zone && component.zone_type != 0)
+            if (type == zone && component.zone_type != addon_zone_box)
                 drawing.draw_cylinder(camera, transform * upright, component.zone_radius, 2, 16, color);
             else
                 drawing.draw_box(camera, transform, color, bounds);
@@ -191,10 +191,10 @@ private:
             return {{0, 0.5, 0}, {0, 0.5, length}};
         double height = 1.5;
         if (component.component_type == e_addon_component_type::animal)
-            height = component.animal_type == 1   ? 8.5
-                     : component.animal_type == 4 ? 19
-                     : component.animal_type == 5 ? 17.25
-                                                  : height;
+            height = component.animal_type == addon_animal_whale       ? 8.5
+                     : component.animal_type == addon_animal_megalodon ? 19
+                     : component.animal_type == addon_animal_kraken    ? 17.25
+                                                                       : height;
         return {{0, height, 0}, {0, height + length, 0}};
     }
 
@@ -252,7 +252,7 @@ void c_game_state_mission_editor::add_dashes(c_overlay_list& overlays, uint32_t 
         if (each->id == selected)
             color = color8_lerp(color, {255, 255, 255, 255}, get_pulse());
 
-        if (type == zone && each->zone_type != 0)
+        if (type == zone && each->zone_type != addon_zone_box)
             add_dashed_circle(overlays, eye, position, each->zone_radius, color, offset);
         else if (is_addon_zone(type))
             add_dashed_box(overlays, eye, transform, each->spawn_bounds, color, offset);

@@ -31,6 +31,7 @@
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
+#include "world_objects/weapons/projectile_types.h"
 
 static constexpr float whistle_seconds_per_tick = 0.016f;
 
@@ -495,9 +496,9 @@ void c_equipment_upkeep::fire_automatic(c_item_data& item) const
         return;
     const bool is_rifle = item.item == c_item_data::inventory_equipment_rifle;
     if (is_rifle)
-        fire_handheld_projectile(context, character, 0.45f, 800, 0.0025f, 5);
+        fire_handheld_projectile(context, character, 0.45f, 800, 0.0025f, projectile_rifle);
     else
-        fire_handheld_projectile(context, character, 0.35f, 650, 0.005f, 4);
+        fire_handheld_projectile(context, character, 0.35f, 650, 0.005f, projectile_pistol);
     character.fire_cooldown = is_rifle ? 7 : 3;
     --item.uses;
     kick_recoil(character, 0.015f, 0.015f);

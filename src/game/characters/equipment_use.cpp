@@ -16,11 +16,13 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/framework/component_base.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/weapons/projectile_types.h"
 #include "world_objects/weapons/projectiles.h"
 
 bool are_weapons_allowed()
@@ -235,7 +237,6 @@ bool is_weapon_content(c_item_data::e_item item)
 void c_equipment_use::explain_refusal() const
 {
     constexpr uint32_t quiet_ticks = 300;
-    constexpr int32_t notification_failure = 10;
     uint32_t& last = context.local_player.weapons_refusal_tick;
     const uint32_t now = context.network.network_tick;
     if (!is_primary_press() || (last != 0 && now - last < quiet_ticks))
@@ -284,9 +285,9 @@ void c_equipment_use::dispatch()
     case c_item_data::inventory_equipment_c4:
         return place_bomb();
     case c_item_data::inventory_equipment_speargun:
-        return fire_single_shot(80, 0, 3, 100);
+        return fire_single_shot(80, 0, projectile_spear, 100);
     case c_item_data::inventory_equipment_pistol:
-        return fire_single_shot(600, 0.003f, 4, 80);
+        return fire_single_shot(600, 0.003f, projectile_pistol, 80);
     case c_item_data::inventory_equipment_smg:
         return hold_trigger(100);
     case c_item_data::inventory_equipment_rifle:

@@ -8,6 +8,7 @@
 #include "platform/text/text_ids.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
+#include "serialisation/characters/character_visual_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -62,18 +63,18 @@ bool c_prompt_composer::append_care(const c_pseudo_object& patient)
 
 void c_prompt_composer::describe_character(const c_scene_object_character& other)
 {
-    constexpr int32_t military_outfit = 5, police_outfit = 7;
     const c_pseudo_object& record = *other.record;
     const mm_string& name = record.network_name;
+    const auto outfit = static_cast<e_character_type>(record.char_outfit);
     const bool is_bystander = other.char_type == e_char_type::inactive_npc;
     const bool can_lift = can_be_carried(record);
 
     append_health(record);
     if (is_bystander)
         text += !name.empty() ? name
-                              : word(record.char_outfit == military_outfit ? e_text::military
-                                     : record.char_outfit == police_outfit ? e_text::police
-                                                                           : e_text::civilian);
+                              : word(outfit == e_character_type::military ? e_text::military
+                                     : outfit == e_character_type::police ? e_text::police
+                                                                          : e_text::civilian);
     else if (!shows_hints)
         text += name + "\n";
 

@@ -11,6 +11,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/slots/fluid_contents.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -61,10 +62,10 @@ c_map_hover_data find_tile_point_under_pointer(c_scene& scene, const c_event_gam
 mm_string describe_fuel_station(const c_map_fuel_station& station)
 {
     const int32_t type = station.fluid_type;
-    const e_text fluid = type == 1   ? e_text::diesel
-                         : type == 2 ? e_text::jet_fuel
-                         : type == 5 ? e_text::crude_oil
-                                     : e_text::invalid_fluid_type;
+    const e_text fluid = type == fluid_diesel     ? e_text::diesel
+                         : type == fluid_jet_fuel ? e_text::jet_fuel
+                         : type == fluid_oil      ? e_text::crude_oil
+                                                  : e_text::invalid_fluid_type;
     return "<1>" + get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " <0>" +
            get_localized_text(fluid) + "\n$" + mm_string::from_float(station.price, "%.2f") + "<1>/" +
            get_localized_text(e_text::liter);

@@ -15,6 +15,7 @@
 #include "network/peer_data.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/host/script_host.h"
@@ -229,7 +230,6 @@ void c_vehicle_spawner::end(const order& spawn, const char* refusal)
 {
     if (refusal)
     {
-        constexpr uint32_t notification_warning = 7;
         log_refused_vehicle(spawn.peer_id, spawn.player_name, refusal);
         mm_network_peer* const player = spawn.network.find_joined_peer(spawn.peer_id);
         if (player && player->steam_id == spawn.account) // or the player has left, and another one has the id

@@ -11,6 +11,7 @@
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/save/save_task.h"
 #include "scene/save/working_folder.h"
 #include "scene/scene.h"
@@ -232,7 +233,7 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
             save_task->succeeded || save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";
         const bool succeeded = complete_save();
         if (!succeeded)
-            post_event(logic_to_game, c_event_logic_to_game_notification{failure, cause, 10});
+            post_event(logic_to_game, c_event_logic_to_game_notification{failure, cause, notification_failure});
         if (!g_is_dedicated_server) // a dedicated server keeps the save name it was started with
             post_event(logic_to_game, c_event_logic_to_game_set_resume_save_name{save_name});
         post_event(logic_to_game, c_event_logic_to_game_save_persistent_data{});

@@ -3,6 +3,7 @@
 #include "game_states/hud/hud_style.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "vehicle/framework/definition/component_definition.h"

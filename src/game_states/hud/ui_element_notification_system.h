@@ -12,14 +12,6 @@ class mm_resource_texture;
 struct c_research_node;
 struct c_vehicle_component_definition;
 
-// The kinds that have a meaning beyond their color and icon.
-enum e_notification_kind : int32_t
-{
-    notification_new_mission = 0,
-    notification_reward = 9,
-    notification_research = 11
-};
-
 // How the card of a kind looks. An unknown kind has no icon.
 struct c_card_style
 {

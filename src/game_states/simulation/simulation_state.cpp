@@ -23,6 +23,7 @@
 #include "render/scene/draw_list_set.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"

@@ -1,6 +1,7 @@
 // Events from the simulation to its presentation. An event holds copies, never pointers into the world.
 //
-//     post_event(queue, c_event_logic_to_game_notification{"SAVE FAILED", "You may be out of disk space.", 10});
+//     post_event(queue, c_event_logic_to_game_notification{"SAVE FAILED", "You may be out of disk space.",
+//     notification_failure});
 //
 // To add an event, add a struct and a row in the list. Consumers switch on get_type() or call get_if.
 #pragma once
@@ -83,7 +84,7 @@ struct c_event_logic_to_game_notification
 {
     mm_string title;
     mm_string text;
-    int32_t kind = 0;
+    int32_t kind = 0; // e_notification_kind
 };
 
 struct c_event_logic_to_game_remove_peer_name

@@ -35,11 +35,11 @@ public:
     void add_properties(c_properties_panel& panel) override;
 
     uint32_t marker_type = 0;
-    uint32_t loot_type = 0; // 0 floating crate, 1 sinking chest
+    uint32_t loot_type = 0; // e_loot_type
     uint32_t icon = 1;
     bool is_in_ocean = false;
     mm_string string_data;
-    uint32_t fluid_type = 1; // 1 diesel, 2 jet fuel, 5 crude oil
+    uint32_t fluid_type = 1; // e_fluid_type: diesel, jet fuel or oil
     bool fluid_is_sell = false;
 };
 

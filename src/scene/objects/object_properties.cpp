@@ -6,6 +6,8 @@
 #include "scene/objects/marker_objects.h"
 #include "scene/objects/property_helpers.h"
 #include "scene/objects/scenery_objects.h"
+#include "vehicle/body/slots/fluid_contents.h"
+#include "world_objects/pseudo_objects/loot_type.h"
 
 void c_scene_object_edit_grid::add_properties(c_properties_panel& panel)
 {
@@ -188,8 +190,10 @@ void c_scene_object_tile_marker::add_properties(c_properties_panel& panel)
     // clang-format on
     add_field_row(panel, "is in ocean", is_in_ocean);
     add_field_row(panel, "string data", string_data);
-    add_mode_row(panel, "loot type", loot_type, {{0, "crate floating"}, {1, "chest sinking"}});
-    add_mode_row(panel, "Fluid Type", fluid_type, {{1, "Diesel"}, {2, "Jet Fuel"}, {5, "Crude Oil"}});
+    add_mode_row(panel, "loot type", loot_type,
+                 {{loot_floating_crate, "crate floating"}, {loot_sinking_chest, "chest sinking"}});
+    add_mode_row(panel, "Fluid Type", fluid_type,
+                 {{fluid_diesel, "Diesel"}, {fluid_jet_fuel, "Jet Fuel"}, {fluid_oil, "Crude Oil"}});
     add_field_row(panel, "is fluid trade sell", fluid_is_sell);
 }
 

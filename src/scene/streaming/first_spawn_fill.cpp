@@ -7,6 +7,7 @@
 #include "network/network_api.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -95,7 +96,6 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_veh
     if (!stock)
         return;
 
-    constexpr uint32_t notification_warning = 7;
     const std::pair<bool, e_text> shortages[] = {{diesel.is_short, e_text::missing_diesel},
                                                  {jet_fuel.is_short, e_text::missing_jet_fuel},
                                                  {coal.is_short, e_text::missing_coal},

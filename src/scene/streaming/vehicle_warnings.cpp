@@ -5,6 +5,7 @@
 #include "physics/physics_scene_object.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -16,9 +17,6 @@
 
 namespace
 {
-
-constexpr uint32_t warning = 7; // notification kinds
-constexpr uint32_t failure = 10;
 
 void broadcast_hud_notification(mm_network_api& network, const mm_string& message, uint32_t kind)
 {
@@ -72,7 +70,7 @@ void warn_about_parts(mm_network_api& network, const c_scene_vehicle& vehicle)
     for (const auto& part : parts)
     {
         if (part.count > part.most)
-            broadcast_hud_notification(network, start + part.name + ".", warning);
+            broadcast_hud_notification(network, start + part.name + ".", notification_warning);
     }
 }
 
@@ -89,14 +87,15 @@ void warn_about_loaded_vehicle(mm_network_api& network, const c_vehicle_record& 
         broadcast_hud_notification(network,
                                    "A vehicle has loaded that was created in a modified version of the game. This is "
                                    "not supported and may cause low framerate.",
-                                   failure);
+                                   notification_failure);
     warn_about_parts(network, vehicle);
     if (record.file_size > 14 * megabyte)
         broadcast_hud_notification(
             network,
             "A vehicle has loaded with a large file size (>14MB) and may impact performance or fail to load correctly.",
-            failure);
+            notification_failure);
     else if (record.file_size > 10 * megabyte)
-        broadcast_hud_notification(
-            network, "A vehicle has loaded with a large file size (>10MB) and may impact performance.", warning);
+        broadcast_hud_notification(network,
+                                   "A vehicle has loaded with a large file size (>10MB) and may impact performance.",
+                                   notification_warning);
 }

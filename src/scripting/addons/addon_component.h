@@ -22,16 +22,16 @@ struct c_addon_component
     bool is_sea_floor_object = false; // its height counts from there
     bool show_zone_on_map = false;
     mm_ring_queue<uint32_t> graph_links; // ids of other nodes
-    int32_t zone_type = 0;               // 0 a box, otherwise a radius
-    float zone_radius = 2.5f;            // also the size of a fire
+    int32_t zone_type = addon_zone_box;
+    float zone_radius = 2.5f; // also the size of a fire
     int32_t dynamic_object_type = 2;
-    int32_t character_outfit_category = 11;
-    int32_t character_type = 1;
-    int32_t character_special_outfit = 0; // the kind of an item; 0 none
-    int32_t loot_type = 0;
-    int32_t animal_type = 0;
-    int32_t creature_type = 0;
-    mm_vec3 spawn_local_offset; // in the frame of spawn_transform
+    int32_t character_outfit_category = 11; // e_character_type: civilian
+    int32_t character_type = addon_character_survivor;
+    int32_t character_special_outfit = 0; // c_item_data::e_item
+    int32_t loot_type = 0;                // e_loot_type
+    int32_t animal_type = 0;              // e_addon_animal_type
+    int32_t creature_type = 0;            // e_creature_type
+    mm_vec3 spawn_local_offset;           // in the frame of spawn_transform
     mm_string vehicle_file_name;
     mm_file_root vehicle_file_store = mm_file_root::rom;
     bool vehicle_is_static = false;

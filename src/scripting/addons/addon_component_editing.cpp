@@ -3,8 +3,11 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scripting/addons/addon.h"
+#include "serialisation/characters/character_visual_data.h"
+#include "serialisation/characters/item_data.h"
 #include "vehicle/framework/property_rows.h"
 #include "wildlife/creatures/creature_definition.h"
+#include "world_objects/pseudo_objects/loot_type.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 mm_mat4d get_addon_component_transform(const c_addon_component& component)
@@ -16,42 +19,43 @@ mm_mat4d get_addon_component_transform(const c_addon_component& component)
 
 // ---- Settings ----
 
-static std::vector<c_property_option> make_options(std::initializer_list<std::pair<int32_t, e_text>> rows)
+template <class type = int32_t>
+static std::vector<c_property_option> make_options(std::initializer_list<std::pair<type, e_text>> rows)
 {
     std::vector<c_property_option> options;
     for (const auto& [value, text] : rows)
-        options.emplace_back(value, get_localized_text(text));
+        options.emplace_back(static_cast<int32_t>(value), get_localized_text(text));
     return options;
 }
 
 static void build_character_rows(c_addon_component& component, c_property_rows& rows)
 {
     rows.add_dropdown(get_localized_text(e_text::outfit), &component.character_outfit_category,
-                      make_options({{11, e_text::civilian},
-                                    {1, e_text::worker},
-                                    {2, e_text::fishing},
-                                    {3, e_text::waiter},
-                                    {4, e_text::swimsuit},
-                                    {5, e_text::military},
-                                    {6, e_text::office},
-                                    {7, e_text::police_outfit},
-                                    {8, e_text::scientist_outfit},
-                                    {9, e_text::medical},
-                                    {10, e_text::wetsuit}}));
+                      make_options<e_character_type>({{e_character_type::civilian, e_text::civilian},
+                                                      {e_character_type::worker, e_text::worker},
+                                                      {e_character_type::fishing, e_text::fishing},
+                                                      {e_character_type::waiter, e_text::waiter},
+                                                      {e_character_type::swimsuit, e_text::swimsuit},
+                                                      {e_character_type::military, e_text::military},
+                                                      {e_character_type::office, e_text::office},
+                                                      {e_character_type::police, e_text::police_outfit},
+                                                      {e_character_type::scientist, e_text::scientist_outfit},
+                                                      {e_character_type::medical, e_text::medical},
+                                                      {e_character_type::wetsuit, e_text::wetsuit}}));
     rows.add_selector(get_localized_text(e_text::type), &component.character_type,
-                      make_options({{1, e_text::survivor}, {2, e_text::npc}}));
+                      make_options({{addon_character_survivor, e_text::survivor}, {addon_character_npc, e_text::npc}}));
     rows.add_dropdown(get_localized_text(e_text::special_outfit), &component.character_special_outfit,
-                      make_options({{0, e_text::nothing_selected},
-                                    {1, e_text::diving},
-                                    {2, e_text::firefighter},
-                                    {3, e_text::scuba},
-                                    {5, e_text::arctic},
-                                    {29, e_text::hazmat},
-                                    {74, e_text::bomb_disposal_outfit},
-                                    {75, e_text::chest_rig},
-                                    {76, e_text::black_hawk_vest},
-                                    {77, e_text::plate_vest},
-                                    {78, e_text::armor_vest}}));
+                      make_options({{c_item_data::inventory_none, e_text::nothing_selected},
+                                    {c_item_data::inventory_outfit_diving, e_text::diving},
+                                    {c_item_data::inventory_outfit_firefighting, e_text::firefighter},
+                                    {c_item_data::inventory_outfit_scuba, e_text::scuba},
+                                    {c_item_data::inventory_outfit_arctic, e_text::arctic},
+                                    {c_item_data::inventory_outfit_hazmat, e_text::hazmat},
+                                    {c_item_data::inventory_outfit_wep_bomb_disposal, e_text::bomb_disposal_outfit},
+                                    {c_item_data::inventory_outfit_wep_chest_rig, e_text::chest_rig},
+                                    {c_item_data::inventory_outfit_wep_black_hawk_vest, e_text::black_hawk_vest},
+                                    {c_item_data::inventory_outfit_wep_plate_vest, e_text::plate_vest},
+                                    {c_item_data::inventory_outfit_wep_armor_vest, e_text::armor_vest}}));
 }
 
 static void build_object_rows(c_addon_component& component, c_property_rows& rows)
@@ -84,7 +88,7 @@ void build_addon_component_rows(c_addon_component& component, c_property_rows& r
     {
     case zone:
         rows.add_selector(get_localized_text(e_text::zone_type), &component.zone_type,
-                          make_options({{0, e_text::box}, {2, e_text::radius}}));
+                          make_options({{addon_zone_box, e_text::box}, {addon_zone_radius, e_text::radius}}));
         break;
     case cargo_zone:
         add_switch(get_localized_text(e_text::show_on_map), &component.show_zone_on_map);
@@ -115,16 +119,19 @@ void build_addon_component_rows(c_addon_component& component, c_property_rows& r
                         &component.explosion_magnitude);
         break;
     case loot:
-        rows.add_selector(get_localized_text(e_text::loot_type), &component.loot_type,
-                          make_options({{0, e_text::crate_floats}, {1, e_text::chest_sinks}}));
+        rows.add_selector(
+            get_localized_text(e_text::loot_type), &component.loot_type,
+            make_options({{loot_floating_crate, e_text::crate_floats}, {loot_sinking_chest, e_text::chest_sinks}}));
         break;
     case button:
         rows.add_text_string(get_localized_text(e_text::button_display_name), &component.vehicle_button_name);
         break;
     case animal:
-        rows.add_dropdown(
-            get_localized_text(e_text::animal), &component.animal_type,
-            make_options({{0, e_text::shark}, {1, e_text::whale}, {4, e_text::megalodon}, {5, e_text::kraken}}));
+        rows.add_dropdown(get_localized_text(e_text::animal), &component.animal_type,
+                          make_options({{addon_animal_shark, e_text::shark},
+                                        {addon_animal_whale, e_text::whale},
+                                        {addon_animal_megalodon, e_text::megalodon},
+                                        {addon_animal_kraken, e_text::kraken}}));
         break;
     case creature:
     {

@@ -24,6 +24,27 @@ enum class e_addon_component_type : uint32_t
     creature = 12
 };
 
+enum e_addon_zone_type : int32_t
+{
+    addon_zone_box = 0,
+    addon_zone_radius = 2
+};
+
+enum e_addon_character_type : int32_t
+{
+    addon_character_survivor = 1,
+    addon_character_npc = 2 // players can't interact with it
+};
+
+// Not e_animal_descriptor_type: addon files count the animals in a way of their own.
+enum e_addon_animal_type : int32_t
+{
+    addon_animal_shark = 0,
+    addon_animal_whale = 1,
+    addon_animal_megalodon = 4,
+    addon_animal_kraken = 5
+};
+
 inline bool is_addon_zone(e_addon_component_type type)
 {
     return type == e_addon_component_type::zone || type == e_addon_component_type::cargo_zone;

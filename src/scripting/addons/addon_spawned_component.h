@@ -36,7 +36,7 @@ struct c_addon_spawned_component
     mm_string tags_full;
     mm_vec3d spawn_position_world;
     mm_mat4d transform;
-    int32_t zone_type = 0; // 0 a box, otherwise a radius
+    int32_t zone_type = 0; // e_addon_zone_type
     mm_aabb zone_box;
     float zone_radius = 10;
     uint32_t dynamic_object_id = 0;

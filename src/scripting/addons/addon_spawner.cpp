@@ -16,6 +16,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "wildlife/creatures/creature_definition.h"
+#include "wildlife/sea_animals/animal_type.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <unordered_map>
@@ -48,9 +49,9 @@ c_pseudo_object& spawn_addon_character(c_pseudo_object_table& objects, const c_a
                                        const mm_mat4d& transform)
 {
     constexpr uint32_t outfit_slot = c_character_inventory::slot_count - 1;
-    c_pseudo_object& character =
-        objects.spawn_character(transform, component.character_type == 1 ? e_char_type::npc : e_char_type::inactive_npc,
-                                component.character_outfit_category, static_cast<uint32_t>(mm_rand()), {});
+    c_pseudo_object& character = objects.spawn_character(
+        transform, component.character_type == addon_character_survivor ? e_char_type::npc : e_char_type::inactive_npc,
+        component.character_outfit_category, static_cast<uint32_t>(mm_rand()), {});
     const auto outfit = static_cast<c_item_data::e_item>(component.character_special_outfit);
     if (get_item_definition(outfit).category == e_item_category::outfit)
     {
@@ -62,21 +63,22 @@ c_pseudo_object& spawn_addon_character(c_pseudo_object_table& objects, const c_a
     return character;
 }
 
-// Playlists count the animals in a way of their own. Their other numbers name none that exists.
+// Returns null for an unknown type.
 c_pseudo_object* spawn_addon_animal(c_pseudo_object_table& objects, int32_t animal_type, const mm_mat4d& transform)
 {
-    constexpr int32_t shark = 0, whale = 1, kraken = 4;
+    const auto spawn = [&](float scale, e_animal_descriptor_type kind)
+    { return objects.spawn_animal(scale, transform, static_cast<int32_t>(kind)); };
     constexpr float megalodon_scale = 11;
     switch (animal_type)
     {
-    case 0:
-        return objects.spawn_animal(1, transform, shark);
-    case 1:
-        return objects.spawn_animal(1, transform, whale);
-    case 4:
-        return objects.spawn_animal(megalodon_scale, transform, shark);
-    case 5:
-        return objects.spawn_animal(1, transform, kraken);
+    case addon_animal_shark:
+        return spawn(1, e_animal_descriptor_type::shark);
+    case addon_animal_whale:
+        return spawn(1, e_animal_descriptor_type::whale);
+    case addon_animal_megalodon:
+        return spawn(megalodon_scale, e_animal_descriptor_type::shark);
+    case addon_animal_kraken:
+        return spawn(1, e_animal_descriptor_type::kraken);
     default:
         return nullptr;
     }

@@ -17,6 +17,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
@@ -81,9 +82,10 @@ void remove_player(const c_session& session, uint16_t id)
         if (player->character)
             release_player_character(session.scene, *player->character);
         if (!player->is_host)
-            post_event(logic_to_game, c_event_logic_to_game_notification{
-                                          get_localized_text(e_text::player_disconnected),
-                                          get_localized_text_arg(e_text::has_left_the_game, player->name), 6});
+            post_event(logic_to_game,
+                       c_event_logic_to_game_notification{
+                           get_localized_text(e_text::player_disconnected),
+                           get_localized_text_arg(e_text::has_left_the_game, player->name), notification_player_left});
     }
     post_event(logic_to_game, c_event_logic_to_game_remove_peer_name{id});
     for (uint32_t i = 0; i < network.players.size(); ++i)

@@ -28,6 +28,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/world_clock.h"
@@ -201,7 +202,7 @@ void announce(const mm_network_api& network, const mm_network_peer& joining)
         if (!joining.is_host)
             send_record<c_server_to_client_event_add_hud_notification>(
                 *events, get_localized_text(e_text::player_joined),
-                get_localized_text_arg(e_text::has_joined_the_game, joining.name), 5u);
+                get_localized_text_arg(e_text::has_joined_the_game, joining.name), notification_player_joined);
         if (joining.character)
             send_record<c_server_to_client_event_spawn_player>(*events, joining.peer_id, joining.character->id,
                                                                character);
@@ -276,7 +277,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
             events, get_localized_text(e_text::joined),
             count == 1 ? get_localized_text(e_text::one_player_connected)
                        : get_localized_text_arg(e_text::players_connected, std::to_string(count)),
-            7u);
+            notification_warning);
     }
     send_map(*session.scene.tiles, events);
     if (!joining.is_loopback)

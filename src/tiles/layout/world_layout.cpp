@@ -11,6 +11,7 @@
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
+#include "vehicle/body/slots/fluid_contents.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -325,7 +326,6 @@ void c_tile_streaming_manager::build_world_layout(c_scene& scene, uint32_t world
 // Prices change with the distance from the refinery.
 void c_tile_streaming_manager::apply_refinery_fuel_prices()
 {
-    constexpr uint32_t jet_fuel = 2, crude_oil = 5;
     const c_pseudo_data_tile* refinery = nullptr;
     for (const c_pseudo_data_tile* tile : tiles)
     {
@@ -337,7 +337,9 @@ void c_tile_streaming_manager::apply_refinery_fuel_prices()
     {
         for (c_pseudo_data_tile::fuel_station_record& station : tile->fuel_stations)
         {
-            const float base = station.fluid_type == jet_fuel ? 0.25f : station.fluid_type == crude_oil ? 1.25f : 1;
+            const float base = station.fluid_type == fluid_jet_fuel ? 0.25f
+                               : station.fluid_type == fluid_oil    ? 1.25f
+                                                                    : 1;
             const mm_vec3d offset = station.position - origin;
             const float remoteness =
                 tile == refinery ? 1 : static_cast<float>(std::hypot(offset.x, offset.z)) / 5000 + 1;

@@ -22,6 +22,8 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/slots/fluid_contents.h"
+#include "wildlife/sea_animals/animal_type.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -173,9 +175,9 @@ void c_pseudo_data_tile::spawn_default_vehicles(c_scene& scene)
 // What a player reads who looks at the station.
 static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station)
 {
-    const e_text fluid = station.fluid_type == 1   ? e_text::diesel
-                         : station.fluid_type == 2 ? e_text::jet_fuel
-                                                   : e_text::crude_oil;
+    const e_text fluid = station.fluid_type == fluid_diesel     ? e_text::diesel
+                         : station.fluid_type == fluid_jet_fuel ? e_text::jet_fuel
+                                                                : e_text::crude_oil;
     return get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " " + get_localized_text(fluid) + ": $" +
            mm_string::from_float(1 / station.price_factor, "%.2f") + "/" + get_localized_text(e_text::liter) +
            "\nConnect a pipe or a hose";
@@ -240,18 +242,19 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
 
 void c_pseudo_data_tile::spawn_sea_animals(c_scene& scene)
 {
-    constexpr int32_t shark = 0, whale = 1, kraken = 4;
+    using enum e_animal_descriptor_type;
     constexpr int32_t first_whale_row = 65;
     const mm_vec3d center = tile_index_to_world(index);
     const auto one_in = [](int32_t chances) { return mm_rand() % chances == 0; };
-    const auto spawn = [&](int32_t kind, double height, float scale)
+    const auto spawn = [&](e_animal_descriptor_type kind, double height, float scale)
     {
         mm_mat4d placement;
         placement.columns[3].xyz = center + mm_vec3d{random_range_f32(-500, 500), height, random_range_f32(-500, 500)};
-        if (const c_pseudo_object* const animal = scene.dynamics->spawn_animal(scale, placement, kind))
+        if (const c_pseudo_object* const animal =
+                scene.dynamics->spawn_animal(scale, placement, static_cast<int32_t>(kind)))
             instance->sea_animals.push_back(animal->id);
     };
-    const auto spawn_group = [&](int32_t kind, double height)
+    const auto spawn_group = [&](e_animal_descriptor_type kind, double height)
     {
         for (int32_t left = mm_rand() % 4 + 1; left > 0; --left)
             spawn(kind, height, random_range_f32(0.5f, 2));

@@ -5,10 +5,9 @@
 
 #include "foundation/math/vector.h"
 #include "foundation/string.h"
+#include "wildlife/creatures/creature_type.h"
 
 class c_skeleton_library;
-
-inline constexpr int32_t creature_type_count = 105;
 
 enum e_creature_flag : uint32_t
 {

@@ -12,6 +12,7 @@
 #include "scene/objects/scene_object.h"
 #include "wildlife/entry_splash.h"
 #include "wildlife/sea_animals/animal_ragdoll.h"
+#include "wildlife/sea_animals/animal_type.h"
 #include "world_objects/pseudo_objects/object_motion.h"
 
 class c_particle_emitter;
@@ -22,18 +23,6 @@ class c_skeleton_library;
 class mm_archive;
 class mm_camera;
 class mm_immediate_drawing;
-
-enum class e_animal_descriptor_type : int32_t
-{
-    shark = 0, // a megalodon above scale 10
-    whale = 1,
-    kraken = 4
-};
-
-constexpr bool is_animal_kind(int32_t kind)
-{
-    return kind == 0 || kind == 1 || kind == 4;
-}
 
 enum class e_animal_state : int32_t
 {

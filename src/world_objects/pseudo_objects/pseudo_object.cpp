@@ -10,6 +10,7 @@
 #include "platform/text/text_ids.h"
 #include "serialisation/characters/item_definition.h"
 #include "wildlife/creatures/creature_definition.h"
+#include "wildlife/sea_animals/animal_type.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 
 c_pseudo_object::c_pseudo_object(uint32_t object_id, const mm_mat4d& world_transform, e_dynamic_object_type object_type)
@@ -49,7 +50,7 @@ static bool is_known(const c_pseudo_object& object)
     switch (object.type)
     {
     case e_dynamic_object_type::animal:
-        return object.animal_type == 0 || object.animal_type == 1 || object.animal_type == 4;
+        return is_animal_kind(object.animal_type);
     case e_dynamic_object_type::creature:
         return get_creature_definition(object.creature_type) != nullptr;
     default:

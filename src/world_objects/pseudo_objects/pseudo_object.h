@@ -139,7 +139,7 @@ public:
 
     // ---- Loot, items, cartridges, bombs, drill rods ----
 
-    int32_t loot_type = 0; // 0 a floating crate, 1 a chest that sinks
+    int32_t loot_type = 0; // e_loot_type
     c_item_data item;
     mm_shared_ptr<c_scene_transponder> item_beacon;     // set for an active transponder
     mm_shared_ptr<c_scene_object_point> material_piece; // server only: lets hoppers find a live piece
@@ -196,7 +196,7 @@ public:
     int32_t animal_type = 0;
     float animal_scale = 1;
     bool is_animal_perch = false;
-    int32_t creature_type = 28;
+    int32_t creature_type = 28; // e_creature_type: a Labrador
     float creature_scale = 1;
 
     // ---- Fires ----

@@ -22,6 +22,7 @@
 #include "wildlife/creatures/creature.h"
 #include "wildlife/sea_animals/animal.h"
 #include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/loot_type.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 using e_type = e_dynamic_object_type;
@@ -103,7 +104,7 @@ e_movable_type get_movable_type(const c_pseudo_object& record)
     switch (record.type)
     {
     case e_type::loot:
-        return record.loot_type == 1 ? e_movable_type::loot_chest : e_movable_type::loot_crate;
+        return record.loot_type == loot_sinking_chest ? e_movable_type::loot_chest : e_movable_type::loot_crate;
     case e_type::flare:
         return e_movable_type::flare;
     case e_type::small_flare:

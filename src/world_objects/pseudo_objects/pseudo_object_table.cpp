@@ -14,6 +14,7 @@
 #include "wildlife/creatures/creature.h"
 #include "wildlife/creatures/creature_definition.h"
 #include "wildlife/sea_animals/animal.h"
+#include "wildlife/sea_animals/animal_type.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 
@@ -96,11 +97,13 @@ static float limit_living_scale(float scale)
 
 c_pseudo_object* c_pseudo_object_table::spawn_animal(float scale, const mm_mat4d& transform, int32_t kind)
 {
-    if (kind != 0 && kind != 1 && kind != 4)
+    using enum e_animal_descriptor_type;
+    const auto type = static_cast<e_animal_descriptor_type>(kind);
+    if (!is_animal_kind(kind))
         return nullptr;
     scale = limit_living_scale(scale);
-    float health = scale * (kind == 1 ? 5000 : kind == 4 ? 40000 : 500);
-    if (kind == 0 && scale > 10)
+    float health = scale * (type == whale ? 5000 : type == kraken ? 40000 : 500);
+    if (type == shark && scale > 10)
         health *= 5;
 
     c_pseudo_object& object = add_object(transform, e_dynamic_object_type::animal);

@@ -20,9 +20,12 @@
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "world_objects/weapons/projectile_types.h"
 #include "world_objects/weapons/projectiles.h"
 
-static constexpr uint32_t projectile_types_by_class[] = {6, 7, 8, 9, 12, 13, 14};
+static constexpr uint32_t projectile_types_by_class[] = {
+    projectile_machine_gun,   projectile_light_autocannon, projectile_rotary_autocannon, projectile_heavy_autocannon,
+    projectile_battle_cannon, projectile_artillery_cannon, projectile_bertha_cannon};
 static constexpr uint32_t first_shell_class = 4; // from here on, guns fire single shells
 static constexpr int32_t first_ammunition_item = c_item_data::inventory_equipment_shell_xs_k;
 static constexpr int32_t last_ammunition_item = c_item_data::inventory_equipment_shell_xl_i;
@@ -39,7 +42,11 @@ static int32_t get_ammunition_item(uint32_t projectile_type, uint32_t damage)
 
 int32_t ammo_unit_price(uint32_t projectile_type, bool is_premium)
 {
-    constexpr std::pair<uint32_t, int32_t> prices[] = {{8, 2}, {9, 5}, {12, 50}, {13, 100}, {14, 500}};
+    constexpr std::pair<uint32_t, int32_t> prices[] = {{projectile_rotary_autocannon, 2},
+                                                       {projectile_heavy_autocannon, 5},
+                                                       {projectile_battle_cannon, 50},
+                                                       {projectile_artillery_cannon, 100},
+                                                       {projectile_bertha_cannon, 500}};
     const auto* const found = std::ranges::find(prices, projectile_type, &std::pair<uint32_t, int32_t>::first);
     return (found == std::end(prices) ? 1 : found->second) * (is_premium ? 2 : 1);
 }
@@ -59,12 +66,11 @@ e_weapon_kind c_scene_vehicle_component_weapon::get_kind() const
 
 void c_scene_vehicle_component_weapon::set_definition(const c_vehicle_component_definition* new_definition)
 {
-    constexpr uint32_t small_rocket = 10, large_rocket = 11;
     c_machinery_component::set_definition(new_definition);
     const uint32_t weapon_class = min<uint32_t>(get_settings().weapon_class, std::size(projectile_types_by_class) - 1);
     projectile_type = get_kind() != e_weapon_kind::rocket_launcher ? projectile_types_by_class[weapon_class]
-                      : weapon_class <= 1                          ? small_rocket
-                                                                   : large_rocket;
+                      : weapon_class <= 1                          ? projectile_small_rocket
+                                                                   : projectile_large_rocket;
 }
 
 uint32_t c_scene_vehicle_component_weapon::get_accepted_type() const
@@ -75,7 +81,9 @@ uint32_t c_scene_vehicle_component_weapon::get_accepted_type() const
 uint32_t c_scene_vehicle_component_weapon::get_capacity() const
 {
     const uint32_t type = get_kind() == e_weapon_kind::drum ? property_ammo_type : 0;
-    return get_settings().weapon_ammo_capacity / (type == 8 ? 2 : type == 9 ? 5 : 1);
+    return get_settings().weapon_ammo_capacity / (type == projectile_rotary_autocannon  ? 2
+                                                  : type == projectile_heavy_autocannon ? 5
+                                                                                        : 1);
 }
 
 uint32_t c_scene_vehicle_component_weapon::get_round_count() const
@@ -133,14 +141,14 @@ void c_scene_vehicle_component_weapon::serialize(mm_archive& archive, const c_ve
 
 void c_scene_vehicle_component_weapon::build_property_panel(c_property_rows& rows)
 {
-    constexpr uint32_t machine_gun = 6, heavy_autocannon = 9;
     c_machinery_component::build_property_panel(rows);
     const bool is_drum = get_kind() == e_weapon_kind::drum;
     if (is_drum)
     {
         std::vector<c_property_option> calibers;
-        for (uint32_t caliber = machine_gun; caliber <= heavy_autocannon; ++caliber)
-            calibers.emplace_back(caliber, get_localized_text(e_text::machine_gun + (caliber - machine_gun)));
+        for (uint32_t caliber = projectile_machine_gun; caliber <= projectile_heavy_autocannon; ++caliber)
+            calibers.emplace_back(caliber,
+                                  get_localized_text(e_text::machine_gun + (caliber - projectile_machine_gun)));
         rows.add_dropdown("Caliber", &property_ammo_type, std::move(calibers));
     }
     if (is_drum || (get_kind() == e_weapon_kind::belt && get_settings().weapon_class >= first_shell_class))
