@@ -22,7 +22,9 @@ constexpr uint32_t battery_electric_type = 2;
 c_scene_vehicle_component_weapon* as_belt_feed_weapon(c_scene_vehicle_component_base& component)
 {
     const c_component_settings& settings = *component.definition->settings;
-    return settings.weapon_type == 3 && settings.weapon_belt_type == 2 ? component.as_weapon() : nullptr;
+    return settings.weapon_type == uint32_t(e_weapon_kind::belt) && settings.weapon_belt_type == 2
+               ? component.as_weapon()
+               : nullptr;
 }
 
 // Calls visit(list, component) for each of the container's lists; the component is null if it doesn't belong there.

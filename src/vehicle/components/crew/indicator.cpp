@@ -33,7 +33,7 @@ bool c_scene_vehicle_component_indicator::is_lamp() const
 
 bool c_scene_vehicle_component_indicator::is_buzzer() const
 {
-    return definition->settings->indicator_type == 3;
+    return definition->settings->indicator_type == indicator_buzzer;
 }
 
 void c_scene_vehicle_component_indicator::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)

@@ -5,6 +5,13 @@
 #include "foundation/io/float_text.h"
 #include "vehicle/components/crew/light.h"
 
+// Values of the definition's indicator_type. The others are lamps and gauges.
+enum e_indicator_type : uint32_t
+{
+    indicator_buzzer = 3,
+    indicator_warning_light = 10
+};
+
 class c_scene_vehicle_component_indicator final : public c_light_source_component
 {
 public:

@@ -8,6 +8,7 @@
 #include "render/base/resources/resource_texture.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/crew/indicator.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
 #include "vehicle/framework/property_rows.h"
@@ -29,8 +30,8 @@ void c_light_source_component::update_transforms(const mm_mat4d& body_transform)
 
 mm_color8 c_light_source_component::get_color() const
 {
-    constexpr uint32_t warning_light = 10;
-    return definition->settings->indicator_type == warning_light ? mm_color8{255, 32, 32, 255} : color_additive;
+    return definition->settings->indicator_type == indicator_warning_light ? mm_color8{255, 32, 32, 255}
+                                                                           : color_additive;
 }
 
 void c_light_source_component::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)

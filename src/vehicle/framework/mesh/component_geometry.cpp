@@ -1,8 +1,15 @@
 #include "vehicle/framework/mesh/component_geometry.h"
 
 #include "foundation/math/values.h"
+#include "logic/blocks/logic_gate_list.h"
 
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/indicator.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/plants/oil_rig.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -110,7 +117,7 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
     switch (static_cast<e_component_type>(definition.type))
     {
     case c_scene_vehicle_component_seat:
-        if (definition.settings->seat_pose == 4)
+        if (definition.settings->seat_pose == c_scene_vehicle_component_seat::pose_harness)
             pose.local[0] = move_by({0, 0.375f * signs.y, 0});
         else
             pose.is_shown[0] = pose.is_shown[1] = pose.is_shown[2] = false;
@@ -127,10 +134,11 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         break;
     case c_scene_vehicle_component_button:
         pose.local[0] =
-            move_by(definition.settings->button_type == 4 ? mm_vec3{0.125f, -0.085f, 0} : moving_part * signs);
+            move_by(definition.settings->button_type == uint32_t(e_button_type::rocker) ? mm_vec3{0.125f, -0.085f, 0}
+                                                                                        : moving_part * signs);
         break;
     case c_scene_vehicle_component_weapon:
-        pose.is_shown[0] = definition.settings->weapon_type != 3;
+        pose.is_shown[0] = definition.settings->weapon_type != uint32_t(e_weapon_kind::belt);
         pose.is_shown[1] = false;
         [[fallthrough]];
     case c_scene_vehicle_component_engine:
@@ -155,16 +163,17 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         pose.local[0] = move_by({0, 0, -voxel_size * definition.door_lower_limit});
         break;
     case c_scene_vehicle_component_logic_gate:
-        if (definition.settings->logic_gate_type == 41)
+        if (const auto gate = static_cast<e_logic_gate_type>(definition.settings->logic_gate_type);
+            gate == e_logic_gate_type::logic_gate_wind_sensor)
             pose.local[1] = move_by({0, 0.312f, 0});
-        else if (definition.settings->logic_gate_type == 58)
+        else if (gate == e_logic_gate_type::logic_gate_pressure_sensor)
             pose.local[0] = move_by({0, 0.25f, 0});
-        else if (definition.settings->logic_gate_type == 23)
+        else if (gate == e_logic_gate_type::logic_gate_laser_distance_sensor)
             pose.local[0] = move_by(original.constraint_pos_parent);
         break;
     case c_scene_vehicle_component_indicator:
         pose.local[0] = move_by(moving_part * signs);
-        if (definition.settings->indicator_type == 10)
+        if (definition.settings->indicator_type == indicator_warning_light)
             add_at_once(signal_red);
         break;
     case c_scene_vehicle_component_fire:
@@ -206,15 +215,16 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         pose.is_shown[0] = pose.is_shown[1] = false;
         break;
     case c_scene_vehicle_component_steam:
-        if (definition.settings->steam_component_type == 3)
+        if (definition.settings->steam_component_type == uint32_t(e_steam_kind::piston))
         {
             pose.local[1] = move_by({0, 0.075f, 0});
             pose.local[2] = move_by({0, 0.515f, 0});
         }
-        pose.is_shown[0] = pose.is_shown[1] = definition.settings->steam_component_type != 10;
+        pose.is_shown[0] = pose.is_shown[1] =
+            definition.settings->steam_component_type != uint32_t(e_steam_kind::drill);
         break;
     case c_scene_vehicle_component_oil_rig:
-        pose.is_shown[0] = definition.settings->oil_component_type != 5;
+        pose.is_shown[0] = definition.settings->oil_component_type != uint32_t(e_oil_rig_kind::drill);
         break;
     // Their meshes are stored in place. Without a default, the compiler names a type that is missing here.
     case c_scene_vehicle_component_block:
