@@ -15,6 +15,7 @@
 #include "server/player/interaction_session.h"
 #include "support/run_until.h"
 #include "support/test_addon.h"
+#include "support/turned.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -165,7 +166,7 @@ TEST_F(interaction_slow, fire_hose_throws_water_ten_meters)
               .add("fluid_tank_medium", {3, 0, 3})
               .turn("1,0,0,0,0,1,0,-1,0")
               .add("fluid_pump", pump)
-              .turn("-1,0,0,0,1,0,0,0,-1")
+              .turn(turned::back)
               .add("rope_hook_fluid", hook)
               .turn("1,0,0,0,0,-1,0,1,0")
               .add("battery_small", battery)

@@ -67,7 +67,7 @@ TEST_F(despawned_partners_slow, either_side_of_a_coupling_can_go)
         mm_vec3d offset;
     } cases[] = {{"docking doors",
                   vehicle_design().add("door_dock_small", {}, "", attracting),
-                  vehicle_design().add("door_dock_small", {}, "", attracting).turn("-1,0,0,0,1,0,0,0,-1"),
+                  vehicle_design().add("door_dock_small", {}, "", attracting).turn(turned::back),
                   {0, 0, 0.27}},
                  {"rail and gripper",
                   vehicle_design().fill({0, 0, -1}, {0, 0, 5}, "connector_slider_track"),

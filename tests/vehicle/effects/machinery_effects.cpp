@@ -22,7 +22,6 @@ namespace
 {
 using namespace effects;
 using enum e_logic_node_type;
-constexpr const char* turned_back = "-1,0,0,0,1,0,0,0,-1";
 constexpr const char* down = "1,0,0,0,-1,0,0,0,-1";
 constexpr const char* forward_down = "1,0,0,0,0,1,0,-1,0";
 
@@ -198,7 +197,7 @@ double get_shaft_power(propulsion_rig& rig, const c_scene_vehicle& vehicle, int3
 double get_engine_power(propulsion_rig& rig, const std::string& part)
 {
     vehicle_design design;
-    design.add(part, {0, 0, -2}, R"(max_force_scale="1" rps_limit="20")").turn(turned_back);
+    design.add(part, {0, 0, -2}, R"(max_force_scale="1" rps_limit="20")").turn(turned::back);
     add_flywheel(design, 0, 40);
     const c_scene_vehicle& vehicle = spawn_fixed(rig, design);
     rig.set_input(vehicle, {0, 0, -2}, 1.0f);
@@ -210,7 +209,7 @@ double get_motor_power(propulsion_rig& rig, const std::string& part)
 {
     const int32_t count = part == "motor_small" ? 1 : 10;
     vehicle_design design;
-    design.add(part, {0, 0, -1}).turn(turned_back);
+    design.add(part, {0, 0, -1}).turn(turned::back);
     add_flywheel(design, 0, count);
     const c_scene_vehicle& vehicle = spawn_fixed(rig, design);
     rig.set_input(vehicle, {0, 0, -1}, 1.0f);
@@ -242,7 +241,7 @@ double get_generated_power(propulsion_rig& rig, const std::string& part)
     design.add(part, {});
     if (part != "solar_cell")
         design.add("motor_large", {0, 0, -1})
-            .turn(turned_back)
+            .turn(turned::back)
             .add("battery_large", {2, 0, -3})
             .link({2, 0, -3}, {0, 0, -1}, electric);
     design.add("battery_small", {2, 0, 3}).link({2, 0, 3}, {}, electric);
@@ -263,7 +262,7 @@ double get_generated_power(propulsion_rig& rig, const std::string& part)
 double get_passed_speed(propulsion_rig& rig, const std::string& part)
 {
     vehicle_design design;
-    design.add("motor_large", {0, 0, -1}).turn(turned_back).add(part, {}, R"(gear_ratio_1="7")");
+    design.add("motor_large", {0, 0, -1}).turn(turned::back).add(part, {}, R"(gear_ratio_1="7")");
     design.add("shaft_meter", {0, 0, 1});
     const c_scene_vehicle& vehicle = spawn_fixed(rig, design);
     rig.set_input(vehicle, {0, 0, -1}, 0.5f);
@@ -277,7 +276,7 @@ double get_passed_speed(propulsion_rig& rig, const std::string& part)
 double get_metered_speed(propulsion_rig& rig, const std::string& part)
 {
     const c_scene_vehicle& vehicle =
-        spawn_fixed(rig, vehicle_design().add("motor_small", {0, 0, -1}).turn(turned_back).add(part, {}));
+        spawn_fixed(rig, vehicle_design().add("motor_small", {0, 0, -1}).turn(turned::back).add(part, {}));
     rig.set_input(vehicle, {0, 0, -1}, 1.0f);
     rig.tick(900);
     return rig.get_output<float>(vehicle, {});
@@ -286,7 +285,7 @@ double get_metered_speed(propulsion_rig& rig, const std::string& part)
 double get_crank_speed(propulsion_rig& rig, const std::string& part)
 {
     const c_scene_vehicle& vehicle =
-        spawn_fixed(rig, vehicle_design().add(part, {}).turn(turned_back).add("shaft_meter", {0, 0, 1}));
+        spawn_fixed(rig, vehicle_design().add(part, {}).turn(turned::back).add("shaft_meter", {0, 0, 1}));
     get_component<c_scene_vehicle_component_torque>(vehicle, {}).use(true, {}, false);
     rig.tick(600);
     return std::abs(rig.get_output<float>(vehicle, {0, 0, 1}));
@@ -518,7 +517,7 @@ double get_train_speed(propulsion_rig& rig, const std::string& part)
 double get_pipe_speed(propulsion_rig& rig, const std::string& part)
 {
     vehicle_design design;
-    design.add("motor_small", {0, 0, -1}).turn(turned_back).fill({}, {0, 0, 19}, part).add("shaft_meter", {0, 0, 20});
+    design.add("motor_small", {0, 0, -1}).turn(turned::back).fill({}, {0, 0, 19}, part).add("shaft_meter", {0, 0, 20});
     const c_scene_vehicle& vehicle = spawn_fixed(rig, design);
     rig.set_input(vehicle, {0, 0, -1}, 1.0f);
     rig.tick(900);

@@ -161,25 +161,11 @@ double get_tilt_after_gust(propulsion_rig& rig, const std::string&)
 
 // ---- On the ground ----
 
-vehicle_design make_wheeled(const std::string& wheel)
-{
-    vehicle_design car;
-    car.add("motor_small", {0, 3, 0}).turn("-1,0,0,0,1,0,0,0,-1");
-    car.fill({0, 0, 1}, {0, 3, 1}, "trans_omni").fill({0, 0, -5}, {0, 0, 5}, "trans_omni");
-    for (const int32_t z : {-5, 5})
-    {
-        car.fill({-3, 0, z}, {3, 0, z}, "trans_omni");
-        car.add(wheel, {-4, 0, z}).turn(turned::as_wheel);
-        car.add(wheel, {4, 0, z}).turn(turned::as_wheel).mirror(2);
-    }
-    return car.fill({-3, 0, -7}, {3, 1, 7});
-}
-
 // Returns the way per turn of the shaft, in meters.
 double get_way_per_turn(propulsion_rig& rig, const std::string& part)
 {
     rig.add_ground(10);
-    c_scene_vehicle& car = rig.spawn(make_wheeled(part), {0, 10.9, 0});
+    c_scene_vehicle& car = rig.spawn(make_electric_car(part), {0, 10.9, 0});
     rig.tick(60);
     rig.set_input(car, {0, 3, 0}, 0.1f);
     rig.tick(900);
@@ -197,7 +183,7 @@ double get_way_per_turn(propulsion_rig& rig, const std::string& part)
 double get_braking(propulsion_rig& rig, const std::string& part)
 {
     rig.add_ground(10);
-    c_scene_vehicle& car = rig.spawn(make_wheeled(part), {0, 10.9, 0});
+    c_scene_vehicle& car = rig.spawn(make_electric_car(part), {0, 10.9, 0});
     rig.tick(120);
     for (int i = 0; i < 120; ++i)
     {

@@ -3,7 +3,6 @@
 
 namespace
 {
-constexpr const char* turned_back = "-1,0,0,0,1,0,0,0,-1";
 constexpr auto number = e_logic_node_type::number;
 
 double get_heading_of(const c_scene_vehicle& vehicle)
@@ -16,21 +15,6 @@ double get_uprightness(const c_scene_vehicle& vehicle)
 {
     return object_of(vehicle).transform.columns[1].xyz.y;
 }
-
-// Four wheels on one shaft, which a small motor at (0, 3, 0) turns.
-vehicle_design make_electric_car(const std::string& wheel)
-{
-    vehicle_design car;
-    car.add("motor_small", {0, 3, 0}).turn(turned_back);
-    car.fill({0, 0, 1}, {0, 3, 1}, "trans_omni").fill({0, 0, -5}, {0, 0, 5}, "trans_omni");
-    for (const int32_t z : {-5, 5})
-    {
-        car.fill({-3, 0, z}, {3, 0, z}, "trans_omni");
-        car.add(wheel, {-4, 0, z}).turn(turned::as_wheel);
-        car.add(wheel, {4, 0, z}).turn(turned::as_wheel).mirror(2);
-    }
-    return car.fill({-3, 0, -7}, {3, 1, 7});
-}
 } // namespace
 
 TEST(builders, tracked_vehicle_drives_and_turns_on_the_spot)
@@ -41,7 +25,7 @@ TEST(builders, tracked_vehicle_drives_and_turns_on_the_spot)
     for (const int32_t side : {-1, 1})
     {
         // Each track has its own motor and gearbox.
-        design.add("motor_large", {side, 3, -1}).turn(turned_back).add("gearbox", {side, 3, 0}, R"(gear_ratio_1="7")");
+        design.add("motor_large", {side, 3, -1}).turn(turned::back).add("gearbox", {side, 3, 0}, R"(gear_ratio_1="7")");
         design.fill({side, 0, 1}, {side, 3, 1}, "trans_omni").fill({side, 0, -6}, {side, 0, 6}, "trans_omni");
         for (const int32_t z : {-6, -2, 2, 6})
         {

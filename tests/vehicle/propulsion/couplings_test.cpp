@@ -130,7 +130,7 @@ static std::array<c_scene_vehicle*, 2> spawn_docks(propulsion_rig& rig)
 {
     const std::array pair = {
         &rig.spawn(vehicle_design().add("door_dock_small", {}).make_static(), {0, 50, 0}),
-        &spawn_floating(rig, vehicle_design().add("door_dock_small", {}).turn("-1,0,0,0,1,0,0,0,-1"), {0, 50, 0.4})};
+        &spawn_floating(rig, vehicle_design().add("door_dock_small", {}).turn(turned::back), {0, 50, 0.4})};
     for (c_scene_vehicle* vehicle : pair)
         get_component<c_scene_vehicle_component_door_dock>(*vehicle, {}).attract_input.value = true;
     return pair;

@@ -6,18 +6,9 @@
 #include "network/messages/messages.h"
 #include "serialisation/game_settings.h"
 #include "support/sample_file.h"
+#include "support/turned.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/propulsion/component_support.h"
-
-namespace turned
-{
-inline constexpr const char* upside_down = "-1,0,0,0,-1,0,0,0,1";
-inline constexpr const char* y_to_x = "0,-1,0,1,0,0,0,0,1";
-inline constexpr const char* y_to_minus_x = "0,1,0,-1,0,0,0,0,1";
-inline constexpr const char* y_to_minus_z = "1,0,0,0,0,-1,0,1,0";
-inline constexpr const char* z_down = "1,0,0,0,0,1,0,-1,0";
-inline constexpr const char* as_wheel = "0,0,-1,-1,0,0,0,1,0"; // on the -x side; mirror y for the other side
-} // namespace turned
 
 struct propulsion_rig : vehicle_rig
 {
@@ -79,6 +70,21 @@ inline vehicle_design make_cart(const char* wheel, int32_t layers, const std::st
         design.add(wheel, {5, 0, z}, attributes).turn(turned::as_wheel).mirror(2);
     }
     return design.fill({-4, 0, -7}, {4, layers - 1, 7});
+}
+
+// Four wheels on one shaft, which a small motor at (0, 3, 0) turns.
+inline vehicle_design make_electric_car(const std::string& wheel)
+{
+    vehicle_design car;
+    car.add("motor_small", {0, 3, 0}).turn(turned::back);
+    car.fill({0, 0, 1}, {0, 3, 1}, "trans_omni").fill({0, 0, -5}, {0, 0, 5}, "trans_omni");
+    for (const int32_t z : {-5, 5})
+    {
+        car.fill({-3, 0, z}, {3, 0, z}, "trans_omni");
+        car.add(wheel, {-4, 0, z}).turn(turned::as_wheel);
+        car.add(wheel, {4, 0, z}).turn(turned::as_wheel).mirror(2);
+    }
+    return car.fill({-3, 0, -7}, {3, 1, 7});
 }
 
 // Sets the mass of a vehicle with one body, in place of thousands of blocks.

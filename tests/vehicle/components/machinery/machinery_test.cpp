@@ -7,6 +7,7 @@
 #include "serialisation/characters/item_data.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
+#include "support/turned.h"
 #include "support/values.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/machinery/electric.h"
@@ -100,7 +101,7 @@ TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another
 {
     c_scene_vehicle& vehicle = spawn(vehicle_design()
                                          .add("motor_large", {0, 0, -1})
-                                         .turn(turned_around)
+                                         .turn(turned::back)
                                          .add("gearbox", {}, R"(gear_ratio_1="1")")
                                          .add("generator_small", {0, 0, 1})
                                          .add("battery_large", {1, 0, -4})

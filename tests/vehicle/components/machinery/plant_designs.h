@@ -1,6 +1,7 @@
 // One small vehicle for each kind of machinery. Each is static and has its own limited fuel and power.
 #pragma once
 
+#include "support/turned.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/components/machinery/plants/nuclear.h"
@@ -8,7 +9,6 @@
 // Rotations, as the images of the x, y and z axes.
 namespace rotated
 {
-inline constexpr const char* turned_around = "-1,0,0,0,1,0,0,0,-1";
 inline constexpr const char* upside_down = "1,0,0,0,-1,0,0,0,-1";
 inline constexpr const char* top_to_front = "1,0,0,0,0,1,0,-1,0";
 inline constexpr const char* top_to_back = "1,0,0,0,0,-1,0,1,0";
@@ -40,7 +40,7 @@ inline vehicle_design make_bilge_pump()
         .add("fluid_port", {2, 1, 0})
         .turn(top_to_front)
         .add("fluid_pump", {2, 1, -1})
-        .turn(turned_around)
+        .turn(turned::back)
         .add("fluid_port", {2, 1, -3})
         .turn(top_to_back)
         .add("battery_small", {1, 1, -1})
@@ -60,7 +60,7 @@ inline vehicle_design make_generator_set()
         .add("fluid_port", {2, 0, -1})
         .turn("0,-1,0,1,0,0,0,0,1")
         .add("generator_small", {0, 0, -2})
-        .turn(turned_around)
+        .turn(turned::back)
         .add("battery_large", {0, -3, 0})
         .add("battery_small", {1, 0, -2})
         .link({0, -3, 0}, {}, electric)

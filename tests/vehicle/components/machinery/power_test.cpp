@@ -3,6 +3,7 @@
 
 #include "scene/track_graph.h"
 #include "serialisation/game_settings.h"
+#include "support/turned.h"
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
@@ -33,7 +34,6 @@ double place_height(const c_scene_vehicle& vehicle)
     return vehicle.bodies[0]->physics_object->transform.columns[3].xyz.y;
 }
 
-constexpr const char* turned_back = "-1,0,0,0,1,0,0,0,-1";
 constexpr mm_vec3d above_the_sea = {0, 20, 0};
 } // namespace
 
@@ -91,7 +91,10 @@ TEST_F(power, small_generator_carries_the_lamps_and_instruments_of_a_boat)
 {
     // A large motor on its own battery turns the generator at full speed.
     vehicle_design design;
-    design.add("motor_large", {0, 0, -1}).turn(turned_back).add("generator_small", {}).add("battery_large", {3, 0, -4});
+    design.add("motor_large", {0, 0, -1})
+        .turn(turned::back)
+        .add("generator_small", {})
+        .add("battery_large", {3, 0, -4});
     design.link({3, 0, -4}, {0, 0, -1}, e_logic_node_type::electric);
     design.add("battery_small", {0, 3, 0}).link({0, 3, 0}, {}, e_logic_node_type::electric);
     int32_t x = 0;
@@ -132,7 +135,7 @@ TEST_F(power, no_chain_of_motors_gears_and_generators_gains_charge)
         const mm_vec3i battery = {0, 5, 0}, motor = {0, 0, -1}, clutch = {0, 0, 1};
         design.add("battery_large", battery)
             .add(each.motor, motor)
-            .turn(turned_back)
+            .turn(turned::back)
             .add("gearbox", {}, "gear_ratio_1=\"" + std::to_string(each.ratio) + "\"")
             .add("clutch", clutch)
             .link(battery, motor, e_logic_node_type::electric);
@@ -381,7 +384,7 @@ TEST_F(power, no_gear_gives_a_boat_more_thrust_power_than_its_engine_has)
         c_scene_vehicle& boat = spawn(vehicle_design()
                                           .add("engine", {0, 7, -5}, R"(max_force_scale="1" rps_limit="12")")
                                           .add("gearbox", {0, 7, -7}, "gear_ratio_1=\"" + std::string(ratio) + "\"")
-                                          .turn(turned_back)
+                                          .turn(turned::back)
                                           .fill({0, 7, -12}, {0, 7, -8}, "trans_straight")
                                           .fill({0, -1, -13}, {0, 7, -13}, "trans_omni")
                                           .add("propeller", {0, -1, -14})
