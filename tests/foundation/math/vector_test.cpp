@@ -1,4 +1,6 @@
 #include "foundation/math/vector.h"
+
+#include "foundation/math/values.h"
 #include "support/near.h"
 
 #include <numbers>

@@ -16,6 +16,7 @@
 #include "support/values.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"

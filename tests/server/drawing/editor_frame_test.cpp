@@ -11,6 +11,7 @@
 #include "support/simulated/simulated_session.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/tile_streaming_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 #include <gtest/gtest.h>
 

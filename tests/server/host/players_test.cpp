@@ -2,6 +2,8 @@
 
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/transport/network_object_client.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "serialisation/characters/item_data.h"
 #include "server/answers.h"
