@@ -26,6 +26,7 @@
 #include "render/base/ui/interface_fonts.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
