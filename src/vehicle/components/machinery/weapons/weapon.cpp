@@ -68,9 +68,8 @@ void c_scene_vehicle_component_weapon::set_definition(const c_vehicle_component_
 {
     c_machinery_component::set_definition(new_definition);
     const uint32_t weapon_class = min<uint32_t>(get_settings().weapon_class, std::size(projectile_types_by_class) - 1);
-    projectile_type = get_kind() != e_weapon_kind::rocket_launcher ? projectile_types_by_class[weapon_class]
-                      : weapon_class <= 1                          ? projectile_small_rocket
-                                                                   : projectile_large_rocket;
+    const uint32_t rocket = weapon_class <= 1 ? projectile_small_rocket : projectile_large_rocket;
+    projectile_type = get_kind() == e_weapon_kind::rocket_launcher ? rocket : projectile_types_by_class[weapon_class];
 }
 
 uint32_t c_scene_vehicle_component_weapon::get_accepted_type() const
