@@ -78,7 +78,7 @@ enum e_refusal : uint32_t
     second_guest = 4, // a session hosted by a player allows only one guest
     not_on_whitelist = 5,
     banned = 6,
-    already_joined = 8, // same account; the older connection is closed, so a retry succeeds
+    already_joined = 8, // with the same account. Not sent: the handshake waits until the older connection is closed
     ticket_refused = 9
 };
 
@@ -100,10 +100,9 @@ const char* get_refusal_text(e_refusal refusal)
         return "they aren't on the whitelist";
     case banned:
         return "they are banned";
-    case already_joined:
-        return "their previous connection is still open";
     case ticket_refused:
         return "their account can't be verified";
+    case already_joined:
     case admitted:
         break;
     }
@@ -121,16 +120,13 @@ e_refusal check_handshake(const c_session& session, const c_application_state_ga
         return other_version;
     if (count_other_players(network, peer) >= network.max_players)
         return server_full;
-    if (!g_is_dedicated_server && peer.peer_id > 1)
+    if (!g_is_dedicated_server && count_other_players(network, peer) > 0)
         return second_guest;
     if (!settings.whitelist.empty() && !contains(settings.whitelist, peer.steam_id))
         return not_on_whitelist;
     if (contains(settings.blacklist, peer.steam_id))
         return banned;
-    if (!g_is_dedicated_server)
-        return admitted;
-
-    if (!network.password.empty() && handshake.password != network.password)
+    if (g_is_dedicated_server && !network.password.empty() && handshake.password != network.password)
         return handshake.password.empty() ? password_missing : password_wrong;
     e_refusal result = admitted;
     for (const auto& other : network.peers)
@@ -141,7 +137,8 @@ e_refusal check_handshake(const c_session& session, const c_application_state_ga
             result = already_joined;
         }
     }
-    if (result == admitted && !application.is_ticket_valid(decode_ticket(handshake.auth_ticket), peer.steam_id))
+    if (result == admitted && g_is_dedicated_server &&
+        !application.is_ticket_valid(decode_ticket(handshake.auth_ticket), peer.steam_id))
         return ticket_refused;
     return result;
 }
@@ -183,21 +180,24 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     }
 }
 
-void handle_handshake(const c_session& session, const c_application_state_game& application, mm_network_peer& peer,
+// Returns false if the account's previous connection has to be closed first.
+bool handle_handshake(const c_session& session, const c_application_state_game& application, mm_network_peer& peer,
                       const c_network_message_client_to_server_handshake& handshake, c_refusal_log_limit& log_limit)
 {
     if (peer.state == mm_network_peer::joined && !peer.is_loopback)
-        return;
+        return true;
     if (++peer.handshake_count > max_handshakes)
     {
         peer.state = mm_network_peer::connected;
         if (peer.handshake_count == max_handshakes + 1)
             session.network.peers_to_remove.push_back(peer.peer_id);
-        return;
+        return true;
     }
     const e_refusal refusal = check_handshake(session, application, peer, handshake);
+    if (refusal == already_joined)
+        return false;
     if (refusal == admitted)
-        return admit(session, peer, handshake.name);
+        return admit(session, peer, handshake.name), true;
     if (log_limit.take(session.network.network_tick))
         log_line("Refused account %s, because %s: %s", std::to_string(peer.steam_id).c_str(), get_refusal_text(refusal),
                  clean_player_name(handshake.name).c_str());
@@ -208,8 +208,8 @@ void handle_handshake(const c_session& session, const c_application_state_game& 
     peer.state = mm_network_peer::connected;
     mm_network_api& network = session.network;
     peer.refused_tick = peer.refused_tick.value_or(network.network_tick);
-    if (refusal != already_joined)
-        network.get_budget(peer).next_handshake_tick = network.network_tick + c_account_budget::refusal_wait_ticks;
+    network.get_budget(peer).next_handshake_tick = network.network_tick + c_account_budget::refusal_wait_ticks;
+    return true;
 }
 
 // Returns whether the peer will be removed at the end of this update.
@@ -261,9 +261,10 @@ void c_session_host::process_peer_messages()
             switch (message->type_id)
             {
             case network_record_id<c_network_message_client_to_server_handshake>:
-                handle_handshake(session, application, *peer,
-                                 static_cast<const c_network_message_client_to_server_handshake&>(*message),
-                                 refusal_log_limit);
+                if (!handle_handshake(session, application, *peer,
+                                      static_cast<const c_network_message_client_to_server_handshake&>(*message),
+                                      refusal_log_limit))
+                    peer->incoming.push_front(std::move(message)); // it has to wait now
                 break;
             case network_record_id<c_network_message_client_to_server_set_loaded>:
                 if (peer->state != mm_network_peer::accepted)

@@ -151,7 +151,7 @@ TEST(players, are_refused_with_another_version_or_a_false_ticket)
 }
 
 // The server is full and hasn't noticed yet that the player's client died.
-TEST(players, come_back_with_the_second_try_after_a_crash)
+TEST(players, come_back_at_once_after_a_crash)
 {
     const running_server server("max_players=\"1\"");
     const player_account ada("Ada");
@@ -159,10 +159,6 @@ TEST(players, come_back_with_the_second_try_after_a_crash)
     client->say("go 120 3 -450");
     wait_for_move(*client);
     client->signal(SIGKILL);
-    client = ada.join(server);
-    ASSERT_TRUE(client->prints("refused the connection, for reason 8"));
-    client->say("quit");
-    EXPECT_EQ(client->wait(), 0);
     client = ada.enter(server, 1);
     EXPECT_TRUE(is_near(*client, "where", "\nat ", 120, -450));
 }
