@@ -67,10 +67,31 @@ std::string_view truncate(std::string_view text, size_t length)
     return text.substr(0, length);
 }
 
-bool is_same_name(std::string_view a, std::string_view b)
+// Returns what players see of a name, in lower case. The interface fonts have only the characters of Latin-1; all
+// others are drawn as nothing.
+std::string get_shown_text(std::string_view text)
 {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; };
-    return std::ranges::equal(a, b, {}, lower, lower);
+    std::string shown;
+    for (size_t i = 0; i < text.size(); ++i)
+    {
+        const char c = text[i];
+        if (c >= 'A' && c <= 'Z')
+            shown += static_cast<char>(c + ('a' - 'A'));
+        else if ((c > ' ' && c < '\x7F') || (c == ' ' && !shown.ends_with(' ')))
+            shown += c;
+        else if ((c == '\xC2' || c == '\xC3') && i + 1 < text.size())
+            shown.append(text.substr(i++, 2));
+    }
+    return std::string(trim(shown));
+}
+
+// Returns whether a name could be taken for that of the server or an addon, which are in brackets.
+bool looks_official(std::string_view name)
+{
+    std::string shown = get_shown_text(name);
+    std::erase(shown, ' ');
+    return (shown.starts_with('[') && shown.ends_with(']')) || shown.find("[server") != shown.npos ||
+           shown.find("server]") != shown.npos;
 }
 
 } // namespace
@@ -85,18 +106,20 @@ mm_string clean_chat_line(std::string_view text)
 
 mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string>& taken_names)
 {
-    const std::string clean =
-        replace(replace(replace(name, control_characters, ""), invisible_characters, ""), spaces, " ");
-    std::string_view bare = trim(truncate(clean, max_name_length));
-    while (bare.size() >= 2 && bare.front() == '[' && bare.back() == ']')
-        bare = trim(bare.substr(1, bare.size() - 2));
-    if (bare.empty())
-        return name.empty() ? "" : "Player";
+    std::string clean = replace(replace(replace(name, control_characters, ""), invisible_characters, ""), spaces, " ");
+    if (looks_official(clean))
+        std::erase_if(clean, [](char c) { return c == '[' || c == ']'; });
+    // The chat would wrap a name with many spaces, and its end would look like another sender.
+    const auto repeated = std::ranges::unique(clean, [](char a, char b) { return a == ' ' && b == ' '; });
+    clean.erase(repeated.begin(), repeated.end());
+    if (get_shown_text(clean).empty())
+        clean.insert(0, "Player ");
+    const std::string_view bare = trim(truncate(trim(clean), max_name_length));
 
     const auto is_taken = [&](std::string_view wanted)
     {
-        return std::ranges::any_of(taken_names,
-                                   [&](const mm_string& taken) { return is_same_name(taken.view(), wanted); });
+        return std::ranges::any_of(taken_names, [&, shown = get_shown_text(wanted)](const mm_string& taken)
+                                   { return get_shown_text(taken.view()) == shown; });
     };
     std::string unique(bare);
     for (uint32_t number = 2; is_taken(unique); ++number)

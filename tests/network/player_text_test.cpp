@@ -4,7 +4,7 @@
 
 TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
 {
-    const mm_ring_queue<mm_string> taken = {"Ada", "Bob", "Bob (2)", std::string(64, 'x')};
+    const mm_ring_queue<mm_string> taken = {"Ada", "Bob", "Bob (2)", "Zoë", std::string(64, 'x')};
     const struct
     {
         std::string_view name, shown;
@@ -17,12 +17,21 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
         {"[Ser\nver]\x01", "Server"},
         {"\xE2\x80\xAE]revreS[", "]revreS["},
         {"[]", "Player"},
-        {"", ""},
+        {"", "Player"},
+        {" \t ", "Player"},
+        {"李", "Player 李"}, // the fonts don't have it
+        {"Ж[Server]Ж", "ЖServerЖ"},
+        {"\xEF\xB8\x8F[Server]\xEF\xB8\x8F", "\xEF\xB8\x8FServer\xEF\xB8\x8F"}, // a variation selector
+        {"[Server", "Server"},
+        {"Eve          [ server ]", "Eve server"},
+        {"[crew]  Eve", "[crew] Eve"},
+        {"BobЖ", "BobЖ (3)"},
         {"ada", "ada (2)"},
         {"A\xC2\xAD"
          "da ",
          "Ada (2)"},
         {"Bob", "Bob (3)"},
+        {"ZOë", "ZOë (2)"},
     };
     for (const auto& row : rows)
         EXPECT_EQ(clean_player_name(row.name, taken), row.shown) << row.name;

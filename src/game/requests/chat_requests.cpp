@@ -123,18 +123,16 @@ bool reload_scripts(const c_command& command)
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_send_chat_message& request)
 {
-    if (request.message.empty())
-        return;
     mm_network_api& network = session.network;
     const uint32_t cost = c_account_budget::bytes_per_chat_line + request.message.length();
     if (!sender.is_loopback && !network.get_budget(sender).chat_bytes.take(network.network_tick, cost))
         return network.warn_about_peer(sender, "exceeds the chat limit; some lines are dropped");
     c_playlist_script_host& scripts = *session.scene.scripts;
+    request.message = clean_chat_line(request.message); // commands too, because addons quote them
+    if (request.message.empty())
+        return;
     if (request.message[0] != '?')
     {
-        request.message = clean_chat_line(request.message);
-        if (request.message.empty())
-            return;
         scripts.call_on_chat_message(sender.peer_id, sender.name, request.message);
         session.network.send_to_all<c_server_to_client_event_chat_message>(request.message, sender.name);
         return;
