@@ -309,7 +309,7 @@ void mm_p2p_sessions::receive_hello(const mm_udp_datagram& datagram)
         }
         else if (pending.size() == max_pending)
         {
-            pending.erase(pending.begin());
+            drop_pending_client();
         }
         client = pending.insert(pending.end(), added);
     }
@@ -318,6 +318,18 @@ void mm_p2p_sessions::receive_hello(const mm_udp_datagram& datagram)
     uint8_t* end = std::copy(client_key.begin(), client_key.end(), answer.data() + 1);
     std::copy(client->keys.server.begin(), client->keys.server.end(), end);
     socket.send(datagram.from, answer);
+}
+
+// Drops the oldest client of the IP address that has the most, so that a few addresses can't crowd out the others.
+void mm_p2p_sessions::drop_pending_client()
+{
+    std::unordered_map<uint32_t, uint32_t> counts;
+    for (const pending_client& client : pending)
+    {
+        ++counts[client.address.ip];
+    }
+    const uint32_t crowded = std::ranges::max_element(counts, {}, &std::pair<const uint32_t, uint32_t>::second)->first;
+    pending.erase(std::ranges::find(pending, crowded, [](const pending_client& client) { return client.address.ip; }));
 }
 
 void mm_p2p_sessions::receive_key(const mm_udp_datagram& datagram)

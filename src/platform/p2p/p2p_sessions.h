@@ -75,6 +75,7 @@ private:
 
     void receive(const mm_udp_datagram& datagram);
     void receive_hello(const mm_udp_datagram& datagram);
+    void drop_pending_client();
     void receive_cookie(const mm_udp_datagram& datagram);
     void receive_key(const mm_udp_datagram& datagram);
     void receive_proof(const mm_udp_datagram& datagram);

@@ -535,8 +535,9 @@ TEST(p2p_service, evicts_the_longest_silent_session_that_is_not_protected)
         EXPECT_EQ(server.service.SendP2PPacket(clients[i].id, byte_list{1}, 0), i != 1) << i;
 }
 
-// 20,000 hellos a second from addresses that never answer, and a client on a line of 200 ms.
-TEST(p2p_service, lets_a_client_in_during_a_flood_of_forged_hellos)
+// 10,000 hellos a second, and a client on a line of 400 ms. They come from 200 forged addresses, or from three real
+// ones that return the server's cookies.
+TEST(p2p_service, lets_a_client_in_during_a_flood_of_hellos)
 {
     struct slow_relay final : test_relay
     {
@@ -557,7 +558,7 @@ TEST(p2p_service, lets_a_client_in_during_a_flood_of_forged_hellos)
         void to_client(std::span<const uint8_t> datagram) override { hold(datagram, false); }
         void hold(std::span<const uint8_t> datagram, bool is_for_server)
         {
-            waiting.push_back({time + 100, is_for_server, {datagram.begin(), datagram.end()}});
+            waiting.push_back({time + 200, is_for_server, {datagram.begin(), datagram.end()}});
         }
 
         struct held_datagram
@@ -571,35 +572,47 @@ TEST(p2p_service, lets_a_client_in_during_a_flood_of_forged_hellos)
     };
     struct forgers final : test_part
     {
-        explicit forgers(const test_server& server) : target{loopback_ip, server.port}
+        forgers(const test_server& server, uint32_t address_count, bool returns_cookies)
+            : target{loopback_ip, server.port}, returns_cookies(returns_cookies)
         {
             for (uint32_t i = 0; i < sockets.size(); ++i)
-                EXPECT_TRUE(sockets[i].open({loopback_ip + 1 + i, 0}));
+                EXPECT_TRUE(sockets[i].open({loopback_ip + 1 + i % address_count, 0}));
         }
         void turn() override
         {
-            for (mm_udp_socket& socket : sockets)
+            constexpr size_t cookie_size = 16, cookie_offset = 65; // in a hello
+            for (int sent = 0; sent < 100; ++sent)
             {
+                const size_t i = random() % sockets.size();
                 byte_list hello(128);
                 hello[0] = 1;
-                for (size_t i = 1; i < 33; ++i)
-                    hello[i] = static_cast<uint8_t>(random());
-                socket.send(target, hello);
-                socket.flush();
+                for (size_t key = 1; key < 33; ++key)
+                    hello[key] = static_cast<uint8_t>(random());
+                for (const mm_udp_datagram& answer : sockets[i].receive())
+                    if (returns_cookies && answer.data[0] == 8)
+                        std::ranges::copy(answer.data.last(cookie_size), cookies[i].begin());
+                std::ranges::copy(cookies[i], hello.begin() + cookie_offset);
+                sockets[i].send(target, hello);
+                sockets[i].flush();
             }
         }
         mm_udp_address target;
-        std::array<mm_udp_socket, 200> sockets;
+        bool returns_cookies;
+        std::array<mm_udp_socket, 800> sockets;
+        std::array<std::array<uint8_t, 16>, 800> cookies = {};
         std::mt19937 random{5};
     };
 
-    uint64_t time = 1000;
-    test_server server(time);
-    slow_relay relay(server, time);
-    forgers attackers(server);
-    test_client client(time, 1);
-    pass(time, 500, {&attackers, &server});
-    ASSERT_TRUE(client.service.SendP2PPacket(relay.id, byte_list{7}, 3));
-    pass(time, 900, {&client, &relay, &attackers, &server});
-    EXPECT_EQ(read_all(server.service, 3), (std::vector<received_packet>{{client.id, {7}}}));
+    for (const auto& [address_count, returns_cookies] : {std::pair(200u, false), {3u, true}})
+    {
+        uint64_t time = 1000;
+        test_server server(time);
+        slow_relay relay(server, time);
+        forgers attackers(server, address_count, returns_cookies);
+        test_client client(time, 1);
+        pass(time, 1000, {&attackers, &server});
+        ASSERT_TRUE(client.service.SendP2PPacket(relay.id, byte_list{7}, 3));
+        pass(time, 1600, {&client, &attackers, &relay, &server});
+        EXPECT_EQ(read_all(server.service, 3), (std::vector<received_packet>{{client.id, {7}}})) << address_count;
+    }
 }
