@@ -412,6 +412,12 @@ void update_character_controller(c_scene& scene, c_pseudo_object& record)
     character->update_collision_flags(physics);
 }
 
+bool has_player_left(const c_pseudo_object& record)
+{
+    return record.type == e_dynamic_object_type::character && record.char_type == e_char_type::npc &&
+           record.char_steam_id != UINT64_MAX && record.char_network_peer_id == c_pseudo_object::no_peer;
+}
+
 // The player may have left while holding the trigger or spraying.
 static void put_away_held_item(c_pseudo_object& record)
 {

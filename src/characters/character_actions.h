@@ -89,5 +89,7 @@ void detach_character_from_vehicle(mm_physics_scene& physics, c_scene_object_cha
 
 // Applies a change of the record's char_type, peer id or local flag to its live character, if it has one.
 void update_character_controller(c_scene& scene, c_pseudo_object& record);
+// Returns whether the character belongs to a player who isn't in the session.
+bool has_player_left(const c_pseudo_object& record);
 // Turns the character of a player who has left into a non-player character that stands free.
 void release_player_character(c_scene& scene, c_pseudo_object& record);

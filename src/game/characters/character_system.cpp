@@ -214,9 +214,7 @@ bool update_rest(const c_character_context& context, const c_scene_object_charac
     constexpr float max_speed = 0.1f;
 
     mm_physics_scene_object& body = *character.get_body();
-    const c_pseudo_object& record = *character.record;
-    const bool has_left = record.char_steam_id != 0 && record.char_network_peer_id == c_pseudo_object::no_peer;
-    const bool is_update_due = (context.network.network_tick + record.id) % update_interval == 0;
+    const bool is_update_due = (context.network.network_tick + character.record->id) % update_interval == 0;
     const bool is_free = character.action_state == e_character_action::free && !character.is_on_ladder() &&
                          !character.carried_object && !character.has_move_target;
     const bool is_still = character.is_grounded && character.ground.vehicle_id == 0 && character.submersion == 0 &&
@@ -224,7 +222,8 @@ bool update_rest(const c_character_context& context, const c_scene_object_charac
                           (character.ragdoll.empty() || character.ragdoll.links[0].body->is_asleep);
     const bool is_harmed = character.direct_damage != 0 ||
                            std::ranges::any_of(character.damage_rates, [](float rate) { return rate != 0; });
-    const bool rests = g_is_dedicated_server && has_left && !is_update_due && is_free && is_still && !is_harmed;
+    const bool rests = g_is_dedicated_server && has_player_left(*character.record) && !is_update_due && is_free &&
+                       is_still && !is_harmed;
     if (rests && !body.is_asleep)
     {
         body.stays_awake = false;

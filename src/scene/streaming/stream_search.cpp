@@ -2,6 +2,8 @@
 
 #include <cinttypes>
 
+#include "characters/character.h"
+#include "characters/character_actions.h"
 #include "foundation/log.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
@@ -163,11 +165,16 @@ static uint64_t get_cell_key(const mm_vec3d& position)
 void c_stream_search::count_live_object(const c_pseudo_object& object)
 {
     ++live_object_count;
+    live_departed_count += has_player_left(object);
     ++objects_by_cell[get_cell_key(object.get_position())];
 }
 
 bool c_stream_search::take_object_allowance(const c_pseudo_object& object)
 {
+    if (has_player_left(object) && live_departed_count >= max_live_departed)
+        return false;
+    if (is_player_character(object))
+        return count_live_object(object), true;
     if (live_object_count >= max_live_objects ||
         objects_by_cell[get_cell_key(object.get_position())] >= max_live_objects_per_cubic_meter)
     {
@@ -284,6 +291,27 @@ void c_stream_search::grow_stream_batches()
         keep_what_is_near(*batch);
     }
     remove_empty(unloads);
+}
+
+void c_stream_search::unload_departed()
+{
+    if (scene.local_vehicles->is_being_saved)
+        return;
+    // Those on vehicles would miss them when their players return, so they come last.
+    for (const bool is_on_vehicle : {false, true})
+    {
+        for (c_pseudo_object* const object : mm_ring_queue(scene.dynamics->live_objects))
+        {
+            if (live_departed_count <= max_live_departed)
+                return;
+            const c_scene_object_character* const character = object->get_character();
+            if (!character || !has_player_left(*object) || character->is_held() ||
+                (character->get_support().vehicle_id != 0) != is_on_vehicle)
+                continue;
+            unload(*object, add_batch(unloads));
+            --live_departed_count;
+        }
+    }
 }
 
 void c_stream_search::load_touching(c_stream_batch& batch)

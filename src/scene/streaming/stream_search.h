@@ -48,10 +48,15 @@ public:
     static constexpr uint32_t max_live_objects = 4096;
     static constexpr uint32_t max_live_objects_per_cubic_meter = 64;
 
+    // Characters of players who have left stay in the world. Any number of accounts may join and leave, so the others
+    // are dormant until their player returns.
+    static constexpr uint32_t max_live_departed = 64;
+
     c_stream_search(c_scene& world, mm_file_system& file_system, const mm_network_api& network);
 
     void find_stream_candidates(); // creates one batch per candidate
     void grow_stream_batches();    // adds whatever touches a batch
+    void unload_departed();        // those above max_live_departed; what touches them stays
 
     c_stream_batch_list loads, unloads;
 
@@ -79,7 +84,7 @@ private:
     const mm_network_api& network;
     std::unordered_map<uint64_t, uint32_t> loaded_bodies;   // of the vehicles that each account has bought
     std::unordered_map<uint64_t, uint32_t> objects_by_cell; // live objects per cubic meter
-    uint32_t live_object_count = 0;
+    uint32_t live_object_count = 0, live_departed_count = 0;
     mm_ring_queue<mm_vec3d> loaders;                  // positions of the players and of vehicles that never unload
     mm_ring_queue<mm_aabb> zones;                     // areas around the loaders' tiles, which limit batch growth
     mm_ring_queue<c_vehicle_record*> loaded_vehicles; // vehicles that may unload and aren't in a batch yet

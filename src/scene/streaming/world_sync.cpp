@@ -138,6 +138,7 @@ void c_world_sync::search(c_scene& scene, mm_file_system& files, const mm_networ
     c_stream_search found(scene, files, network);
     found.find_stream_candidates();
     found.grow_stream_batches();
+    found.unload_departed();
     for (auto [batches, pending] : {std::pair(&found.loads, &pending_loads), {&found.unloads, &pending_unloads}})
     {
         while (!batches->empty())
@@ -148,9 +149,9 @@ void c_world_sync::search(c_scene& scene, mm_file_system& files, const mm_networ
 
 void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
-    // The vehicles of a batch appear together, unless there are so many that the players would wait for them, or for
+    // The members of a batch appear together, unless there are so many that the players would wait for them, or for
     // the physics step in which they all touch for the first time.
-    constexpr uint32_t max_built_together = 32;
+    constexpr uint32_t max_built_together = 32, max_added_together = 256;
     constexpr uint64_t max_build_time = 80'000'000; // nanoseconds of CPU time per update
     const auto has_time = [start = get_thread_time_nanoseconds()]
     { return get_thread_time_nanoseconds() - start < max_build_time; };
@@ -162,14 +163,20 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
             pending_loads.push_back(std::move(batch));
             continue;
         }
-        for (const uint32_t id : std::exchange(batch->objects, {}))
+        const bool is_heap = batch->objects.size() > max_added_together;
+        const auto add_objects = [&]
         {
-            c_pseudo_object* const object = scene.dynamics->find_object(id);
-            if (!object)
-                continue;
-            scene.add_live_object(network, *object);
-            scene.scripts->queue_notification({c_script_load_notification::e_kind::object_loaded, id});
-        }
+            while (!batch->objects.empty() && (!is_heap || has_time()))
+            {
+                c_pseudo_object* const object = scene.dynamics->find_object(batch->objects.pop_front());
+                if (!object)
+                    continue;
+                scene.add_live_object(network, *object);
+                scene.scripts->queue_notification({c_script_load_notification::e_kind::object_loaded, object->id});
+            }
+        };
+        if (!is_heap)
+            add_objects();
         const bool is_crowd = batch->vehicles.size() > max_built_together;
         if (is_crowd)
             put_largest_first(scene, *batch);
@@ -180,7 +187,9 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
             if (record && record->entry)
                 complete_vehicle_load(scene, files, network, *record);
         }
-        if (!batch->vehicles.empty())
+        if (batch->vehicles.empty())
+            add_objects();
+        if (batch->size() != 0)
             pending_loads.push_back(std::move(batch));
     }
 }

@@ -149,6 +149,39 @@ TEST_F(world_sync, loads_a_heap_of_objects_only_in_part)
     EXPECT_EQ(count_live(), c_stream_search::max_live_objects_per_cubic_meter); // the next ones take their place
 }
 
+// Any number of accounts may join and leave.
+TEST_F(world_sync, few_characters_of_departed_players_are_live_and_returning_players_find_theirs)
+{
+    constexpr uint32_t most = c_stream_search::max_live_departed, count = 3 * most;
+    std::vector<c_pseudo_object*> characters;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const bool is_in_heap = i == count - 1;
+        characters.push_back(
+            &scene.dynamics->spawn_character(at(is_in_heap ? -500 : 3.0 * i), e_char_type::npc, 0, 0, {}));
+        characters.back()->char_steam_id = 1000 + i;
+    }
+    for (uint32_t i = 0; i < 2 * c_stream_search::max_live_objects_per_cubic_meter; ++i)
+        spawn(-500);
+    const auto count_live = [&] {
+        return std::ranges::count_if(characters,
+                                     [&](const c_pseudo_object* character) { return is_live(character->id); });
+    };
+    run_search();
+    EXPECT_EQ(count_live(), most);
+
+    for (c_pseudo_object* const character : characters)
+        character->char_type = e_char_type::player; // they return, one of them into a heap of objects
+    run_search();
+    EXPECT_EQ(count_live(), count);
+    for (c_pseudo_object* const character : characters)
+        character->char_type = e_char_type::npc;
+    run_search();
+    EXPECT_EQ(count_live(), most);
+    EXPECT_EQ(std::ranges::count(heard, "remove_object"), count - most);
+    EXPECT_EQ(scene.dynamics->find_object(characters[0]->id), characters[0]);
+}
+
 TEST_F(world_sync, loads_the_destination_before_a_traveler_spawns)
 {
     network.joined_peers.push_back(&player);
