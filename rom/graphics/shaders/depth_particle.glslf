@@ -5,6 +5,6 @@
 void main()
 {
     apply_dissolve(v_values.x < 0.0 ? 1.0 : v_values.x);
-    apply_coverage(v_color.a);
+    apply_specks(v_color.a);
     color_out = vec4(gl_FragCoord.z);
 }

@@ -1,4 +1,4 @@
-// Wake patches, laid on the sea. The first value of the binormal attribute is their fade.
+// Wake patches, laid on the sea. The first value of the binormal attribute is their age, 0.1 to 1.
 #include "common.glsl"
 #include "fragment.glsl"
 
@@ -7,9 +7,8 @@ uniform float timer;
 
 void main()
 {
-    vec2 world = v_position.xz - graphics_offset.xz;
-    float noise = mix(texture(texture_noise0, world * 0.17 + timer * 0.01).r, texture(texture_noise1, world * 0.43 - timer * 0.02).r, 0.5);
-    if (texture(texture_falloff, v_uv).r * v_values.x <= noise)
+    float foam = min(texture(texture_falloff, v_uv).r, 1.0) * (1.0 - v_values.x * v_values.x);
+    if (foam <= get_foam_net(v_position.xz - graphics_offset.xz, timer))
         discard;
-    write_gbuffer(vec3(0, 1, 0), 1.0, is_underwater ? mix(to_gamma(underwater_color), vec3(1), 0.5) : vec3(0.9));
+    write_gbuffer(vec3(0, 1, 0), 1.0, is_underwater ? mix(to_gamma(underwater_color), vec3(1), 0.5) : foam_color);
 }

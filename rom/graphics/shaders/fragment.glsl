@@ -22,6 +22,15 @@ void write_gbuffer(vec3 normal, float lit, vec3 color)
 out vec4 color_out;
 #endif
 
+const vec3 foam_color = vec3(0.8, 0.9, 0.94); // Plain gray looks brown on the blue water at night.
+
+// Returns the distance from the nearest line of a net that drifts on the water, 0 to 1. Foam covers the lines first.
+float get_foam_net(vec2 place, float timer)
+{
+    vec2 lines = vec2(texture(texture_noise0, place * 0.35 + timer * 0.01).r, texture(texture_noise1, place * 0.9 - timer * 0.02).r) * 2.0 - 1.0;
+    return mix(min(abs(lines.x), abs(lines.y)), dither(gl_FragCoord.xy), 0.15);
+}
+
 void apply_clip_plane()
 {
 #if defined(CLIP_PLANE) && CLIP_PLANE
@@ -33,6 +42,20 @@ void apply_clip_plane()
 void apply_coverage(float coverage)
 {
     if (coverage <= dither(gl_FragCoord.xy))
+        discard;
+}
+
+// Like apply_coverage, but in specks of a few pixels, so that water in the air looks like drops. It doesn't block the
+// view of who holds the hose.
+void apply_specks(float coverage)
+{
+    if (coverage >= 1.0)
+        return;
+    float repeats = exp2(round(log2(0.06 / max(fwidth(v_uv.x) + fwidth(v_uv.y), 1e-5))));
+    float noise = texture(texture_noise0, v_uv * repeats + v_values.zy).r + texture(texture_noise0, v_uv.yx * repeats * 0.37 + v_values.yz).r;
+    float speck = abs(fract(noise) * 2.0 - 1.0); // The sum of two samples hides that the texture repeats.
+    float nearness = smoothstep(0.5, 4.0, distance(v_position, camera_position));
+    if (coverage * nearness <= mix(speck, dither(gl_FragCoord.xy), 0.3))
         discard;
 }
 

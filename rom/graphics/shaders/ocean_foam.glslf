@@ -14,8 +14,8 @@ void main()
     float shore = saturate(1.0 - abs(behind) / 1.2) * 0.6 * saturate(2.0 - v_clip.w / 100.0);
     if (oil > noise)
         write_gbuffer(v_normal, 1.0, vec3(0.07, 0.06, 0.05));
-    else if (max(v_values.z * 0.7, shore) > noise)
-        write_gbuffer(v_normal, 1.0, is_underwater ? mix(to_gamma(underwater_color), vec3(1), 0.5) : vec3(0.9));
+    else if ((max(v_values.z * 0.7, shore) - noise) * 4.0 > get_foam_net(v_values.xy, noise_scroll_timer))
+        write_gbuffer(v_normal, 1.0, is_underwater ? mix(to_gamma(underwater_color), vec3(1), 0.5) : foam_color);
     else
         discard;
 }

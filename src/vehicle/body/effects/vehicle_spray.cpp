@@ -45,8 +45,8 @@ void c_spray_particle_system::add_splash(const c_spray_source& source)
     const float angle = random_range_f32(0, 2 * pi);
     const mm_vec3 outwards = vec3_normalized(vec3_cross(source.direction, {std::cos(angle), 0, -std::sin(angle)}));
     const mm_vec3 thrown = (outwards * random_range_f32(0.05f, 0.3f) + source.direction * 0.1f) * source.magnitude;
-    const mm_vec3 carried = mm_vec3{source.velocity.x, 0, source.velocity.z} * 0.0166f;
-    particles.push_back({source.position, thrown + carried, random_range_u16(20, 40)});
+    const mm_vec3 carried = {source.velocity.x, 0, source.velocity.z};
+    particles.push_back({source.position, (thrown + carried) / ticks_per_second, random_range_u16(20, 40)});
 }
 
 void c_spray_particle_system::advance()
