@@ -55,6 +55,7 @@ void c_ui_component_chooser::component_button::on_child_clicked(mm_ui_draw_conte
 void c_ui_component_chooser::init(mm_ui_draw_context& ui)
 {
     c_ui_screen_view::init(ui);
+    escape_action = close_action;
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     // An inert button as the background keeps clicks from reaching the view.
     page->add<c_ui_element_rectangle_button>(
@@ -182,6 +183,8 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
             y -= pitch;
         }
     }
+    if (!filter.empty() && std::ranges::none_of(buttons, &component_button::is_visible))
+        add_heading("No part or saved microcontroller matches");
     scroll->layout_children(ui);
 }
 

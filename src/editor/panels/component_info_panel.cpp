@@ -188,7 +188,7 @@ void c_ui_component_info_panel::init(mm_ui_draw_context& ui)
     scroll = &add<c_ui_element_scroll_container>(ui, {0, -top}, {size.x, size.y - top}, corner, 0.0f);
     const float width = size.x - 0.05f;
     content = &scroll->add_content(ui, std::make_unique<c_ui_screen_part>(mm_vec2(), mm_vec2{width, 0}, corner));
-    c_ui_text_look small = ui_look::small(e_ui_anchor::top_left, ui_color::orange);
+    c_ui_text_look small = ui_look::small(e_ui_anchor::top_left, ui_color::muted);
     small.fits_height = true;
     tags = &content->add<c_ui_element_text>(ui, {}, {width, 0}, corner, "", small);
     picture = &content->add_child(

@@ -133,12 +133,26 @@ static mm_vec2 find_free_place(const c_microprocessor_component_group& group)
     return place;
 }
 
+// Returns a voxel of the footprint that has no node, or the first voxel if all have one.
+static mm_vec3i find_free_voxel(const c_microprocessor_definition& definition)
+{
+    for (int32_t z = 0; z < static_cast<int32_t>(definition.length); ++z)
+        for (int32_t x = 0; x < static_cast<int32_t>(definition.width); ++x)
+            if (std::ranges::none_of(definition.nodes,
+                                     [&](const auto& node) {
+                                         return node->node.position == mm_vec3i{x, 0, z};
+                                     }))
+                return {x, 0, z};
+    return {};
+}
+
 c_microprocessor_definition_node& c_microprocessor_definition::add_input_node()
 {
     auto node = std::make_unique<c_microprocessor_definition_node>();
     node->node.label = "Input";
     node->node.description = "The input signal to be processed.";
     node->node.mode = e_logic_node_mode::input;
+    node->node.position = find_free_voxel(*this);
     node->id = ++id_counter_node;
     const mm_vec2 place = find_free_place(group);
     if (create_node_bridge(*node) != 0)

@@ -303,6 +303,7 @@ TEST_F(microprocessor_editor, nodes_added_on_the_design_page_lie_apart_on_the_lo
             const mm_vec2 way = b->position - a->position, size = get_microprocessor_component_size(*a);
             EXPECT_FALSE(a != b && way.x >= 0 && way.y >= 0 && way.x < size.x && way.y < size.y);
         }
+    EXPECT_EQ(design.find_valid_nodes().size(), 4u) << "each has its own voxel of the footprint";
 }
 
 TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)

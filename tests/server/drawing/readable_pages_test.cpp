@@ -6,6 +6,7 @@
 #include "editor/microcontroller/microprocessor_actions.h"
 #include "editor/microcontroller/microprocessor_editor.h"
 #include "editor/mission/mission_editor_state.h"
+#include "editor/panels/component_chooser.h"
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_panels.h"
@@ -35,9 +36,11 @@
 #include "ui/selection/ui_element_dropdown_list.h"
 #include "ui/widgets/containers/ui_element_tab_button_group.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_capsule_tooltip.h"
 #include "ui/widgets/panels/ui_driving_controls.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 namespace
 {
@@ -537,13 +540,32 @@ TEST_P(readable_pages_slow, vehicle_editor)
             editor.selected_component = c_editor_cell{{0, 7, 4}, editor.document.vehicle->bodies[0]->unique_id};
         });
     check("properties", *state.ui);
+    constexpr mm_pointer_event middle = {{0.05f, -0.15f}}, aside = {{-0.2f, -0.4f}}; // both over the boat
     play(
         [&]
         {
             editor.set_tool(place);
+            editor.placement.choose_definition(*seen.tech_tree->find_definition("01_block"));
+            client.application.on_mouse_move(middle, {0.01f, 0}, 0);
+        });
+    check("held_part", *state.ui);
+    play(
+        [&]
+        {
+            client.application.on_mouse_move(middle, {0.01f, 0}, 0);
+            client.application.on_mouse_button(middle, 0, press_action);
+            client.application.on_mouse_move(aside, {0.01f, 0}, 0);
+        });
+    check("dragged_parts", *state.ui);
+    play(
+        [&]
+        {
+            client.application.on_mouse_button(aside, 0, 0);
             state.panels->panel->set_inventory_open(state.ui->context, true);
         });
     check("inventory", *state.ui);
+    play([&] { state.panels->panel->chooser->search_box->set_text(state.ui->context, "no such part"); });
+    check("nothing_found", *state.ui);
 }
 
 TEST_P(readable_pages_slow, microcontroller_editor)

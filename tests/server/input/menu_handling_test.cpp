@@ -112,9 +112,10 @@ struct menus : testing::Test, player_at_machine
         return by_key;
     }
 
-    void tilt_stick(float x)
+    void tilt_stick(float x, float y = 0)
     {
         platform.input.joysticks[0].axes[0] = x;
+        platform.input.joysticks[0].axes[1] = y;
         application.on_gamepad_axes(platform.input.joysticks[0]);
     }
 
@@ -365,6 +366,43 @@ TEST_F(menus, can_be_navigated_with_a_gamepad)
     EXPECT_EQ(simulation.player_input.buttons, 0u);
     use(action_ui_back);
     EXPECT_EQ(page(), closed);
+}
+
+TEST_F(menus, let_a_player_with_only_a_gamepad_change_a_volume)
+{
+    const auto use = [&](e_input_action action)
+    {
+        strike_pad(binding_of(action).pad_button);
+        wait();
+    };
+    mm_ui_draw_context& ui = application.menus->ui->context;
+    const auto steer = [&](float x, float y)
+    {
+        tilt_stick(x, y);
+        tilt_stick(0, 0);
+        wait();
+    };
+    use(action_pause);
+    for (int i = 0; i < 3 && ui.hover_element != find_button(pause_action_settings); ++i)
+        steer(1, 0);
+    use(action_ui_select);
+    EXPECT_EQ(page(), settings);
+    use(action_ui_tab_right);
+    EXPECT_TRUE(shows("Voice Chat"));
+    const auto is_slider = [&] { return dynamic_cast<c_ui_element_slider*>(ui.hover_element) != nullptr; };
+    for (int i = 0; i < 5 && !is_slider(); ++i)
+        steer(0, 1);
+    EXPECT_TRUE(is_slider()) << (ui.hover_element ? typeid(*ui.hover_element).name() : "nothing");
+    application.on_gamepad_buttons({}, binding_of(action_ui_select).pad_button, press_action);
+    for (int i = 0; i < 100; ++i)
+        tilt_stick(-1, 0);
+    application.on_gamepad_buttons({}, binding_of(action_ui_select).pad_button, 0);
+    tilt_stick(0, 0);
+    wait();
+    for (int i = 0; i < 3 && page() != closed; ++i)
+        use(action_ui_back);
+    EXPECT_EQ(page(), closed);
+    EXPECT_LT(std::ranges::min(application_data.settings.volumes), 0.9f);
 }
 
 // ---- Photo mode and the creative menu ----

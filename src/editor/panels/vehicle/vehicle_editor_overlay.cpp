@@ -28,6 +28,15 @@ constexpr struct
                  {e_text::hold_to_expand_to_component, "shift"},
                  {e_text::hold_to_change_drag_plane, "shift"}};
 
+// Lighter than the axis itself: pure blue can't be read on a dark plate.
+mm_color8 get_axis_text_color(uint32_t axis)
+{
+    mm_color8 color = get_palette_color(palette_slot_gizmo_red + axis);
+    for (uint8_t* const channel : {&color.r, &color.g, &color.b})
+        *channel = static_cast<uint8_t>(155 + *channel * 100 / 255);
+    return color;
+}
+
 mm_string get_key_text(uint32_t action)
 {
     return "[" + get_input_action_table().actions[action].get_binding_text() + "]";
@@ -59,9 +68,9 @@ void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
     dimensions->position.y = 0.2f;
     for (uint32_t axis = 0; axis < 3; ++axis)
     {
-        dimensions->geometry.styles[axis + 1].color = get_palette_color(palette_slot_gizmo_red + axis);
+        dimensions->geometry.styles[axis + 1].color = get_axis_text_color(axis);
         rotation_keys[axis] = add_text({0.3f, 0.1f}, centre, ui_look::small(centre));
-        rotation_keys[axis]->look.color = get_palette_color(palette_slot_gizmo_red + axis);
+        rotation_keys[axis]->look.color = get_axis_text_color(axis);
     }
     placement_count = add_text({0.3f, ui_size::row}, centre, ui_look::plain(centre));
 

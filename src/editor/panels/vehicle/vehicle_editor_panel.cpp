@@ -126,7 +126,7 @@ void c_ui_vehicle_editor_panel::add_plane_popup(mm_ui_draw_context& ui, uint32_t
         add_control(ui, popup, {.action = id(first, i), .icon = sprite.c_str(), .title = text.c_str()},
                     {edge + static_cast<float>(i) * tool_pitch, -edge}, e_ui_anchor::top_left, e_ui_side::above);
     }
-    add_checkbox(ui, popup, -tool_pitch - 2 * edge, id(toggle_widget), "Show the plane");
+    add_checkbox(ui, popup, -tool_pitch - 2 * edge, id(toggle_widget), "Move the plane");
     plane_captions[action] =
         &popup.add<c_ui_element_text>(ui, {-edge, edge}, {2 * tool_pitch, ui_size::row}, e_ui_anchor::bottom_right, "",
                                       ui_look::small(e_ui_anchor::right));
