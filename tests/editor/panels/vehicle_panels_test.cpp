@@ -128,6 +128,23 @@ TEST_F(vehicle_panels, every_action_of_the_editor_has_a_control)
     }
 }
 
+TEST_F(vehicle_panels, escape_closes_what_a_button_has_opened)
+{
+    for (const uint32_t opening :
+         {panel_action_toggle_inventory_and_place, panel_action_symmetry_popup, panel_action_section_popup,
+          panel_action_paint_mode_popup, panel_action_color_popup, panel_action_camera_popup})
+    {
+        editor.set_tool(opening == panel_action_paint_mode_popup ? e_editor_tool::paint : e_editor_tool::place);
+        tick(45);
+        click_id(opening);
+        tick(45);
+        EXPECT_NE(ui.escape_action, 0u) << opening;
+        act(std::exchange(ui.escape_action, 0));
+        tick(45);
+        EXPECT_EQ(ui.escape_action, 0u) << opening;
+    }
+}
+
 TEST_F(vehicle_panels, developer_panel_exports_the_vehicle_under_its_own_name)
 {
     panels->developer->export_name->set_text("hull");

@@ -429,6 +429,13 @@ void c_ui_vehicle_editor_panel::show_properties(mm_ui_draw_context& ui)
     edit_microcontroller->is_visible = selected && selected->as_microprocessor();
 }
 
+void c_ui_vehicle_editor_panel::update(mm_ui_draw_context& ui)
+{
+    for (const auto& [action, popup] : popups)
+        close_with_escape(ui, *popup, action);
+    c_ui_element_composite_ext::update(ui);
+}
+
 void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
 {
     const c_vehicle_editor_options& options = editor.document.options;

@@ -49,6 +49,7 @@ public:
     void close_properties(mm_ui_draw_context& ui); // Call before the inspected component is deleted.
 
     void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
 
     c_ui_component_chooser* chooser = nullptr;
     c_ui_component_hotbar* hotbar = nullptr;

@@ -32,18 +32,20 @@ void c_ui_element_view_container::set_visible(mm_ui_draw_context& ui, uint8_t ne
     apply_opacity(ui);
 }
 
-static bool is_on_screen(const mm_ui_element* element)
+void close_with_escape(mm_ui_draw_context& ui, const mm_ui_element& element, uint32_t action)
 {
-    while (element && element->is_visible)
-        element = element->parent;
-    return !element;
+    const mm_ui_element* shown = &element;
+    while (shown && shown->is_visible)
+        shown = shown->parent;
+    if (!shown)
+        ui.escape_action = action;
 }
 
 void c_ui_element_view_container::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
-    if (escape_action != 0 && is_open() && is_on_screen(this))
-        ui.escape_action = escape_action;
+    if (escape_action != 0 && is_open())
+        close_with_escape(ui, *this, escape_action);
     is_visible = fade.advance() != 0;
     apply_opacity(ui);
 }

@@ -6,6 +6,9 @@
 
 class c_ui_element_rectangle;
 
+// Lets Escape post an action while the element is on the screen. Call it in each update.
+void close_with_escape(mm_ui_draw_context& ui, const mm_ui_element& element, uint32_t action);
+
 class c_ui_element_view_container : public c_ui_element_composite_ext
 {
 public:

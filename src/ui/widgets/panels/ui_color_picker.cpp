@@ -143,6 +143,7 @@ void c_ui_color_picker::layout_sections(mm_ui_draw_context& ui)
 void c_ui_color_picker::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
+    close_with_escape(ui, *this, cancel_action);
     const auto read = [this](uint32_t i) { return static_cast<uint8_t>(std::lround(sliders[i]->slider->get_value())); };
     preview_new->color = color = {read(0), read(1), read(2), 255};
     for (paint_box* const box : {palette_boxes[0], palette_boxes[1], palette_boxes[2], recent_box})
