@@ -123,6 +123,30 @@ TEST_F(in_game_screens_slow, only_administrators_and_unlocked_rules_change_the_n
         EXPECT_TRUE(machine->settings.difficulty.show_name_plates);
 }
 
+TEST_F(in_game_screens_slow, photo_mode_turns_the_camera_and_not_the_player)
+{
+    const auto turn = [&]
+    {
+        client.play([&](player_screen&) { client.application.on_mouse_move({}, {400, 100}, 0); });
+        session.run(30);
+    };
+    const auto get_heading = [&]
+    { return vec3_init_from_vec3d(seen.get_local_character()->get_look_frame().columns[2].xyz); };
+    const mm_vec3 first = get_heading();
+    turn();
+    const mm_vec3 before = get_heading();
+    EXPECT_LT(vec3_dot(first, before), 0.99f);
+    client.play([&](player_screen&) { client.application.menus->enter_photo_mode(); });
+    session.run(30);
+    ASSERT_TRUE(client.application.simulation->photo_mode_active);
+    turn();
+    EXPECT_GT(vec3_dot(get_heading(), before), 0.999f);
+    press("escape");
+    session.run(60);
+    ASSERT_FALSE(client.application.simulation->photo_mode_active);
+    EXPECT_GT(vec3_dot(get_heading(), before), 0.999f);
+}
+
 TEST_F(in_game_screens_slow, debug_views_are_drawn_over_the_world)
 {
     vehicle_design boat;

@@ -370,12 +370,12 @@ TEST_F(menus, can_be_navigated_with_a_gamepad)
 
 TEST_F(menus, let_a_player_with_only_a_gamepad_change_a_volume)
 {
+    mm_ui_draw_context& ui = application.menus->ui->context;
     const auto use = [&](e_input_action action)
     {
         strike_pad(binding_of(action).pad_button);
         wait();
     };
-    mm_ui_draw_context& ui = application.menus->ui->context;
     const auto steer = [&](float x, float y)
     {
         tilt_stick(x, y);
@@ -383,26 +383,27 @@ TEST_F(menus, let_a_player_with_only_a_gamepad_change_a_volume)
         wait();
     };
     use(action_pause);
-    for (int i = 0; i < 3 && ui.hover_element != find_button(pause_action_settings); ++i)
+    const auto is_on_slider = [&] { return dynamic_cast<c_ui_element_drag_button*>(ui.hover_element) != nullptr; };
+    for (int i = 0; i < 3 && !is_on_slider(); ++i)
+        steer(0, 1);
+    ASSERT_TRUE(is_on_slider());
+    const int32_t select = binding_of(action_ui_select).pad_button;
+    application.on_gamepad_buttons({}, select, press_action);
+    for (int i = 0; i < 50; ++i)
+        tilt_stick(-1);
+    application.on_gamepad_buttons({}, select, 0);
+    steer(0, -1);
+    EXPECT_LT(application_data.settings.volumes[volume_master], 0.9f);
+
+    for (int i = 0; i < 6 && ui.hover_element != find_button(pause_action_settings); ++i)
         steer(1, 0);
     use(action_ui_select);
     EXPECT_EQ(page(), settings);
     use(action_ui_tab_right);
     EXPECT_TRUE(shows("Voice Chat"));
-    const auto is_slider = [&] { return dynamic_cast<c_ui_element_slider*>(ui.hover_element) != nullptr; };
-    for (int i = 0; i < 5 && !is_slider(); ++i)
-        steer(0, 1);
-    EXPECT_TRUE(is_slider()) << (ui.hover_element ? typeid(*ui.hover_element).name() : "nothing");
-    application.on_gamepad_buttons({}, binding_of(action_ui_select).pad_button, press_action);
-    for (int i = 0; i < 100; ++i)
-        tilt_stick(-1, 0);
-    application.on_gamepad_buttons({}, binding_of(action_ui_select).pad_button, 0);
-    tilt_stick(0, 0);
-    wait();
-    for (int i = 0; i < 3 && page() != closed; ++i)
-        use(action_ui_back);
+    use(action_ui_back);
+    use(action_ui_back);
     EXPECT_EQ(page(), closed);
-    EXPECT_LT(std::ranges::min(application_data.settings.volumes), 0.9f);
 }
 
 // ---- Photo mode and the creative menu ----
@@ -551,6 +552,16 @@ TEST_F(menus, send_a_chat_line_with_enter_and_drop_it_with_escape)
     strike(key_enter);
     EXPECT_EQ(application.client->chat_lines, mm_ring_queue<mm_string>{"?save nw"});
     EXPECT_TRUE(can_walk());
+}
+
+TEST_F(menus, show_no_empty_chat_after_a_command)
+{
+    strike(key_enter);
+    type("?rescue");
+    strike(key_enter);
+    wait();
+    EXPECT_EQ(page(), closed);
+    EXPECT_EQ(count_drawings(), 0u);
 }
 
 TEST_F(menus, show_the_chat_for_five_seconds_after_a_message)
