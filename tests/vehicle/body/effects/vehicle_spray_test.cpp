@@ -25,6 +25,17 @@ TEST(vehicle_spray, grows_with_speed_up_to_its_capacity)
     }
 }
 
+TEST(vehicle_spray, splash_of_a_fast_hull_stays_near_it)
+{
+    c_spray_particle_system system;
+    system.update_body_spray({{}, {}, {{{}, {0, 0, 30}, {0, 1, -1}, 30}}}, {0, 0, 30});
+    for (int tick = 0; tick < 20; ++tick)
+        system.update_body_spray({}, {});
+    ASSERT_FALSE(system.particles.empty());
+    for (const c_spray_particle& particle : system.particles)
+        EXPECT_LT(vec3d_distance(particle.position, {0, 0, 10}), 5) << "of the hull's place after 20 ticks";
+}
+
 TEST(vehicle_spray, foam_drifts_grows_and_ends)
 {
     c_wake_patch_set set;
