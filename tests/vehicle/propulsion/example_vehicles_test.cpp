@@ -171,7 +171,7 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
         }
         expect_sound();
         stand_up();
-        tick(2400); // a train rolls on for some meters
+        tick(1200);
         EXPECT_LT(speed_of(*vehicle), 0.3f) << "parked";
         remove(*vehicle);
         seat = nullptr;

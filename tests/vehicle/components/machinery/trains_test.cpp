@@ -4,7 +4,9 @@
 #include "plant_designs.h"
 #include "scene/track_graph.h"
 #include "support/vehicle_rig.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/components/machinery/plants/train.h"
+#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 
 namespace
@@ -115,4 +117,88 @@ TEST(train, stays_together_at_a_junction_whichever_way_its_cars_face)
             EXPECT_EQ(rig.get_body(car).transform.columns[3].xyz.z < 0, is_switched) << car;
         }
     }
+}
+
+// Sends a train of three cars, one of them turned around, over each junction from every side, pulled and pushed.
+TEST(train_slow, passes_every_junction_of_the_shipped_railway)
+{
+    train_rig rig;
+    c_tile_streaming_manager& tiles = *rig.scene.tiles;
+    tiles.load_tile_library(rig.files, nullptr);
+    tiles.build_world_layout(rig.scene, 1, true);
+    tiles.finish_setup();
+    rig.tracks.merge_close_nodes();
+    rig.tracks.finish_edges();
+    const auto& nodes = rig.tracks.nodes;
+
+    // Returns the point of the track at a distance from a junction, and the direction towards the junction.
+    const auto find_place = [&](uint32_t node, const c_scene_track_graph::edge* edge, double distance)
+    {
+        while (distance > edge->length)
+        {
+            distance -= edge->length;
+            const uint32_t previous = std::exchange(node, edge->target);
+            const mm_vec3 direction = edge->direction;
+            for (const c_scene_track_graph::edge& next : nodes[node].edges)
+                if (next.target != previous && vec3_dot(next.direction, direction) > 0.5f)
+                    edge = &next;
+        }
+        return std::pair(nodes[node].position + vec3d_init_from_vec3(edge->direction) * distance, -edge->direction);
+    };
+
+    uint32_t junctions = 0;
+    for (uint32_t junction = 0; junction < nodes.size(); ++junction)
+    {
+        if (nodes[junction].edges.size() < 3)
+            continue;
+        ++junctions;
+        for (const c_scene_track_graph::edge& side : nodes[junction].edges)
+            for (const bool is_switched : {false, true})
+                for (const uint32_t driven : {0, 2})
+                {
+                    SCOPED_TRACE(testing::Message() << junction << " from " << side.target << ", switch " << is_switched
+                                                    << ", driven car " << driven);
+                    rig.tracks.nodes[junction].switch_state = is_switched;
+                    for (int i = 0; i < 3; ++i)
+                    {
+                        const auto [point, forward] = find_place(junction, &side, 12 + 6.5 * i);
+                        const float yaw = std::atan2(-forward.z, forward.x) + (i == 1 ? pi : 0);
+                        mm_mat4d place = propulsion::make_frame(propulsion::rotation_y(yaw));
+                        place.columns[3].xyz = point + mm_vec3d{0, 0.8, 0};
+                        rig.cars.push_back(&rig.spawn(plants::make_rail_car({-8, 8}).to_xml(), place));
+                    }
+                    rig.tick(60);
+                    const mm_vec3 forward = find_place(junction, &side, 12 + 6.5 * driven).second;
+                    const bool is_turned =
+                        vec3_dot(vec3_init_from_vec3d(rig.get_body(driven).transform.columns[0].xyz), forward) < 0;
+                    const auto is_beyond = [&](uint32_t car)
+                    {
+                        const mm_vec3d& place = rig.get_body(car).transform.columns[3].xyz;
+                        return vec3d_distance(place, nodes[junction].position) > 20 &&
+                               vec3d_dot(place - nodes[junction].position, vec3d_init_from_vec3(side.direction)) < 0;
+                    };
+                    for (int i = 0; i < 600 && !(is_beyond(0) && is_beyond(2)); ++i)
+                    {
+                        mm_physics_scene_object& engine = *rig.cars[driven]->bodies[0]->physics_object;
+                        const mm_vec3 ahead =
+                            vec3_init_from_vec3d(engine.transform.columns[0].xyz) * (is_turned ? -1 : 1);
+                        if (vec3_length(engine.linear_velocity) < 12)
+                            rig.physics.set_impulse(&engine, ahead * 3000, {}, true);
+                        rig.tick();
+                    }
+                    for (size_t car = 0; car < 3; ++car)
+                    {
+                        EXPECT_TRUE(rig.is_on_track(car) && rig.is_coupled(car)) << car;
+                        EXPECT_GT(vec3_length(rig.get_body(car).linear_velocity), 10) << car;
+                        const mm_vec3d& place = rig.get_body(car).transform.columns[3].xyz;
+                        EXPECT_TRUE(is_beyond(car)) << car;
+                        EXPECT_LT(vec3d_distance(place, rig.get_body(1).transform.columns[3].xyz), 7) << car;
+                    }
+                    for (c_scene_vehicle* const car : std::exchange(rig.cars, {}))
+                        rig.remove(*car);
+                    if (testing::Test::HasFailure())
+                        return;
+                }
+    }
+    EXPECT_GE(junctions, 5u);
 }

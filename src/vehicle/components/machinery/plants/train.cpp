@@ -154,13 +154,17 @@ void follow_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_s
     train.move_track(world.physics, place.position, place.direction);
 }
 
+// Puts the wheel set on the closest track. All wheel sets of a body choose by the body's origin, or those of a car that
+// stands near a junction would take different branches.
 void snap_to_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world)
 {
     if (!(-train.get_world_up().y > 0.8f))
         return;
-    const mm_vec3d probe = train.body->physics_object->transform * vec3d_init_from_vec3(train.get_rail_point());
+    const mm_vec3d probe = train.body->physics_object->transform * mm_vec3d{0, train.get_rail_point().y, 0};
     mm_ring_queue<c_scene_track_graph::located_edge> edges;
     world.track_graph.query_edges(edges, probe, probe);
+    double least_distance = 0.25; // squared
+    bool is_found = false;
     for (const c_scene_track_graph::located_edge& edge : edges)
     {
         const double along =
@@ -168,14 +172,18 @@ void snap_to_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_
         if (!(along > 0 && along < edge.length))
             continue;
         const track_point closest = get_track_point(world.track_graph, edge.source, edge, along);
-        if (vec3d_distance_squared(closest.position, probe) < 0.25 && probe.y > closest.position.y - 0.1 &&
+        const double distance = vec3d_distance_squared(closest.position, probe);
+        if (distance < least_distance && probe.y > closest.position.y - 0.1 &&
             vec3_dot(train.get_world_direction({1, 0, 0}), closest.direction) > 0.99f)
         {
+            least_distance = distance;
             train.node_a = edge.source;
             train.node_b = edge.target;
-            set_train_track(train, world, true);
+            is_found = true;
         }
     }
+    if (is_found)
+        set_train_track(train, world, true);
 }
 
 } // namespace
@@ -279,8 +287,15 @@ void c_scene_vehicle_component_train::update(const c_component_tick& context)
     const float limit = get_settings().force_emitter_max_force;
     const float force = clamped(
         train_group->previous_drive * force_per_drive / static_cast<float>(train_group->member_count), -limit, limit);
-    if (g_is_server && force != 0)
-        context.physics.set_impulse(&context.body_object, track_direction * force, {}, std::abs(force) > 1);
+    // Brings a train without a driver to rest. The front wheel set acts for the whole body.
+    constexpr float rolling_resistance = 0.05f; // m/s2
+    const float resistance =
+        front_component == this
+            ? clamped(speed * ticks_per_second, -rolling_resistance, rolling_resistance) * context.body_object.mass
+            : 0;
+    if (g_is_server && force != resistance)
+        context.physics.set_impulse(&context.body_object, track_direction * (force - resistance), {},
+                                    std::abs(force) > 1);
 }
 
 mm_mat4d c_scene_vehicle_component_train::get_moving_part_pose() const
