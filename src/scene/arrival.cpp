@@ -75,7 +75,7 @@ mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, const c_pse
         const int32_t count = max(6 * ring, 1);
         for (int32_t i = 0; i < count; ++i)
         {
-            const double angle = 2 * pi * i / count;
+            const double angle = pi / 2 + 2 * pi * i / count; // first beside the others, not behind their heads
             mm_vec3d place = target + mm_vec3d{std::sin(angle), 0, std::cos(angle)} * (ring * spacing);
             if (is_occupied(*scene.dynamics, place, newcomer))
                 continue;
