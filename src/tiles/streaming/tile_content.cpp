@@ -228,10 +228,12 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
             continue;
 
         // Only the station's own fluid is paid for: anything else would never leave the tank and earn money forever.
+        // A new station starts full and then fills its own pipes, for which nobody should pay.
+        constexpr float full = 0.95f;
         const float amount = 0.1f * station.price_factor;
-        const bool can_trade =
-            station.is_sell ? tank->contents.vol[station.fluid_type] > amount
-                            : scene.game_data->currency > 0 && tank->capacity - tank->contents.vol_total > amount;
+        const bool can_trade = station.is_sell ? tank->contents.vol[station.fluid_type] > amount
+                                               : scene.game_data->currency > 0 &&
+                                                     full * tank->capacity - tank->contents.vol_total > amount;
         const int32_t price = get_game_mode_settings().infinite_fuel ? 0 : station.is_sell ? -1 : 1;
         if (can_trade)
             network.send_to_all<c_server_to_client_event_purchase_fuel_from_vehicle>(

@@ -146,10 +146,13 @@ TEST_F(start_island_slow, ships_take_fuel_from_the_station_on_the_dock)
     using tank = c_scene_vehicle_component_water;
     constexpr uint32_t diesel = 1;
     constexpr mm_vec3i station_anchor = {-3, 2, 1}, ship_tank = {0, 0, -3}, pump = {0, 0, -1};
-    enter(10);
     session.server.settings.mode.infinite_fuel = session.server.settings.mode.infinite_batteries = false;
+    const auto money = server.game_data->currency;
+    enter(10);
     const uint32_t station = server.tiles->find_tile_at({})->fuel_stations.at(0).vehicle_id;
     ASSERT_TRUE(session.run_until_loaded(station));
+    session.run(600);
+    EXPECT_EQ(server.game_data->currency, money) << "nobody pays for what a new station has in its pipes";
     const auto ship = vehicle_design()
                           .add("fluid_tank_medium", ship_tank, R"(fill_fraction="0")")
                           .turn("1,0,0,0,0,-1,0,1,0")
