@@ -11,7 +11,7 @@ DIESEL = 1
 # Placements on a workbench's area, which may be less deep for a vehicle that is as high as the area.
 LAND, WATER, RAILS = (0, -3, 0), (0, -1.5, 0), (0, -2.25, 0)
 RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
-UP_AHEAD = "-1,0,0,0,0,1,0,1,0" # a ladder in front of a wall
+UP_LEFT = WHEEL # a ladder at the left of a wall
 TOGGLE = 1
 
 
@@ -392,7 +392,7 @@ def build_plane():
 
 def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
-    stern, bow, floor, roof = -5, 3, 4, 10
+    stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
                         "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch.",
                         (0, -2.5, 0.5))
@@ -412,10 +412,10 @@ def build_submarine():
     deck = roof + 1
     altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -5))
     missing = submarine.add("gate_function_3", (-2, deck, -5), TURNED_LEFT,
-                            property_text="clamp(800+100*(y-8-28*x),0,970)-z", custom_name="Missing Ballast (l)")
+                            property_text="clamp(1000+100*(y-11-31*x),0,1600)-z", custom_name="Missing Ballast (l)")
     # While the submarine moves, its planes help.
     planes = submarine.add("gate_function_3", (-2, deck, -4), TURNED_LEFT,
-                           property_text="clamp((y-min(8+28*x,0.5))*0.1,-0.5,0.5)*z", custom_name="Planes")
+                           property_text="clamp((y-min(11+31*x,0.5))*0.1,-0.5,0.5)*z", custom_name="Planes")
     for part, last, last_label in ((missing, tank, "Amount"), (planes, seat, "Axis 2")):
         for source, label, variable in ((seat, "Axis 4", "x"), (altimeter, "Altitude", "y"), (last, last_label, "z")):
             submarine.link(source, label, part, variable)
@@ -443,10 +443,11 @@ def build_submarine():
         submarine.link(seat, "Hotkey 1", submarine.add("light_small", place, rotation), "Light Switch")
 
     # The tower keeps the hatch above the waves. A button beside it opens it while nobody steers and it isn't under water.
-    hatch = submarine.add("hatch", (0, roof + 3, 0))
-    button = submarine.add("button_toggle", (2, roof + 4, 2), custom_name="Hatch")
+    top = roof + 5
+    hatch = submarine.add("hatch", (0, top, 0))
+    button = submarine.add("button_toggle", (2, top + 1, 2), custom_name="Hatch")
     afloat = submarine.add("gate_threshold", (2, deck + 1, -4), custom_name="Afloat",
-                           children=[typed_number("min_threshold", 0), typed_number("max_threshold", 1000000)])
+                           children=[typed_number("min_threshold", -0.4), typed_number("max_threshold", 1000000)])
     submarine.link(altimeter, "Altitude", afloat, "Input")
     unmanned = submarine.add("gate_not", (-1, floor + 3, 2), TURNED_LEFT)
     submarine.link(seat, "Occupied", unmanned, "A")
@@ -456,15 +457,15 @@ def build_submarine():
         submarine.link(first, first_label, gate, "A")
         submarine.link(second, second_label, gate, "B")
     submarine.link(open_hatch, "Result", hatch, "Open")
-    for y in range(roof, roof + 3):
-        submarine.add("ladder", (0, y, -2), UP_AHEAD)
+    for y in range(roof, top): # at the side, so that both seats can be seen from the hatch
+        submarine.add("ladder", (1, y, 0), UP_LEFT)
     opening = span((-1, roof, -2), (1, roof, 1))
-    submarine.fill([(x, y, z) for x, y, z in span((-2, roof + 1, -3), (2, roof + 2, 2)) if abs(x) == 2 or z in (-3, 2)],
+    submarine.fill([(x, y, z) for x, y, z in span((-2, roof + 1, -3), (2, top - 1, 2)) if abs(x) == 2 or z in (-3, 2)],
                    color=ORANGE)
     submarine.fill([(x, y, z) for x, y, z in span((-2, 0, stern), (2, roof, bow)) if (x, y, z) not in opening and
                     (abs(x) == 2 or y in (0, floor, roof) or z in (stern, bow))], color=ORANGE)
     for x in (-2, 1): # They hold it upright and make it heavy enough.
-        for y, z in ((-2, -5), (-2, -2), (-2, 1), (-4, 1)):
+        for y, z in ((-2, -5), (-2, -2), (-2, 1), (-4, -2), (-4, 1)):
             submarine.add("battery_large", (x, y, z))
     submarine.connect_electrics()
     return submarine

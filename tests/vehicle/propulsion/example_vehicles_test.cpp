@@ -320,7 +320,7 @@ TEST_F(example_vehicles, plane_takes_off_from_the_runway_flies_a_circuit_and_lan
 
 TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
 {
-    constexpr double afloat = -2.5; // the lowest height of its origin at which the hatch is clear of the sea
+    constexpr double afloat = -2.9; // the lowest height at which the hatch is half a meter above the sea
     load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
     const auto get_height = [&] { return place_of(*vehicle).y; };
     tick(600);
