@@ -185,6 +185,7 @@ void c_game_logic::refund_vehicle_to_workbench(c_scene_vehicle& vehicle, const c
             refund.take_fuel(compartment->contents);
             compartment->update_fill();
         }
+    // Nothing may stay in it: until the end of the update, other players can still unload it.
     vehicle.for_each_dynamic_component([&](auto& component) { component.refund_contents(refund); });
 
     int32_t& currency = scene.game_data->currency;

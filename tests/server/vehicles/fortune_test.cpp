@@ -9,7 +9,10 @@
 #include "support/vehicle_rig.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/machinery/water.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <random>
@@ -26,13 +29,17 @@ struct fortune_slow : testing::Test
         mode.unlock_all_components = mode.vehicle_spawning = mode.host_lock = true;
         EXPECT_TRUE(
             session.run_until([&] { return scene.tiles->find_simulating_definition({}) && player().character; }));
-        player().is_authorized = true;
+        for (mm_network_peer* const peer : session.network.joined_peers)
+            peer->is_authorized = true;
         tile.is_purchased = true;
         scene.game_data->currency = 1'000'000;
         stock = {.tile = stock.tile, .coal = 500, .uranium = 50, .diesel = 5000, .jet_fuel = 5000};
     }
 
-    mm_network_peer& player() const { return *session.network.joined_peers.back(); }
+    mm_network_peer& player(bare_client* who = nullptr) const
+    {
+        return *session.network.find_joined_peer((who ? who : &client)->get_id());
+    }
     uint32_t draw(size_t count) { return static_cast<uint32_t>(random() % count); }
     template <class request, class... field> void ask(const field&... fields)
     {
@@ -47,8 +54,8 @@ struct fortune_slow : testing::Test
         for (int32_t i = 0; i < static_cast<int32_t>(parts.size()); ++i)
             design.add(parts[static_cast<size_t>(i)], get_voxel(i),
                        std::string("fill_fraction=\"") + (is_full ? "1" : "0") + "\" fluid_type=\"" +
-                           std::to_string(draw(10)) + "\" property_ammo_type=\"" + std::to_string(6 + draw(4)) +
-                           "\" property_ammo_damage=\"" + std::to_string(draw(6)) + "\"");
+                           std::to_string(draw(3) == 0 ? uint32_t{fluid_oil} : draw(10)) + "\" property_ammo_type=\"" +
+                           std::to_string(6 + draw(4)) + "\" property_ammo_damage=\"" + std::to_string(draw(6)) + "\"");
         const std::string text = design.make_static().to_xml();
         mm_buffer data;
         compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), data);
@@ -71,13 +78,13 @@ struct fortune_slow : testing::Test
     }
 
     // Either what the player has in the slot or, as a modified client would claim, any goods.
-    c_item_data draw_item(int32_t slot)
+    c_item_data draw_item(bare_client& user, int32_t slot)
     {
         const c_item_data::e_item goods[] = {
             c_item_data::inventory_equipment_coal, c_item_data::inventory_equipment_shell_l_he,
             c_item_data::inventory_equipment_shell_xs_k, c_item_data::inventory_equipment_shell_m_ap};
         if (draw(3) > 0)
-            return player().character->inventory.slots[slot];
+            return player(&user).character->inventory.slots[slot];
         return {.item = goods[draw(std::size(goods))], .uses = draw(2) > 0 ? 11 : 50};
     }
 
@@ -85,22 +92,54 @@ struct fortune_slow : testing::Test
     {
         const c_component_address part = {vehicle_id, 0, get_voxel(static_cast<int32_t>(draw(part_count)))};
         const auto slot = static_cast<int32_t>(1 + draw(3));
-        const c_item_data item = draw_item(slot);
+        bare_client& user = draw(3) == 0 ? accomplice : client;
+        const c_item_data item = draw_item(user, slot);
         const uint32_t action = draw(8);
         if (action < 2)
-            send_record<c_client_to_server_request_load_coal>(client.requests(), part, slot, item, draw(2) > 0);
+            send_record<c_client_to_server_request_load_coal>(user.requests(), part, slot, item, draw(2) > 0);
         else if (action < 4)
-            send_record<c_client_to_server_request_reload_ammo_belt>(client.requests(), part, slot, item, draw(2) > 0);
+            send_record<c_client_to_server_request_reload_ammo_belt>(user.requests(), part, slot, item, draw(2) > 0);
         else if (action < 6)
-            ask<c_client_to_server_request_use_vehicle_inventory>(slot, part, item);
+            send_record<c_client_to_server_request_use_vehicle_inventory>(user.requests(), slot, part, item);
         else if (action == 6)
-            ask<c_client_to_server_request_sync_item_slot>(slot, item);
+            send_record<c_client_to_server_request_sync_item_slot>(user.requests(), slot, item);
         else
-            ask<c_client_to_server_request_on_use_inventory_equipment>(slot, item, mm_vec3());
+            send_record<c_client_to_server_request_on_use_inventory_equipment>(user.requests(), slot, item, mm_vec3());
+    }
+
+    // What the players own, apart from their vehicles. The goods in their hands count, because they can be sold.
+    struct fortune
+    {
+        int64_t money, coal, uranium;
+        float fuel;
+    };
+    fortune count_fortune() const
+    {
+        fortune owned = {scene.game_data->currency, stock.coal, stock.uranium, stock.diesel + stock.jet_fuel};
+        for (bare_client* const owner : {&client, &accomplice})
+            for (const c_item_data& item : player(owner).character->inventory.slots)
+            {
+                owned.money += int64_t{get_round_price(item)} * item.uses;
+                owned.coal += item.item == c_item_data::inventory_equipment_coal && item.uses == 0;
+                owned.uranium += item.item == c_item_data::inventory_equipment_coal && item.uses == 11;
+            }
+        return owned;
+    }
+    float count_crude_oil(uint32_t id) const
+    {
+        float liters = 0;
+        scene.local_vehicles->find_vehicle(id)->for_each_dynamic_component(
+            [&](c_scene_vehicle_component_dynamic_base& component)
+            {
+                if (const c_scene_vehicle_component_water* const tank = component.as_water())
+                    liters += tank->contents.vol[fluid_oil];
+            });
+        return liters;
     }
 
     simulated_session session{60, 1, e_test_world::islands};
     bare_client& client = session.join(10);
+    bare_client& accomplice = session.join(11);
     c_scene& scene = *session.server.application.scene;
     c_pseudo_data_tile& tile = *scene.tiles->find_tile_at({});
     c_tile_inventory& stock = scene.tiles->get_tile_inventory(tile.index);
@@ -108,25 +147,26 @@ struct fortune_slow : testing::Test
 };
 } // namespace
 
+static const std::vector<std::string> parts = {
+    "coal_hopper",
+    "reactor_fuel_rod",
+    "fluid_tank_medium",
+    "fluid_tank_pressure",
+    "weapon_drum",
+    "weapon_belt",
+    "weapon_shell_loader",
+    "weapon_cannon_battle",
+    "weapon_rocket_launcher",
+    "inventory_small",
+    "inventory_large",
+    "inventory_equipment_coal",
+    "inventory_equipment_shell_l_he",
+    "inventory_equipment_shell_m_ap",
+    "inventory_equipment_shell_xs_k",
+};
+
 TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
 {
-    const std::vector<std::string> parts = {
-        "coal_hopper",
-        "reactor_fuel_rod",
-        "fluid_tank_medium",
-        "fluid_tank_pressure",
-        "weapon_drum",
-        "weapon_belt",
-        "weapon_shell_loader",
-        "weapon_cannon_battle",
-        "weapon_rocket_launcher",
-        "inventory_small",
-        "inventory_large",
-        "inventory_equipment_coal",
-        "inventory_equipment_shell_l_he",
-        "inventory_equipment_shell_m_ap",
-        "inventory_equipment_shell_xs_k",
-    };
     const c_tile_inventory stock_before = stock;
     const int32_t money_before = scene.game_data->currency;
     const auto expect_no_gain = [&]
@@ -182,18 +222,74 @@ TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
     }
 }
 
+// In a long sequence the players also lose goods, which hides small gains.
+TEST_F(fortune_slow, no_few_steps_of_two_players_earn_anything)
+{
+    for (uint32_t seed = 1; seed <= 200 && !HasFailure(); ++seed)
+    {
+        SCOPED_TRACE(seed);
+        random.seed(seed);
+        for (bare_client* const owner : {&client, &accomplice})
+            std::ranges::fill(player(owner).character->inventory.slots, c_item_data());
+        stock.uranium = draw(6); // often too little to fill a rod
+        const fortune before = count_fortune();
+        std::vector<std::pair<uint32_t, size_t>> owned(1 + draw(2));
+        std::string bought;
+        uint32_t row = 0;
+        for (auto& [id, part_count] : owned)
+        {
+            std::vector<std::string> chosen(1 + draw(3));
+            std::ranges::generate(chosen, [&] { return parts[draw(parts.size())]; });
+            for (const std::string& part : chosen)
+                bought += part + " ";
+            part_count = chosen.size();
+            id = buy(chosen, row++, draw(2) == 0);
+            EXPECT_EQ(count_crude_oil(id), 0) << "the refinery would buy it";
+        }
+        const auto act = [&]
+        {
+            const auto [id, part_count] = owned[draw(owned.size())];
+            for (uint32_t count = draw(4); count > 0; --count) // in the same update
+                use(id, part_count);
+            return id;
+        };
+        for (uint32_t step = draw(5); step > 0; --step)
+        {
+            const uint32_t id = act();
+            if (draw(6) == 0)
+            {
+                ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ false);
+                session.run(5);
+                EXPECT_TRUE(session.run_until_loaded(id));
+            }
+            session.run(1 + draw(3));
+        }
+        for (const auto& [id, part_count] : owned)
+        {
+            if (draw(2) == 0)
+                act(); // while the vehicle is being returned
+            give_back(id);
+        }
+        const fortune after = count_fortune();
+        EXPECT_LE(after.money, before.money) << bought;
+        EXPECT_LE(after.coal, before.coal) << bought;
+        EXPECT_LE(after.uranium, before.uranium) << bought;
+        EXPECT_LE(after.fuel, before.fuel + 0.01f) << bought;
+    }
+}
+
 TEST_F(fortune_slow, goods_that_the_player_does_not_have_are_neither_loaded_nor_refunded)
 {
     const int32_t money = scene.game_data->currency;
     const c_tile_inventory stock_before = stock;
-    const std::vector<std::string> parts = {"coal_hopper",
-                                            "weapon_drum",
-                                            "weapon_belt",
-                                            "weapon_shell_loader",
-                                            "inventory_equipment_coal",
-                                            "inventory_equipment_shell_l_he"};
-    const uint32_t id = buy(parts, 0, /*is_full*/ false);
-    for (int32_t part = 0; part < static_cast<int32_t>(parts.size()); ++part)
+    const std::vector<std::string> loaded = {"coal_hopper",
+                                             "weapon_drum",
+                                             "weapon_belt",
+                                             "weapon_shell_loader",
+                                             "inventory_equipment_coal",
+                                             "inventory_equipment_shell_l_he"};
+    const uint32_t id = buy(loaded, 0, /*is_full*/ false);
+    for (int32_t part = 0; part < static_cast<int32_t>(loaded.size()); ++part)
         for (const auto& [goods, uses] : {std::pair(c_item_data::inventory_equipment_coal, 0),
                                           {c_item_data::inventory_equipment_coal, 11},
                                           {c_item_data::inventory_equipment_shell_l_he, 1},

@@ -34,6 +34,7 @@ void c_scene_vehicle_component_inventory::refund_contents(c_component_refund& re
 {
     refund.money += int64_t{get_round_price(item_data)} * max(item_data.uses, 0);
     refund.coal += item_data.item == c_item_data::inventory_equipment_coal && item_data.uses == 0;
+    item_data = {};
 }
 
 void c_scene_vehicle_component_inventory::render(c_mesh_render_list& list, const mm_mat4d& world_transform,

@@ -493,17 +493,18 @@ TEST_F(machinery, loading_a_gun_does_not_raise_the_refund)
     for (const bool is_infinite : {true, false})
     {
         get_game_mode_settings().infinite_ammo = is_infinite;
-        c_scene_vehicle& vehicle = spawn(make_gun(), in_the_air + mm_vec3d{is_infinite ? 50.0 : 0.0, 0, 0});
-        const auto get_refund = [&]
+        const auto get_refund = [&](bool is_loaded)
         {
+            c_scene_vehicle& vehicle = spawn(make_gun(), in_the_air);
+            if (is_loaded)
+                tick(20);
+            EXPECT_EQ(get_component<weapon_part>(vehicle, {}).get_round_count(), is_loaded ? 1u : 0u);
             c_component_refund refund;
             vehicle.for_each_dynamic_component([&](auto& component) { component.refund_contents(refund); });
+            remove(vehicle);
             return refund.money;
         };
-        const int64_t unloaded = get_refund();
-        tick(20);
-        EXPECT_EQ(get_component<weapon_part>(vehicle, {}).get_round_count(), 1u);
-        EXPECT_EQ(get_refund(), unloaded);
+        EXPECT_EQ(get_refund(true), get_refund(false));
     }
 }
 

@@ -142,6 +142,6 @@ void c_scene_vehicle_component_nuclear::refund_contents(c_component_refund& refu
 {
     constexpr float rounding = 0.001f; // of an ingot; stored vehicles keep six decimals of the level
     if (is_fuel_rod())
-        refund.uranium +=
-            static_cast<uint32_t>(std::ceil(max(static_cast<float>(get_voxel_count()) * fuel_level - rounding, 0.0f)));
+        refund.uranium += static_cast<uint32_t>(
+            std::ceil(max(static_cast<float>(get_voxel_count()) * std::exchange(fuel_level, 0.0f) - rounding, 0.0f)));
 }

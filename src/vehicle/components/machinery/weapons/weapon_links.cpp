@@ -73,6 +73,8 @@ void c_scene_vehicle_component_weapon::refund_contents(c_component_refund& refun
         for (uint32_t kind = 0; kind < drum_ammo.size(); ++kind)
             add(drum_ammo[kind], ammo_unit_price(property_ammo_type, kind != 0));
     }
+    ammo = 0;
+    drum_ammo = {};
 }
 
 uint32_t buy_rounds(c_game_data& account, uint32_t wanted, int32_t price)
