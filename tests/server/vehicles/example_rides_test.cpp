@@ -299,3 +299,23 @@ TEST_F(example_rides_slow, helicopter)
     hold_until({"down"}, [&] { return get_height() < 10 && vec3_length(get_hull().linear_velocity) < 0.1f; });
     park(flight);
 }
+
+TEST_F(example_rides_slow, train)
+{
+    const std::optional<mm_vec2i> station =
+        scene_of(server).tiles->find_nearest_tile_by_name(200000, {}, "data/tiles/island_harbor_station.xml");
+    ASSERT_TRUE(station);
+    const mm_vec3d center = {station->x * 1000.0, 10, station->y * 1000.0};
+    for (simulated_machine* const client : {&ada, &bob})
+        go(*client, center + mm_vec3d{-8, 1, 40});
+    ASSERT_TRUE(session.run_until([&] { return scene_of(ada).tiles->find_simulating_definition(center); }, 100000));
+    session.run(120);
+    const c_ride trip = {"Train", center + mm_vec3d{-4.5, 0.5, 50}, {-2, 2, 8}, {2, 2, 8}, {}};
+    board(trip);
+    ASSERT_FALSE(HasFatalFailure());
+    hold_until({"w"}, [&] { return get_distance() > 320; });
+    expect_passenger_aboard(trip.passenger_seat);
+    hold_until({"s"}, [&] { return get_distance() < 120; });
+    hold_until({"w"}, [&] { return vec3_length(get_hull().linear_velocity) < 1; });
+    park(trip);
+}

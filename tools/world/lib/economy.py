@@ -7,11 +7,12 @@ Each income is meant to pay for it in one to two hours of one player's work:
 | rescue | one survivor: 10 minutes of waiting, 4 at sea | 4.3 | 30,000 | 1.3 |
 | cargo by speedboat | three crates over 4 km at 11 m/s, and back; 3 minutes of loading | 3.9 | 38,000 | 1.0 |
 | cargo by fishing boat | the same at 5 m/s | 2.0 | 20,000 | 2.0 |
+| cargo by speedboat and train | three crates over 4 km by sea and 11 km by rail at 16 m/s, and back; 6 minutes of loading | 1.4 | 40,000 | 1.0 |
 | ore | 100 lumps of iron ore, which one rock holds: 15 minutes, of which the drill takes 20 seconds | 4 | 24,000 | 1.7 |
 | oil of one well | 30,000 liters: 33 minutes of pumping, 9 at sea, 20 for the sale, 3 for the hoses | 0.9 | 22,000 | 1.8 |
 | oil of two wells | the same with half the pumping | 1.2 | 30,000 | 1.3 |
 
-The boats' speeds, the drill's, the well's and the prices are those that tests/server/industry and the tests of the
+The boats' and the train's speeds, the drill's, the well's and the prices are those that tests/server/industry and the tests of the
 example vehicles measure; the time for loading and waiting is an estimate. A crate pays for its distance, also at the
 stops beyond Harbor Station, which a train reaches. A smelted lump pays about twice as much, but takes a furnace 10
 seconds. Whoever finds a drifting crate earns far less than by a rescue. A fireboat earns nothing by itself.
