@@ -47,19 +47,19 @@ inline std::string make_boat()
     add_engine(boat, engine, "12", battery);
 
     boat.add("gearbox", {0, 7, -7}, "gear_ratio_1='0'")
-        .turn(turned_around)
+        .turn(turned::back)
         .fill({0, 7, -12}, {0, 7, -8}, "trans_straight");
     boat.fill({0, -1, -13}, {0, 7, -13}, "trans_omni").add("trans_omni", {-1, -1, -13}).add("trans_omni", {1, -1, -13});
     for (const int x : {-1, 1})
         boat.add("propeller", {x, -1, -14}).turn(top_to_back);
-    boat.add("generator_small", generator).turn(turned_around).link(battery, generator, electric);
+    boat.add("generator_small", generator).turn(turned::back).link(battery, generator, electric);
     boat.fill({0, 1, -17}, {0, 1, -14}).add("rudder", rudder).turn(upside_down).link(battery, rudder, electric);
 
     boat.add("radiator", {1, 6, -3}).fill({-1, 6, -1}, {1, 6, -1}, "trans_omni");
     boat.fill({-1, 6, -3}, {-1, 6, -2}, "trans_straight");
 
     boat.add("fluid_tank_medium", {-4, 6, -3}, "fluid_type='1'").turn("-1,0,0,0,0,1,0,1,0"); // its port faces astern
-    boat.add("fluid_pump", transfer_pump, "", make_inputs({"true"})).turn(turned_around);
+    boat.add("fluid_pump", transfer_pump, "", make_inputs({"true"})).turn(turned::back);
     boat.add("trans_omni", {-4, 6, -6}).link(battery, transfer_pump, electric);
 
     boat.add("fluid_port", {0, 4, 12}).turn(top_to_back).add("fluid_pump", bilge_pump, "", make_inputs({"true"}));
