@@ -8,9 +8,9 @@
 #include "network/requests/world_requests.h"
 #include "physics/physics_scene.h"
 #include "scene/arrival.h"
+#include "serialisation/game_data.h"
 #include "support/run_until.h"
 #include "support/simulated/simulated_session.h"
-#include "support/turned.h"
 #include "support/vehicle_rig.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -157,7 +157,7 @@ TEST_F(start_island_slow, ships_take_fuel_from_the_station_on_the_dock)
                           .add("fluid_tank_medium", ship_tank, R"(fill_fraction="0")")
                           .turn("1,0,0,0,0,-1,0,1,0")
                           .add("fluid_pump", pump)
-                          .turn(turned::back)
+                          .turn("-1,0,0,0,1,0,0,0,-1")
                           .add("rope_hook_fluid", {})
                           .turn("1,0,0,0,0,1,0,-1,0")
                           .add("battery_small", {-1, 0, -1})
