@@ -11,6 +11,7 @@
 #include "serialisation/game_data.h"
 #include "support/run_until.h"
 #include "support/simulated/simulated_session.h"
+#include "support/turned.h"
 #include "support/vehicle_rig.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -157,7 +158,7 @@ TEST_F(start_island_slow, ships_take_fuel_from_the_station_on_the_dock)
                           .add("fluid_tank_medium", ship_tank, R"(fill_fraction="0")")
                           .turn("1,0,0,0,0,-1,0,1,0")
                           .add("fluid_pump", pump)
-                          .turn("-1,0,0,0,1,0,0,0,-1")
+                          .turn(turned::back)
                           .add("rope_hook_fluid", {})
                           .turn("1,0,0,0,0,1,0,-1,0")
                           .add("battery_small", {-1, 0, -1})
