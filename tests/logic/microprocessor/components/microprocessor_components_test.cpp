@@ -1,4 +1,6 @@
 #include <cmath>
+#include <fstream>
+#include <set>
 #include <sstream>
 
 #include "foundation/io/file_system.h"
@@ -407,6 +409,20 @@ TEST(microprocessor_components, composite_reader_can_take_its_channel_from_a_nod
 }
 
 // ---- Catalogue ----
+
+TEST(microprocessor_catalogue, each_kind_has_an_icon_and_help)
+{
+    std::ifstream file("rom/graphics/ui/microprocessors/component_icons/atlas_logic.xml");
+    const std::string atlas(std::istreambuf_iterator<char>(file), {});
+    std::set<std::string> descriptions;
+    for (const c_microprocessor_component_descriptor& kind : get_catalogue())
+    {
+        const std::string icon = get_microprocessor_component_icon_name(kind.type).c_str();
+        EXPECT_NE(atlas.find('"' + icon + '"'), atlas.npos) << icon;
+        EXPECT_TRUE(kind.hidden || descriptions.insert(kind.description.c_str()).second) << kind.description.c_str();
+    }
+    EXPECT_FALSE(descriptions.contains(""));
+}
 
 TEST(microprocessor_catalogue, each_kind_has_the_nodes_that_its_row_names)
 {

@@ -16,7 +16,9 @@
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/weapons/projectiles.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
+#include <map>
 
 namespace
 {
@@ -75,6 +77,15 @@ TEST_F(world_draw_lists, game_data_has_every_shared_mesh_and_bad_kinds_give_none
     for (const auto* meshes : {&scene.environment_resources->clouds, &scene.environment_resources->lightning_bolts})
         for (const c_owned_mesh& mesh : *meshes)
             EXPECT_TRUE(mesh.get().loaded) << mesh.get().name.c_str();
+
+    std::map<std::string, std::string> names; // by content
+    for (const c_mesh_slot& slot : table(r.item_meshes).subspan(1))
+    {
+        const std::string name = slot.get().name.c_str();
+        std::ifstream file("rom/" + name, std::ios::binary);
+        const auto [known, is_new] = names.try_emplace(std::string(std::istreambuf_iterator<char>(file), {}), name);
+        EXPECT_TRUE(is_new || known->second == name) << name << " looks like " << known->second;
+    }
 
     EXPECT_EQ(r.item_mesh({.item = c_item_data::inventory_equipment_coal, .uses = 3}).name,
               "meshes/equipment_gold_ore.mesh");
