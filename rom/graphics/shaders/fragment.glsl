@@ -46,16 +46,14 @@ void apply_coverage(float coverage)
 }
 
 // Like apply_coverage, but in specks of a few pixels, so that water in the air looks like drops. It doesn't block the
-// view of who holds the hose.
+// view of who holds the hose. Smoke, which is almost opaque, does.
 void apply_specks(float coverage)
 {
-    if (coverage >= 1.0)
-        return;
     float repeats = exp2(round(log2(0.06 / max(fwidth(v_uv.x) + fwidth(v_uv.y), 1e-5))));
     float noise = texture(texture_noise0, v_uv * repeats + v_values.zy).r + texture(texture_noise0, v_uv.yx * repeats * 0.37 + v_values.yz).r;
     float speck = abs(fract(noise) * 2.0 - 1.0); // The sum of two samples hides that the texture repeats.
     float nearness = smoothstep(0.5, 4.0, distance(v_position, camera_position));
-    if (coverage * nearness <= mix(speck, dither(gl_FragCoord.xy), 0.3))
+    if (coverage * mix(nearness, 1.0, smoothstep(0.5, 0.9, coverage)) <= mix(speck, dither(gl_FragCoord.xy), 0.3))
         discard;
 }
 
