@@ -2,6 +2,7 @@
 #pragma once
 
 #include "support/microcontroller_xml.h"
+#include "support/turned.h"
 #include "vehicle/components/machinery/plant_designs.h"
 
 namespace fleet_vehicles
