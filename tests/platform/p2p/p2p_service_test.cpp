@@ -1,4 +1,5 @@
 #include "platform/p2p/p2p_peers.h"
+#include "support/run_until.h"
 
 #include <deque>
 #include <fstream>
@@ -478,10 +479,7 @@ TEST(p2p_service, waits_for_a_running_callback_before_it_closes_one)
     closed.callback.open<&listener::on_event>(service, e_p2p_event::servers_connected, closed);
     service.LogOnAnonymous();
     std::thread pump([&] { service.GameServer_RunCallbacks(); });
-    while (!closed.is_running)
-    {
-        std::this_thread::yield();
-    }
+    EXPECT_TRUE(poll_until([&] { return closed.is_running.load(); }, [] {}));
     closed.may_end = true;
     closed.callback.close();
     EXPECT_FALSE(closed.is_running);
@@ -498,10 +496,12 @@ TEST(p2p_service, serves_the_network_thread_and_the_main_thread_at_once)
     const uint64_t server_id = make_server_id({loopback_ip, port});
 
     std::atomic<uint32_t> answers = 0;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    const auto is_over = [&] { return answers >= 200 || std::chrono::steady_clock::now() > end; };
     std::thread network(
         [&]
         {
-            while (answers < 200)
+            while (!is_over())
             {
                 for (const received_packet& packet : read_all(server, 0))
                 {
@@ -511,13 +511,14 @@ TEST(p2p_service, serves_the_network_thread_and_the_main_thread_at_once)
                 answers += read_all(client, 1).size();
             }
         });
-    while (answers < 200)
+    while (!is_over())
     {
         server.GameServer_RunCallbacks();
         server.SetBotPlayerCount(answers);
         std::this_thread::yield();
     }
     network.join();
+    EXPECT_GE(answers, 200u);
     EXPECT_EQ(owner.count(e_p2p_event::session_request), 1);
 }
 

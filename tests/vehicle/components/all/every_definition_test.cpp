@@ -181,30 +181,36 @@ TEST(every_definition, runs_takes_damage_and_reloads_to_the_same_state)
     }
 }
 
-// What a part draws by itself shows its state, so a part that looks different after loading has lost some of it.
-TEST(every_definition, looks_the_same_after_loading)
+// What a part draws by itself and what a player reads at it show its state. A part that shows something else after
+// loading has lost some of it.
+TEST(every_definition, looks_and_reads_the_same_after_loading)
 {
     vehicle_rig rig;
     get_game_mode_settings().infinite_batteries = true;
-    const auto measure_drawings = [](const c_scene_vehicle& vehicle)
+    const auto measure = [](const c_scene_vehicle& vehicle)
     {
-        std::map<std::string_view, std::vector<double>> drawings;
+        std::map<std::string_view, std::vector<double>> shown;
         for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
             for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
             {
                 c_mesh_render_list list;
                 if (component->has_dynamic_render())
                     component->render(list, {}, {}, {.is_forced = true});
-                std::vector<double>& drawing = drawings[component->definition->name];
+                std::vector<double>& numbers = shown[component->definition->name];
                 for (const c_mesh_render_instance& instance : list)
                 {
                     const mm_color8& color = instance.colors.a;
                     const mm_vec3d& place = instance.world_transform.columns[3].xyz;
-                    drawing.insert(drawing.end(), {color.r / 255.0, color.g / 255.0, color.b / 255.0, instance.value,
+                    numbers.insert(numbers.end(), {color.r / 255.0, color.g / 255.0, color.b / 255.0, instance.value,
                                                    place.x, place.y, place.z});
                 }
+                const std::string tooltip = // without the color tags
+                    std::regex_replace(component->get_tooltip_text({}, 2).c_str(), std::regex(R"(###\d)"), " ");
+                const std::regex number(R"(-?\d+(\.\d+)?)");
+                for (std::sregex_iterator i(tooltip.begin(), tooltip.end(), number), end; i != end; ++i)
+                    numbers.push_back(std::stod(i->str()));
             }
-        return drawings;
+        return shown;
     };
     c_scene_vehicle& vehicle = rig.spawn(design_with_every_definition(*rig.scene.tech_tree), {0, 20, 0});
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
@@ -216,11 +222,22 @@ TEST(every_definition, looks_the_same_after_loading)
                 if (c_vehicle_logic_slot& slot = *component->get_logic_slot(i); slot.node)
                     slot.set_value(true), slot.set_value(0.25f);
         }
+    constexpr int settling_ticks = 40; // lamps follow their inputs, and thermometers the air
     rig.tick(60);
-    const auto before = measure_drawings(vehicle);
+    const auto earlier = measure(vehicle);
+    rig.tick(settling_ticks);
+    const auto saved = measure(vehicle);
     c_scene_vehicle& loaded = rig.reload(vehicle);
-    rig.tick(); // lamps follow their inputs
-    const auto after = measure_drawings(loaded);
-    for (const auto& [name, drawing] : before)
-        EXPECT_THAT(after.at(name), testing::Pointwise(testing::DoubleNear(0.15), drawing)) << name;
+    rig.tick(settling_ticks);
+    const auto after = measure(loaded);
+    for (const auto& [name, numbers] : saved)
+    {
+        ASSERT_EQ(earlier.at(name).size(), numbers.size()) << name;
+        ASSERT_EQ(after.at(name).size(), numbers.size()) << name;
+        for (size_t i = 0; i < numbers.size(); ++i)
+        {
+            const double movement = std::abs(numbers[i] - earlier.at(name)[i]); // of counters and turning parts
+            EXPECT_NEAR(after.at(name)[i], numbers[i], 0.2 + 3 * movement) << name << ", number " << i;
+        }
+    }
 }
