@@ -246,6 +246,7 @@ struct raw_client final : mm_packet_carrier
                 continue;
             const auto& added = static_cast<const c_server_to_client_event_add_vehicle&>(*event);
             added_vehicle = added.edit_grid_id;
+            ++announced_vehicles;
             if (bytes_per_ms > 0)
                 request([&](c_request_list& requests)
                         { send_record<c_client_to_server_request_get_vehicle_data>(requests, added.vehicle_id); });
@@ -325,7 +326,7 @@ struct raw_client final : mm_packet_carrier
     uint32_t delay_ms = 0;   // in each direction
     double bytes_per_ms = 0; // of the line from the server. Unless it is 0, the client also loads all vehicles.
     double line_busy_until = 0;
-    uint32_t received_designs = 0;
+    uint32_t announced_vehicles = 0, received_designs = 0;
     std::deque<delayed_packet> sent;
     std::map<uint16_t, std::deque<delayed_packet>> received; // by channel
     mm_p2p_service service;
@@ -830,11 +831,12 @@ std::vector<std::string> make_script_vehicles(size_t count, const std::string& s
                                   "</o></c></components></body></bodies></vehicle>");
 }
 
+constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+-";
+
 // Designs that hardly get smaller when they are compressed: each has 5 MB of random comments.
 std::vector<std::string> make_large_designs()
 {
     constexpr int vehicle_count = 16, scripts_per_vehicle = 850, comment_length = 8000;
-    constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+-";
     std::mt19937 random(4243);
     std::vector<std::string> vehicles;
     for (int vehicle = 0; vehicle < vehicle_count; ++vehicle)
@@ -852,6 +854,25 @@ std::vector<std::string> make_large_designs()
     }
     return vehicles;
 }
+
+constexpr uint32_t fleet_size = 250; // four accounts may spawn 64 each at once
+
+// Each design has 16 KB of random comments.
+std::vector<std::string> make_small_fleet()
+{
+    std::mt19937 random(4244);
+    std::vector<std::string> vehicles(fleet_size);
+    for (std::string& vehicle : vehicles)
+    {
+        std::string comment = "--";
+        while (comment.size() < 20'000)
+            comment += letters[random() % letters.size()];
+        vehicle = make_script_vehicles(1, comment)[0];
+    }
+    return vehicles;
+}
+
+void join_small_fleet(attack_run& run);
 
 // Joins and leaves with all accounts. Their characters stay behind where they arrived, or around a place.
 void leave_characters(attack_run& run, const std::optional<mm_vec3d>& place)
@@ -925,6 +946,7 @@ const vehicle_attack vehicle_attacks[] = {
     {"100 endless comparisons",
      [] { return make_script_vehicles(100, "table.sort({1, 2, 3}, function() while true do end end)"); }, 5},
     {"16 designs of 5 MB at 10 Mbit/s", make_large_designs, 30, 1250},
+    {"joining 250 small vehicles", make_small_fleet, 4, 1250, join_small_fleet},
     {"840 departed players", [] { return std::vector<std::string>(); }, 0, 0,
      [](attack_run& run) { leave_characters(run, std::nullopt); }},
     {"840 players who left at sea", [] { return std::vector<std::string>(); }, 0, 0,
@@ -1049,6 +1071,43 @@ void spawn_all(attack_run& run, const vehicle_attack& tried)
         update_all(10);
 }
 
+// Newcomers on lines of 10 Mbit/s join one after the other while the honest player plays.
+void join_small_fleet(attack_run& run)
+{
+    constexpr uint32_t max_load_ms = 20000, max_longest_wait_ms = 500;
+    const auto is_this = [](const vehicle_attack& tried) { return tried.attack == join_small_fleet; };
+    std::thread spawner(spawn_all, std::ref(run), std::ref(*std::ranges::find_if(vehicle_attacks, is_this)));
+    while (run.steps_left > 0 && !run.is_over)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (uint32_t account = stranger; !run.is_over; ++account)
+    {
+        raw_client newcomer(run.server, account);
+        newcomer.delay_ms = 50;
+        newcomer.bytes_per_ms = 1250;
+        const uint32_t start = get_time_milliseconds();
+        const bool has_loaded =
+            newcomer.join() &&
+            newcomer.run_until(max_load_ms,
+                               [&]
+                               {
+                                   return (newcomer.announced_vehicles >= fleet_size / 2 &&
+                                           newcomer.received_designs == newcomer.announced_vehicles) ||
+                                          run.is_over;
+                               });
+        if (run.is_over)
+            break;
+        if (!has_loaded || newcomer.longest_wait_ms > max_longest_wait_ms)
+        {
+            std::printf("A newcomer had %u of %u vehicles after %u ms and waited %u ms\n", newcomer.received_designs,
+                        newcomer.announced_vehicles, get_time_milliseconds() - start, newcomer.longest_wait_ms);
+            run.has_failed = true;
+        }
+        newcomer.link.post_disconnect();
+        newcomer.run_until(1000, [&] { return newcomer.link.is_closed(); });
+    }
+    spawner.join();
+}
+
 bool measure_vehicles(const vehicle_attack& tried)
 {
     constexpr uint32_t max_arrival_wait_ms = 500, aftermath_ms = 60000, line_delay_ms = 50;
@@ -1121,6 +1180,8 @@ int main(int argc, char** argv)
 {
     if (sodium_init() < 0)
         return 1;
+    if (!std::filesystem::exists("rom"))
+        return std::printf("Run this from the root of the source tree, where the server finds rom/.\n"), 1;
     create_accounts();
 
     std::printf("%-32s %12s %12s %12s\n", "", "longest wait", "newcomer", "growth");
