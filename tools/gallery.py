@@ -146,12 +146,18 @@ def take_pictures(build, root, names):
         for scene in SCENES:
             take(*scene)
         for path in sorted((PROJECT / "rom/data/vehicles").glob("*.xml")):
-            if names and path.stem not in names or "locomotive" in path.stem or "train" in path.stem:
+            is_submarine = path.stem == "submarine"
+            if (names and path.stem not in names and not (is_submarine and "inside_hold" in names) or
+                    "locomotive" in path.stem or "train" in path.stem):
                 continue
             is_afloat = re.search("boat|ship|submarine", path.stem)
             vehicle = player.ask("spawn {}{} {} {} {}".format(path, "@" if is_afloat else "", *(BERTH if is_afloat else PAD)),
                                  r"vehicle (\d+) has come")[1]
             take(path.stem, NOON, CLEAR, (2.7, 3, -57.5) if is_afloat else (33, 3, 8), BERTH if is_afloat else (21, 3, -5), ())
+            if is_submarine:
+                inside, seat = (player.ask(f"part {vehicle} 0 {y} {z}", r"part is at ([-\d]\S*) (\S+) (\S+)").groups()
+                                for y, z in ((13, -1), (8, 1)))
+                take("inside_hold", NOON, CLEAR, inside, seat, ())
             player.ask(f"despawn {vehicle}", f"vehicle {vehicle} has gone")
     finally:
         for program in reversed(programs):
