@@ -220,11 +220,9 @@ bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
     }
     const bool is_file_page = screen == e_microprocessor_screen::save || screen == e_microprocessor_screen::save_as ||
                               screen == e_microprocessor_screen::load;
-    const bool is_script = screen == e_microprocessor_screen::script;
-    if (is_press && key == key_escape && (is_file_page || is_script) &&
-        ui->context.escape_action == 0) // No message covers the page.
+    if (is_press && key == key_escape && is_file_page && ui->context.escape_action == 0) // No message covers the page.
     {
-        ui->context.actions.push_back(is_script ? mc_action_back : mc_action_cancel);
+        ui->context.actions.push_back(mc_action_cancel);
         return true;
     }
     if (ui->handle_key(key, action))

@@ -7,6 +7,7 @@
 #include "render/base/ui/bitmap_font.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/containers/ui_element_tab_button_group.h"
+#include "ui/widgets/containers/ui_element_view_container.h"
 #include "ui/widgets/text/ui_element_editbox_adv.h"
 
 static constexpr char default_microprocessor_script[] =
@@ -94,6 +95,7 @@ void c_ui_microprocessor_script_panel::update(mm_ui_draw_context& ui)
     code->is_visible = tabs->get_selected_index() == 0;
     help->is_visible = !code->is_visible;
     c_ui_element_composite_ext::update(ui);
+    close_with_escape(ui, *this, settings.done_action);
     if (get_script() != checked_script.view())
         show_error(ui, find_syntax_error(checked_script = get_script()));
 }

@@ -224,7 +224,9 @@ TEST_F(microprocessor_editor, script_page_keeps_a_long_script_and_reports_syntax
     const mm_string long_script = std::string(7999, '-') + "\n";
     script = long_script;
     open_page();
-    click_text("DONE");
+    key(key_escape);
+    tick(2);
+    EXPECT_EQ(editor.screen, e_microprocessor_screen::logic);
     EXPECT_TRUE(script == long_script.view());
 
     open_page();
