@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+class c_component_printer;
 class c_vehicle_component_definition_library;
 class mm_physics_scene;
 
@@ -18,5 +19,6 @@ struct c_vehicle_serialize_context
     c_vehicle_component_definition_library* library = nullptr; // if null, no definition is found
     mm_physics_scene* physics_scene = nullptr;
     uint32_t flags = 0;
-    bool marks_plain_runs = false; // when writing XML; see vehicle_snapshot.h
+    bool marks_plain_runs = false;          // when writing XML; see vehicle_snapshot.h
+    c_component_printer* printer = nullptr; // when writing XML; takes the components
 };

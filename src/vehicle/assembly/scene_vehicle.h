@@ -18,6 +18,7 @@
 
 #include <optional>
 
+class c_component_printer;
 class c_vehicle_component_definition_library;
 class mm_file_system;
 enum class e_archive_format : uint32_t;
@@ -130,7 +131,7 @@ public:
     // Reads or writes the "vehicle_state" element. The vehicle must have been built from the same design.
     void serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context);
     // Reads or writes the document of the state file. Reading also moves the bodies.
-    void serialize_state_file(mm_archive& archive, mm_physics_scene& physics);
+    void serialize_state_file(mm_archive& archive, mm_physics_scene& physics, c_component_printer* printer = nullptr);
     // The state in binary form, for the network.
     mm_buffer write_state(const c_vehicle_serialize_context& context);
     void read_state(const c_vehicle_serialize_context& context, const mm_buffer& state);

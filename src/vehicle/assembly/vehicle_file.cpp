@@ -193,13 +193,14 @@ mm_string c_scene_vehicle::write_text(uint32_t flags)
     return text;
 }
 
-void c_scene_vehicle::serialize_state_file(mm_archive& archive, mm_physics_scene& physics)
+void c_scene_vehicle::serialize_state_file(mm_archive& archive, mm_physics_scene& physics, c_component_printer* printer)
 {
     if (archive.begin_object("vehicle_state"))
     {
-        serialize_state(
-            archive, {.physics_scene = &physics,
-                      .flags = 1 << c_vehicle_serialize_context::physics | 1 << c_vehicle_serialize_context::running});
+        serialize_state(archive,
+                        {.physics_scene = &physics,
+                         .flags = 1 << c_vehicle_serialize_context::physics | 1 << c_vehicle_serialize_context::running,
+                         .printer = printer});
         archive.end_object();
     }
     if (archive.is_writing())

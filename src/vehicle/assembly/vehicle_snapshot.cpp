@@ -41,41 +41,65 @@ c_vehicle_snapshot::c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design
       design(std::make_unique<mm_archive>(e_archive_format::xml, true))
 {
     design->serialize("vehicle", vehicle,
-                      c_vehicle_serialize_context{.flags = design_flags, .marks_plain_runs = plain_text != nullptr});
+                      c_vehicle_serialize_context{.flags = design_flags,
+                                                  .marks_plain_runs = plain_text != nullptr,
+                                                  .printer = &design_components});
     if (!physics)
         return;
     state = std::make_unique<mm_archive>(e_archive_format::xml, true);
-    vehicle.serialize_state_file(*state, *physics);
+    vehicle.serialize_state_file(*state, *physics, &state_components);
 }
 
 c_vehicle_snapshot::~c_vehicle_snapshot() = default;
+
+// Calls append_plain_run(text) and append_printed_run(text) in place of their markers. Attribute values escape '<', so
+// nothing else looks like a marker.
+template <class plain_function, class printed_function>
+static mm_string fill_in_runs(const mm_string& marked, plain_function append_plain_run,
+                              printed_function append_printed_run)
+{
+    const std::string plain_marker = std::string("<") + c_scene_vehicle_body::plain_run_element + "/>",
+                      printed_marker = std::string("<") + c_component_printer::run_element + "/>";
+    std::string_view rest = marked.view();
+    mm_string text;
+    for (size_t position = 0; (position = rest.find('<', position)) != rest.npos;)
+    {
+        const std::string_view found = rest.substr(position);
+        const bool is_plain = found.starts_with(plain_marker);
+        if (!is_plain && !found.starts_with(printed_marker))
+        {
+            ++position;
+            continue;
+        }
+        text.append(rest.substr(0, position));
+        if (is_plain)
+            append_plain_run(text);
+        else
+            append_printed_run(text);
+        rest.remove_prefix(position + (is_plain ? plain_marker : printed_marker).size());
+        position = 0;
+    }
+    text.append(rest);
+    return text;
+}
 
 mm_string c_vehicle_snapshot::get_design_text() const
 {
     mm_string marked;
     design->get_output_text(marked, false);
-    if (!plain_text || plain_text->run_ends.empty())
-        return marked;
     mm_buffer plain;
-    if (!decompress_buffer(plain_text->compressed, plain, UINT32_MAX))
+    if (plain_text && !plain_text->run_ends.empty() && !decompress_buffer(plain_text->compressed, plain, UINT32_MAX))
         log_fatal("The cached text of vehicle %u is corrupt.", vehicle_id);
-
-    // Attribute values escape '<', so nothing else looks like a marker.
-    const std::string marker = std::string("<") + c_scene_vehicle_body::plain_run_element + "/>";
-    std::string_view rest = marked.view();
-    mm_string text;
-    uint32_t run_start = 0;
-    for (const uint32_t run_end : plain_text->run_ends)
-    {
-        const size_t position = rest.find(marker);
-        mm_assert(position != rest.npos);
-        text.append(rest.substr(0, position));
-        text.append(std::string_view(reinterpret_cast<const char*>(plain.data) + run_start, run_end - run_start));
-        rest.remove_prefix(position + marker.size());
-        run_start = run_end;
-    }
-    text.append(rest);
-    return text;
+    uint32_t plain_run = 0, printed_run = 0, run_start = 0;
+    return fill_in_runs(
+        marked,
+        [&](mm_string& text)
+        {
+            const uint32_t run_end = plain_text->run_ends[plain_run++];
+            text.append(std::string_view(reinterpret_cast<const char*>(plain.data) + run_start, run_end - run_start));
+            run_start = run_end;
+        },
+        [&](mm_string& text) { design_components.append_run(printed_run++, text); });
 }
 
 mm_buffer c_vehicle_snapshot::get_compressed_design() const
@@ -88,9 +112,11 @@ mm_buffer c_vehicle_snapshot::get_compressed_design() const
 
 mm_string c_vehicle_snapshot::get_state_text() const
 {
-    mm_string text;
-    state->get_output_text(text, false);
-    return text;
+    mm_string marked;
+    state->get_output_text(marked, false);
+    uint32_t run = 0;
+    return fill_in_runs(
+        marked, [](mm_string&) {}, [&](mm_string& text) { state_components.append_run(run++, text); });
 }
 
 bool c_vehicle_snapshot::write_files(mm_file_system& files) const

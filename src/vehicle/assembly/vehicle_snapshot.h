@@ -1,11 +1,12 @@
 // A vehicle's files as they are at one tick, for another thread to print and write.
 //
 // Most components are plain blocks whose design never changes, so their XML is printed once, on the loading thread. A
-// snapshot only serializes the rest and leaves a marker for each run of plain components. The damage of plain
+// snapshot only prints the rest, and its XML tree has a marker for each run of components. The damage of plain
 // components is therefore only in the state.
 #pragma once
 
 #include "foundation/string.h"
+#include "vehicle/body/component_printer.h"
 
 #include <memory>
 #include <vector>
@@ -42,5 +43,6 @@ public:
 
 private:
     const std::shared_ptr<const c_vehicle_plain_text> plain_text;
+    c_component_printer design_components, state_components;
     std::unique_ptr<mm_archive> design, state;
 };

@@ -3,6 +3,7 @@
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/component_printer.h"
 #include "vehicle/body/effects/vehicle_body_breach_serialize.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/voxels/voxel_limit.h"
@@ -91,12 +92,16 @@ void c_scene_vehicle_body::write_components_xml(mm_archive& archive, const c_veh
     for (uint32_t i = 0; i < components.size(); ++i)
     {
         const bool is_marked = context.marks_plain_runs && !components[i]->as_dynamic();
+        if (is_marked && context.printer)
+            context.printer->end_run();
         if (!is_marked)
-            write_component_xml(archive, context, i);
+            write_component_xml(context.printer ? context.printer->begin_component(archive) : archive, context, i);
         else if (!is_in_run)
             archive.child_node(archive.node(), plain_run_element);
         is_in_run = is_marked;
     }
+    if (context.printer)
+        context.printer->end_run();
     archive.end_object(false);
 }
 
@@ -222,8 +227,11 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             if (archive.is_binary())
                 component.serialize(archive, context);
             else if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
-                write_component_state_xml(archive, context, i);
+                write_component_state_xml(context.printer ? context.printer->begin_component(archive) : archive,
+                                          context, i);
         }
+    if (context.printer)
+        context.printer->end_run();
     // Parts whose own motion isn't saved have to follow the body that was just read, or they would brake it.
     if (context.has_flag(context.physics) && !archive.is_writing())
         for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
