@@ -20,6 +20,7 @@
 
 class c_component_printer;
 class c_vehicle_component_definition_library;
+class c_vehicle_logic_slot;
 class mm_file_system;
 enum class e_archive_format : uint32_t;
 enum class mm_file_root : uint8_t;
@@ -219,6 +220,7 @@ public:
     std::vector<float> body_group_mass;     // per body: the mass of its group
     uint32_t body_group_count = 0;
     mm_ring_queue<c_vehicle_logic_node_link> logic_node_links;
+    std::vector<c_vehicle_logic_slot*> linked_outputs; // each once, in the order in which they send; set by build
     // Their nodes are missing from the definitions. They stay in the file, in case the definitions change back.
     mm_ring_queue<c_vehicle_logic_node_link> unmatched_links;
     c_fluid_network_list fluid_islands;
@@ -282,6 +284,7 @@ private:
     void add_engine_noises(c_scene_emitter_registry& emitters) const;
     void update_engine_islands(const c_vehicle_tick_services& services);
     void collect_linked_components();
+    void connect_logic_links();
     void release_linked_components();
     c_component_tick make_context(const c_vehicle_tick_services& services, uint32_t body_index) const;
 };

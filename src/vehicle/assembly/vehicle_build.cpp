@@ -88,9 +88,7 @@ void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
                                             *second->body->physics_object, component.body->centre_of_mass,
                                             second->body->centre_of_mass);
         });
-    for (const c_vehicle_logic_node_link& link : logic_node_links)
-        if (c_vehicle_logic_slot* const output = link.slot_0 ? link.slot_0->as_logic_slot() : nullptr)
-            output->add_connection(link.slot_1->as_logic_slot());
+    connect_logic_links();
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         body->load_sounds(world.sounds);
 
@@ -137,6 +135,25 @@ void c_scene_vehicle::release()
         services.reset();
     }
     clear();
+}
+
+// An output sends to all its inputs at once, so it is listed only once, however many links it has. If several outputs
+// feed an input, the one with the last link wins.
+void c_scene_vehicle::connect_logic_links()
+{
+    for (const c_vehicle_logic_node_link& link : logic_node_links)
+        if (c_vehicle_logic_slot* const output = link.slot_0 ? link.slot_0->as_logic_slot() : nullptr)
+            output->add_connection(link.slot_1->as_logic_slot());
+    linked_outputs.clear();
+    std::unordered_set<const c_vehicle_logic_slot*> listed;
+    for (uint32_t i = logic_node_links.size(); i-- > 0;)
+    {
+        const c_vehicle_logic_node_link& link = logic_node_links[i];
+        c_vehicle_logic_slot* const output = link.slot_0 ? link.slot_0->as_logic_slot() : nullptr;
+        if (output && listed.insert(output).second)
+            linked_outputs.push_back(output);
+    }
+    std::ranges::reverse(linked_outputs);
 }
 
 void c_scene_vehicle::register_components()

@@ -67,9 +67,8 @@ void c_scene_vehicle::update(const c_vehicle_tick_services& world)
     update_engine_islands(world);
     std::ranges::fill(ammo_feed_counts, 0);
 
-    for (const c_vehicle_logic_node_link& link : logic_node_links)
-        if (link.slot_0)
-            link.slot_0->push_value();
+    for (c_vehicle_logic_slot* const output : linked_outputs)
+        output->push_value();
 }
 
 void c_scene_vehicle::finish_tick(const c_vehicle_tick_services& world)
