@@ -211,6 +211,7 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
     physics_cells->build_groups();
     if (meshes)
         build_debug_mesh();
+    physics_cells->build_shapes(centre_of_mass);
     fire.fit_to(simulation);
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
         component->bind_neighbours(simulation, vehicle_id, unique_id);
@@ -306,7 +307,7 @@ void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, cons
     const bool rests = !driven && vehicle && vehicle->is_switched_off;
     physics_object = physics.create_compound_shape(centre, rests ? 0 : physics_mass, driven ? collision::driven : 0,
                                                    driven ? driven_mask : 0, driven, false);
-    physics_cells->add_shapes_to(*physics_object, centre_of_mass);
+    physics_cells->move_shapes_to(*physics_object);
     physics_cells.reset();
     physics_object->overlap_group = overlap_group;
     physics.set_transform(physics_object, transform);

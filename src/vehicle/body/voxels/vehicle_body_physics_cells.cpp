@@ -4,6 +4,7 @@
 #include "vehicle/body/voxels/voxel_grid.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btCompoundShape.h>
 
 namespace
 {
@@ -453,4 +454,16 @@ void c_vehicle_body_physics_cells::add_shapes_to(mm_physics_scene_object_compoun
     }
     for (const c_vehicle_body_extra_shape& extra : extra_shapes)
         object.add_child_shape(*extra.shape, mat4d_init_from_mat4(extra.transform));
+}
+
+void c_vehicle_body_physics_cells::build_shapes(const mm_vec3& center_of_mass)
+{
+    built_shapes = std::make_unique<mm_physics_scene_object_compound_shape>(mm_vec3d{}, 0.0f, 0, 0);
+    add_shapes_to(*built_shapes, center_of_mass);
+}
+
+void c_vehicle_body_physics_cells::move_shapes_to(mm_physics_scene_object_compound_shape& object)
+{
+    object.shape = std::move(built_shapes->shape);
+    object.child_shapes = std::move(built_shapes->child_shapes);
 }

@@ -84,6 +84,9 @@ public:
     // Adds the pieces and the extra shapes to the body's physics object, whose origin is the center of mass. The object
     // takes ownership of the convex hulls.
     void add_shapes_to(mm_physics_scene_object_compound_shape& object, const mm_vec3& center_of_mass);
+    // Do the same in two steps, since adding thousands of shapes takes too long for the logic thread.
+    void build_shapes(const mm_vec3& center_of_mass);
+    void move_shapes_to(mm_physics_scene_object_compound_shape& object);
 
     std::vector<c_vehicle_body_physics_cell> cells; // in insertion order
     std::vector<c_vehicle_body_physics_group> groups;
@@ -100,6 +103,7 @@ private:
     bool cuts_group(const c_vehicle_body_physics_group& group, const c_vehicle_body_cell_plane& plane) const;
 
     mm_octree<uint32_t, 512> cell_indices;
+    std::unique_ptr<mm_physics_scene_object_compound_shape> built_shapes;
 };
 
 // The convex hull of the points where the planes meet; null when it has no volume.
