@@ -193,7 +193,9 @@ void c_coupling_matcher::match_pair(const c_matched_coupling& own, const c_match
     const auto [lighter, heavier] =
         std::minmax(own.component->body->physics_object->mass, other.component->body->physics_object->mass);
     const float strength = lighter == 0 ? heavier : lighter;
-    if (distance < rule.attraction_distance)
+    constexpr size_t max_targets = 16; // of one part; among more partners, it doesn't matter which ones pull
+    if (distance < rule.attraction_distance && own.pull->center_targets.size() < max_targets &&
+        other.pull->center_targets.size() < max_targets)
     {
         own.pull->center_targets.push_back({other.pull->point, strength});
         other.pull->center_targets.push_back({own.pull->point, strength});
