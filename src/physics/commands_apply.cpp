@@ -374,8 +374,8 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
     const bool has_moved_far = target.getOrigin().distance2(body->getWorldTransform().getOrigin()) > far_squared;
     body->setCenterOfMassTransform(target);
     if (has_moved_far) // Bullet would keep the old contacts for a while, and push the body back out of them
-        physics.bullet->world.refreshBroadphaseProxy(body);
-    else if (object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
+        physics.bullet->world.mark_pairs_of(*body);
+    if (has_moved_far || object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
         physics.bullet->world.update_bounds(*body);
 }
 
@@ -433,7 +433,10 @@ void mm_physics_scene::event_set_overlap_group::apply(mm_physics_scene& physics)
     if (!body || body->getUserIndex2() == overlap_group)
         return;
     body->setUserIndex2(overlap_group);
-    physics.bullet->world.refreshBroadphaseProxy(body);
+    if (overlap_group > 0) // a body only leaves its old group alone to join none
+        physics.bullet->world.mark_pairs_of(*body);
+    else
+        physics.bullet->world.refreshBroadphaseProxy(body); // finds new pairs
 }
 
 void mm_physics_scene::event_set_ccd::apply(mm_physics_scene&)

@@ -140,6 +140,7 @@ void mm_physics_scene::apply_commands()
     for (uint32_t i = 0; i < commands.count(); ++i)
         commands[i]->apply(*this);
     commands.clear();
+    bullet->world.refresh_pairs();
     free_removed();
     if (!g_is_server) // on a client, both ends follow the server
         return;

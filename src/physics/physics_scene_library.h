@@ -23,7 +23,7 @@ struct mm_physics_scene::library
     }
 
     btDefaultCollisionConfiguration configuration;
-    btCollisionDispatcher dispatcher{&configuration};
+    mm_collision_dispatcher dispatcher{&configuration};
     mm_pair_filter pair_filter;
     btGhostPairCallback ghost_pair_callback; // installed when the first ghost is created
     btDbvtBroadphase broadphase;

@@ -3,12 +3,17 @@
 #include <algorithm>
 
 #include <BulletCollision/BroadphaseCollision/btCollisionAlgorithm.h>
+#include <BulletCollision/CollisionShapes/btCompoundShape.h>
 #include <BulletCollision/CollisionShapes/btConcaveShape.h>
 #include <LinearMath/btTransformUtil.h>
 
+#include "foundation/clock.h"
 #include "physics/conversion.h"
 #include "physics/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
+
+// Nanoseconds of CPU time per substep.
+static constexpr uint64_t max_large_pair_time = 4'000'000;
 
 // ---- contacts ----
 
@@ -70,8 +75,78 @@ static void limit_penetration(const btBroadphasePair& pair)
     }
 }
 
+static int64_t count_parts(const btCollisionObject& object)
+{
+    constexpr int64_t near_triangles = 64; // of a mesh, roughly
+    const btCollisionShape& shape = *object.getCollisionShape();
+    return shape.isCompound()  ? static_cast<const btCompoundShape&>(shape).getNumChildShapes()
+           : shape.isConcave() ? near_triangles
+                               : 1;
+}
+
+static void refresh_contacts(const btBroadphasePair& pair)
+{
+    btManifoldArray manifolds;
+    if (pair.m_algorithm)
+        pair.m_algorithm->getAllContactManifolds(manifolds);
+    for (int i = 0; i < manifolds.size(); ++i)
+        manifolds[i]->refreshContactPoints(manifolds[i]->getBody0()->getWorldTransform(),
+                                           manifolds[i]->getBody1()->getWorldTransform());
+}
+
+void mm_collision_dispatcher::dispatchAllCollisionPairs(btOverlappingPairCache* pairs, const btDispatcherInfo& info,
+                                                        btDispatcher* dispatcher)
+{
+    period = 1 + wanted / max_large_pair_time;
+    wanted = spent = 0;
+    ++substep;
+    btCollisionDispatcher::dispatchAllCollisionPairs(pairs, info, dispatcher);
+}
+
+void mm_collision_dispatcher::collide_large_pair(btBroadphasePair& pair, const btDispatcherInfo& info)
+{
+    constexpr uint64_t large_prime = 0x9E3779B97F4A7C15, nanoseconds_per_unit = 1000;
+    int& last_cost = pair.m_internalTmpValue; // unused by Bullet
+    const uint64_t ids = static_cast<uint64_t>(pair.m_pProxy0->getUid()) << 20 ^ pair.m_pProxy1->getUid();
+    const uint64_t random = (uint64_t{substep} << 40 ^ ids) * large_prime >> 32;
+    wanted += static_cast<uint64_t>(last_cost) * nanoseconds_per_unit;
+    if ((last_cost > 0 && random % period != 0) || spent >= 2 * max_large_pair_time)
+        return refresh_contacts(pair);
+    const uint64_t start = get_thread_time_nanoseconds();
+    defaultNearCallback(pair, *this, info);
+    const uint64_t cost = get_thread_time_nanoseconds() - start;
+    spent += cost;
+    last_cost = static_cast<int>(std::min<uint64_t>(1 + cost / nanoseconds_per_unit, INT32_MAX));
+}
+
+// Two bodies that touch in many places have a manifold for each pair of their parts.
+static void keep_deepest_manifolds(const btBroadphasePair& pair)
+{
+    constexpr int kept = 4;
+    const auto get_depth = [](const btPersistentManifold* manifold)
+    {
+        btScalar depth = -BT_LARGE_FLOAT;
+        for (int i = 0; i < manifold->getNumContacts(); ++i)
+            depth = btMax(depth, -manifold->getContactPoint(i).getDistance());
+        return depth;
+    };
+    btManifoldArray manifolds;
+    if (pair.m_algorithm)
+        pair.m_algorithm->getAllContactManifolds(manifolds);
+    if (manifolds.size() <= kept)
+        return;
+    std::vector<std::pair<btScalar, btPersistentManifold*>> by_depth;
+    for (int i = 0; i < manifolds.size(); ++i)
+        by_depth.emplace_back(get_depth(manifolds[i]), manifolds[i]);
+    std::ranges::nth_element(by_depth, by_depth.begin() + kept, std::greater());
+    for (size_t i = kept; i < by_depth.size(); ++i)
+        by_depth[i].second->clearManifold();
+}
+
 void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info)
 {
+    constexpr int64_t large_pair = 128;  // combinations of parts
+    constexpr int calm_manifolds = 4000; // in the whole world; more are too slow to solve
     const auto& a = *static_cast<btCollisionObject*>(pair.m_pProxy0->m_clientObject);
     const auto& b = *static_cast<btCollisionObject*>(pair.m_pProxy1->m_clientObject);
     if (!dispatcher.needsCollision(&a, &b)) // two static or sleeping ones, for example
@@ -83,7 +158,12 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
     };
     if (!is_out_of_reach(a, b) && !is_out_of_reach(b, a))
     {
-        btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
+        if (count_parts(a) * count_parts(b) < large_pair)
+            btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
+        else
+            static_cast<mm_collision_dispatcher&>(dispatcher).collide_large_pair(pair, info);
+        if (dispatcher.getNumManifolds() > calm_manifolds)
+            keep_deepest_manifolds(pair);
         // A ghost has to report its contacts as they are.
         if ((is_driven_character(a) || is_driven_character(b)) && a.hasContactResponse() && b.hasContactResponse())
             limit_penetration(pair);
@@ -173,6 +253,39 @@ void mm_physics_world::update_bounds(btRigidBody& body)
     min.setMin(next_min);
     max.setMax(next_max);
     m_broadphasePairCache->setAabb(&bounds, min - room, max + room, m_dispatcher1);
+}
+
+void mm_physics_world::refresh_pairs()
+{
+    struct refresher final : btOverlapCallback
+    {
+        refresher(std::vector<const btBroadphaseProxy*> marked, btOverlappingPairCache& cache, btDispatcher& dispatcher)
+            : marked(std::move(marked)), cache(cache), dispatcher(dispatcher)
+        {
+        }
+        bool processOverlap(btBroadphasePair& pair) override
+        {
+            if (!std::ranges::binary_search(marked, pair.m_pProxy0) &&
+                !std::ranges::binary_search(marked, pair.m_pProxy1))
+                return false;
+            if (!TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin,
+                                      pair.m_pProxy1->m_aabbMax) ||
+                !cache.getOverlapFilterCallback()->needBroadphaseCollision(pair.m_pProxy0, pair.m_pProxy1))
+                return true; // removes the pair
+            cache.cleanOverlappingPair(pair, &dispatcher);
+            return false;
+        }
+
+        const std::vector<const btBroadphaseProxy*> marked; // sorted
+        btOverlappingPairCache& cache;
+        btDispatcher& dispatcher;
+    };
+    if (marked.empty())
+        return;
+    std::ranges::sort(marked);
+    btOverlappingPairCache& cache = *m_broadphasePairCache->getOverlappingPairCache();
+    refresher refresh(std::exchange(marked, {}), cache, *m_dispatcher1);
+    cache.processAllOverlappingPairs(&refresh, m_dispatcher1);
 }
 
 void mm_physics_world::updateAabbs()

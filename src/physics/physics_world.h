@@ -19,6 +19,24 @@ struct mm_pair_filter final : btOverlapFilterCallback
     bool needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const override;
 };
 
+// Lets pairs of large shapes take turns if they are too slow for one substep, such as hundreds of bodies that reach
+// through each other. In between, a pair keeps the contacts that it has.
+class mm_collision_dispatcher final : public btCollisionDispatcher
+{
+public:
+    using btCollisionDispatcher::btCollisionDispatcher;
+
+    void dispatchAllCollisionPairs(btOverlappingPairCache* pairs, const btDispatcherInfo& info,
+                                   btDispatcher* dispatcher) override;
+    // Tests a pair of large shapes, or keeps its contacts up to date.
+    void collide_large_pair(btBroadphasePair& pair, const btDispatcherInfo& info);
+
+private:
+    uint32_t substep = 0;
+    uint64_t period = 1;            // each pair gets one of this many substeps, on average
+    uint64_t wanted = 0, spent = 0; // nanoseconds of CPU time, of all pairs and of those that had their turn
+};
+
 // Gathers islands (bodies that are connected by contacts and joints) and solves many small ones together.
 //
 // It finds an island's joints by a binary search, where Bullet's counterpart walks through all joints for each island.
@@ -64,6 +82,11 @@ public:
     // each change searches for new neighbors.
     void update_bounds(btRigidBody& body);
 
+    // Has the next refresh_pairs drop the body's contacts, and the pairs that no longer touch or may not collide.
+    // Bullet walks through all pairs of the world to find those of one body, so many bodies are handled together.
+    void mark_pairs_of(btRigidBody& body) { marked.push_back(body.getBroadphaseHandle()); }
+    void refresh_pairs();
+
 protected:
     void saveKinematicState(btScalar interval) override;
     void internalSingleStepSimulation(btScalar substep) override;
@@ -84,6 +107,7 @@ private:
     void move_passive_bodies(btScalar interval);
     void solve_islands(btContactSolverInfo& solver_info);
 
+    std::vector<const btBroadphaseProxy*> marked;
     mm_island_solver island_solver{*m_constraintSolver, *m_dispatcher1};
     btAlignedObjectArray<driven_body> driven_bodies; // of the current step
     int substeps_left = 0;
