@@ -278,6 +278,7 @@ void c_game_logic::join_physics_step(mm_network_api& network)
     physics_wait_samples.push_back(waited);
     if (physics_wait_samples.size() > max_physics_wait_samples)
         physics_wait_samples.pop_front();
+    drop_excessive_physics_rate();
     scene.apply_contacts();
     scene.physics->apply_commands();
     scene.physics->sync_from_world();
@@ -298,6 +299,18 @@ void c_game_logic::start_physics_step(mm_network_api& network, float fixed_rate)
     scene.physics_thread->push_task(scene.physics_task.get());
 }
 
+// While steps take longer than whole ticks, the regular adjustment would come after minutes.
+void c_game_logic::drop_excessive_physics_rate()
+{
+    constexpr uint32_t patience = 8;           // steps
+    constexpr uint64_t tick_time = 16'000'000; // nanoseconds
+    const uint32_t count = physics_wait_samples.size();
+    for (uint32_t i = 1; i <= patience; ++i)
+        if (i > count || physics_wait_samples[count - i] < tick_time)
+            return;
+    physics_rate = min_physics_rate;
+}
+
 // Adjusts the physics rate to keep the logic thread's mean wait for a step between 0.5 and 1 ms.
 void c_game_logic::adapt_physics_rate()
 {
@@ -309,7 +322,7 @@ void c_game_logic::adapt_physics_rate()
         sum += waited;
     const double mean_ms = static_cast<double>(sum) / physics_wait_samples.size() / 1'000'000;
     if (mean_ms > 1)
-        physics_rate = std::max(physics_rate - 60, 60.0f);
+        physics_rate = std::max(physics_rate - 60, min_physics_rate);
     else if (mean_ms < 0.5)
         physics_rate = std::min(physics_rate + 60, 180.0f);
 }

@@ -124,6 +124,7 @@ public:
     float camera_shake = 0;
     uint32_t streaming_distance = 8000; // meters; set by apply_graphics_settings
     static constexpr uint32_t max_physics_wait_samples = 120;
+    static constexpr float min_physics_rate = 60;
     mm_ring_queue<uint64_t> physics_wait_samples; // nanoseconds; the latest ones
     float physics_rate = 180;                     // steps per second, unless the settings fix the rate
     uint32_t physics_rate_countdown = 1800;       // ticks until the rate is next adjusted
@@ -135,6 +136,7 @@ private:
     void post_research_progress(uint32_t network_tick, c_logic_to_game_queue& logic_to_game) const;
     void join_physics_step(mm_network_api& network);
     void start_physics_step(mm_network_api& network, float fixed_rate);
+    void drop_excessive_physics_rate();
     void adapt_physics_rate();
     void update_explosion_feedback(c_logic_to_game_queue& logic_to_game);
     void update_dropped_equipment(c_pseudo_object& object);
