@@ -53,6 +53,16 @@ bool is_waiting_for_ground(const c_scene& scene, const c_stream_batch& batch)
     return std::any_of(batch.vehicles.begin(), batch.vehicles.end(), lacks_ground);
 }
 
+// Returns the size of the batch's vehicle files in bytes.
+uint32_t get_total_size(const c_scene& scene, const c_stream_batch& batch)
+{
+    uint32_t size = 0;
+    for (const uint32_t id : batch.vehicles)
+        if (const c_vehicle_local_container_entry* const entry = scene.local_vehicles->find_entry(id))
+            size += entry->vehicle->source_size;
+    return size;
+}
+
 // So that a ferry is there before the cars on its deck.
 void put_largest_first(const c_scene& scene, c_stream_batch& batch)
 {
@@ -149,9 +159,9 @@ void c_world_sync::search(c_scene& scene, mm_file_system& files, const mm_networ
 
 void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
-    // The members of a batch appear together, unless there are so many that the players would wait for them, or for
-    // the physics step in which they all touch for the first time.
-    constexpr uint32_t max_built_together = 32, max_added_together = 256;
+    // The members of a batch appear together, unless there are so many or such large ones that the players would
+    // wait for them, or for the physics step in which they all touch for the first time.
+    constexpr uint32_t max_built_together = 32, max_size_built_together = 2 << 20, max_added_together = 256;
     constexpr uint64_t max_build_time = 80'000'000; // nanoseconds of CPU time per update
     const auto has_time = [start = get_thread_time_nanoseconds()]
     { return get_thread_time_nanoseconds() - start < max_build_time; };
@@ -177,7 +187,8 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
         };
         if (!is_heap)
             add_objects();
-        const bool is_crowd = batch->vehicles.size() > max_built_together;
+        const bool is_crowd =
+            batch->vehicles.size() > max_built_together || get_total_size(scene, *batch) > max_size_built_together;
         if (is_crowd)
             put_largest_first(scene, *batch);
         for (uint32_t built = 0; !batch->vehicles.empty() && (!is_crowd || (built < max_built_together && has_time()));
@@ -254,10 +265,9 @@ void c_world_sync::complete_unload_batches(c_scene& scene, mm_file_system& files
 
 void c_world_sync::sync_map_zones(c_scene& scene, mm_network_api& network)
 {
-    is_map_sync = ++map_sync_counter >= 60;
-    if (!is_map_sync)
+    map_sync_counter = (map_sync_counter + 1) % updates_per_map_sync;
+    if (map_sync_counter != 0)
         return;
-    map_sync_counter = 0;
     const auto is_shown = [&](uint32_t index)
     { return index < scene.cargo.size() && scene.cargo[index]->show_zone_on_map; };
 
@@ -350,7 +360,7 @@ void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t in
                                                                   vehicle.is_editable);
             listed.push_back(vehicle.id);
         }
-        else if (is_map_sync)
+        else if (vehicle.id % updates_per_map_sync == map_sync_counter) // all at once would hold up a narrow line
             send_record<c_server_to_client_event_update_map_vehicle>(*events, vehicle.id, position, rotation);
         if (!is_in_order && index < listed.size()) // a vehicle that a script hid and shows again was appended
             std::swap(listed[index], *std::find(listed.begin(), listed.end(), vehicle.id));
