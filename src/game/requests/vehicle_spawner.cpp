@@ -109,15 +109,25 @@ struct c_vehicle_spawner::order
             return "its formulas are too long";
 
         bill = c_vehicle_bill(vehicle);
-        // A rope, a wheel or a sensor volume costs the physics at least as much as a body.
+        // A rope, a wheel or a sensor volume costs the physics at least as much as a body. So many other components
+        // need as much memory, and as much time in each tick and whenever the vehicle is saved.
+        constexpr uint32_t working_components_per_body = 20, components_per_body = 2000;
         const auto is_rope = [](const c_vehicle_logic_node_link& link) { return link.type == e_logic_node_type::rope; };
         body_count =
             vehicle.bodies.size() + static_cast<uint32_t>(std::ranges::count_if(vehicle.logic_node_links, is_rope));
+        uint32_t working_components = 0, components = 0;
         for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        {
+            components += body->components.size();
             for (const c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+            {
                 body_count += component->get_physics_object_count();
+                ++working_components;
+            }
+        }
+        body_count += working_components / working_components_per_body + components / components_per_body;
         if (body_count > max_body_count)
-            return "it has too many bodies, ropes, wheels and other moving parts";
+            return "it has too many bodies, ropes, wheels and other working parts";
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         return nullptr;
     }

@@ -700,7 +700,7 @@ TEST_F(vehicles_slow, coupled_engine_parts_without_number_do_not_keep_a_raft_fro
                std::to_string(y) + "' z='" + std::to_string(z) + "'/></o></c>";
     };
     std::string parts = get_part("engine_cylinder", -1, 0, 0);
-    for (int i = 0; i < 261'000; ++i)
+    for (int i = 0; i < 20'000; ++i) // nearly as many as a vehicle may have
         parts += get_part("engine_manifold", i % 250, i / 62'500, i / 250 % 250);
     rules.unlock_all_components = rules.infinite_money = true;
     spawn(vehicle_text({parts}));
@@ -710,7 +710,7 @@ TEST_F(vehicles_slow, coupled_engine_parts_without_number_do_not_keep_a_raft_fro
     const c_scene_vehicle* const engine = scene.local_vehicles->find_vehicle(1);
     ASSERT_TRUE(engine);
     ASSERT_EQ(engine->manifold_islands.size(), 1u);
-    EXPECT_EQ(engine->manifold_islands[0]->member_count, 261'001u);
+    EXPECT_EQ(engine->manifold_islands[0]->member_count, 20'001u);
     EXPECT_TRUE(scene.local_vehicles->find_vehicle(2));
 }
 
