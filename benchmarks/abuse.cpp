@@ -9,6 +9,7 @@
 #include "foundation/clock.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
+#include "network/events/interface_events.h"
 #include "network/events/session_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
@@ -21,6 +22,8 @@
 #include "platform/p2p/p2p_service.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "support/microcontroller_xml.h"
+#include "vehicle/framework/component_base.h"
+#include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -30,6 +33,7 @@
 #include <fstream>
 #include <map>
 #include <random>
+#include <set>
 
 #include <arpa/inet.h>
 #include <fcntl.h>
@@ -242,11 +246,17 @@ struct raw_client final : mm_packet_carrier
         {
             if (event->type_id == network_record_id<c_server_to_client_event_spawn_player>)
                 character_id = static_cast<const c_server_to_client_event_spawn_player&>(*event).object_id;
+            if (event->type_id == network_record_id<c_server_to_client_event_add_hud_notification>)
+                refused_vehicles +=
+                    std::string_view(
+                        static_cast<const c_server_to_client_event_add_hud_notification&>(*event).message.c_str())
+                        .starts_with("The vehicle can't be spawned");
             if (event->type_id != network_record_id<c_server_to_client_event_add_vehicle>)
                 continue;
             const auto& added = static_cast<const c_server_to_client_event_add_vehicle&>(*event);
             added_vehicle = added.edit_grid_id;
             ++announced_vehicles;
+            added_vehicles[added.edit_grid_id].insert(added.vehicle_id);
             if (bytes_per_ms > 0)
                 request([&](c_request_list& requests)
                         { send_record<c_client_to_server_request_get_vehicle_data>(requests, added.vehicle_id); });
@@ -335,8 +345,10 @@ struct raw_client final : mm_packet_carrier
     uint16_t primary_channel = 0;
     bool is_connected = false, is_admitted = false, has_joined = false;
     bool acknowledges_only_pings = false;
-    uint32_t character_id = 0; // of the player who spawned last
-    mm_string added_vehicle;   // the edit grid of the vehicle that arrived last
+    uint32_t character_id = 0;                              // of the player who spawned last
+    mm_string added_vehicle;                                // the edit grid of the vehicle that arrived last
+    std::map<mm_string, std::set<uint32_t>> added_vehicles; // the ids by edit grid
+    uint32_t refused_vehicles = 0;                          // of this player
     uint32_t last_update_ms = 0, longest_wait_ms = 0;
 };
 
@@ -409,6 +421,7 @@ struct attack_run
     std::atomic<bool> is_over = false;
     std::atomic<uint32_t> steps_left = 0; // of an attack that ends by itself
     std::atomic<bool> has_failed = false;
+    std::atomic<uint32_t> placed_vehicles = 0, refused_vehicles = 0;
 };
 
 void send_empty_messages(attack_run& run, uint32_t account)
@@ -754,9 +767,22 @@ std::string make_vehicle(const std::string& definition, int count, int spacing, 
     return xml + "</bodies></vehicle>";
 }
 
+// Returns what the component counts toward the limit of bodies, like its wheels or sensor volumes.
+double get_size_in_bodies(const c_vehicle_component_definition& definition)
+{
+    constexpr double share_of_body = 0.05;
+    const std::unique_ptr<c_scene_vehicle_component_base> component = create_vehicle_component_by_type(definition.type);
+    if (!component || !component->as_dynamic())
+        return 0;
+    component->set_definition(&definition);
+    return share_of_body + component->as_dynamic()->get_physics_object_count();
+}
+
+// Each takes its share of what the four accounts may have.
 std::vector<std::string> make_random_vehicles()
 {
-    constexpr int vehicle_count = 100, kinds = 5, parts_per_vehicle = 3000, scripts_per_vehicle = 3;
+    constexpr int vehicle_count = 100, kinds = 5, max_parts = 1200, max_bodies = 20, scripts_per_vehicle = 3;
+    constexpr double max_size = 38; // in bodies
     const std::string scripts[] = {
         "while true do end",
         "function onTick() for i = 1, 4e5 do local s = i * i end end",
@@ -773,7 +799,8 @@ std::vector<std::string> make_random_vehicles()
     std::vector<std::string> vehicles;
     for (int vehicle = 0; vehicle < vehicle_count; ++vehicle)
     {
-        const int bodies = 1 + pick(30);
+        const int bodies = 1 + pick(max_bodies);
+        double size = bodies;
         std::string xml = R"(<vehicle data_version="3"><bodies>)";
         std::vector<const c_vehicle_component_definition*> chosen;
         while (chosen.size() < kinds)
@@ -781,10 +808,15 @@ std::vector<std::string> make_random_vehicles()
         for (int body = 0; body < bodies; ++body)
         {
             xml += "<body unique_id=\"" + std::to_string(body + 1) + "\"><components>";
-            for (int part = 0; part < parts_per_vehicle / bodies; ++part)
-                xml += make_placed_part(
-                    std::string(chosen[static_cast<size_t>(pick(kinds))]->name), pick(80) - 40, pick(40), pick(80) - 40,
-                    "custom_name=\"" + std::to_string(pick(9)) + "\" channel=\"" + std::to_string(pick(3)) + "\"");
+            const double max_size_so_far = bodies + (max_size - bodies) * (body + 1) / bodies;
+            for (int part = 0; part < max_parts / bodies && size < max_size_so_far; ++part)
+            {
+                const c_vehicle_component_definition& kind = *chosen[static_cast<size_t>(pick(kinds))];
+                size += get_size_in_bodies(kind);
+                xml += make_placed_part(std::string(kind.name), pick(80) - 40, pick(40), pick(80) - 40,
+                                        "custom_name=\"" + std::to_string(pick(9)) + "\" channel=\"" +
+                                            std::to_string(pick(3)) + "\"");
+            }
             for (int script = 0; body == 0 && script < scripts_per_vehicle; ++script)
                 xml += R"(<c d="microprocessor">)" + std::string(upright) + "><vp x=\"" + std::to_string(script * 4) +
                        "\" y=\"-9\"/>" + script_microcontroller_xml(scripts[pick(std::size(scripts))]) + "</o></c>";
@@ -804,10 +836,10 @@ std::vector<std::string> make_random_vehicles()
     return vehicles;
 }
 
-// 30,000 function blocks that compute a sine of a sine and so on, whenever the clock moves.
+// Function blocks that compute a sine of a sine and so on, whenever the clock moves.
 std::string make_calculating_vehicle()
 {
-    constexpr int count = 30'000, depth = 3, side = 200; // the server takes 500,000 characters
+    constexpr int count = 19'000, depth = 5, side = 200; // the server takes 500,000 characters
     std::string formula = "x";
     for (int i = 0; i < depth; ++i)
         formula = "sin(" + formula + ")";
@@ -928,17 +960,18 @@ struct vehicle_attack
 const vehicle_attack vehicle_attacks[] = {
     {"no vehicle", [] { return std::vector<std::string>(); }},
     {"3,000 wheels", [] { return std::vector<std::string>{make_vehicle("wheel_medium", 3000, 5)}; }},
-    {"510 wheels", [] { return std::vector<std::string>{make_vehicle("wheel_medium", 510, 5)}; }},
-    {"1,000 magnets", [] { return std::vector<std::string>{make_vehicle("magall", 1000, 2)}; }},
-    {"1,000 boosters", [] { return std::vector<std::string>{make_vehicle("rocket_booster", 1000, 4)}; }},
+    {"490 wheels", [] { return std::vector<std::string>{make_vehicle("wheel_medium", 490, 5)}; }},
+    {"960 magnets", [] { return std::vector<std::string>{make_vehicle("magall", 960, 2)}; }},
+    {"960 boosters", [] { return std::vector<std::string>{make_vehicle("rocket_booster", 960, 4)}; }},
     {"1,000 bodies in one place", [] { return std::vector{make_vehicle("01_block", 1000, 1, 1000, true)}; }},
     {"1,000 bodies side by side", [] { return std::vector{make_vehicle("01_block", 1000, 1, 1000)}; }},
     {"1,000 vehicles in one place", [] { return std::vector(1000, make_vehicle("01_block", 1, 1)); }},
-    {"50,000 reactor rods", [] { return std::vector{make_vehicle("reactor_fuel_rod", 50'000, 1)}; }},
-    {"50,000 rods in 500 bodies", [] { return std::vector{make_vehicle("reactor_fuel_rod", 50'000, 1, 500)}; }},
-    {"100,000 distance sensors", [] { return std::vector{make_vehicle("sensor_distance", 100'000, 1)}; }},
-    {"100,000 shaft meters", [] { return std::vector{make_vehicle("shaft_meter", 100'000, 1)}; }},
-    {"30,000 formulas", [] { return std::vector{make_calculating_vehicle()}; }},
+    // Each account may have 1,024 bodies, and 20 working parts count as one.
+    {"4 x 19,000 reactor rods", [] { return std::vector(4, make_vehicle("reactor_fuel_rod", 19'000, 1)); }},
+    {"4 x 10,000 rods in 500 bodies", [] { return std::vector(4, make_vehicle("reactor_fuel_rod", 10'000, 1, 500)); }},
+    {"4 x 19,000 distance sensors", [] { return std::vector(4, make_vehicle("sensor_distance", 19'000, 1)); }},
+    {"4 x 19,000 shaft meters", [] { return std::vector(4, make_vehicle("shaft_meter", 19'000, 1)); }},
+    {"4 x 19,000 formulas", [] { return std::vector(4, make_calculating_vehicle()); }},
     {"100 random vehicles", make_random_vehicles, 30},
     {"100 scripts of 7 ms",
      [] { return make_script_vehicles(100, "function onTick() for i = 1, 4e5 do local s = i * i end end"); }, 5},
@@ -1036,39 +1069,69 @@ bool measure(const attack& tried)
     return is_good;
 }
 
-// Spawns the vehicles from four accounts, and returns when the server has handled them all.
+// Spawns the vehicles from four accounts, as fast as the server takes them, until each has arrived or been refused.
 void spawn_all(attack_run& run, const vehicle_attack& tried)
 {
-    std::vector<std::unique_ptr<raw_client>> clients;
-    for (const uint32_t account : {builder, accomplice, accomplice + 1, accomplice + 2})
-        if (!clients.emplace_back(std::make_unique<raw_client>(run.server, account))->join())
-            return;
-    run.is_under_way = true;
-    const auto update_all = [&](uint32_t duration_ms)
+    constexpr uint32_t max_in_progress = 4; // per account
+    constexpr uint32_t max_pause_ms = 60000;
+    struct spawner
     {
-        const uint32_t start = get_time_milliseconds();
-        while (get_time_milliseconds() - start < duration_ms)
-            for (const auto& client : clients)
-                client->run_until(1, [] { return false; });
+        uint32_t count_finished()
+        {
+            return static_cast<uint32_t>(client->added_vehicles[grid].size()) + client->refused_vehicles;
+        }
+
+        std::unique_ptr<raw_client> client;
+        mm_string grid;
+        uint32_t ordered = 0;
     };
-    const std::vector<std::string> vehicles = tried.make_vehicles();
-    for (size_t i = 0; i < vehicles.size(); ++i)
+    std::vector<spawner> spawners;
+    for (const uint32_t account : {builder, accomplice, accomplice + 1, accomplice + 2})
     {
-        mm_buffer compressed;
-        compress_buffer(mm_buffer(vehicles[i].data(), static_cast<uint32_t>(vehicles[i].size())), compressed);
-        mm_mat4d transform;
-        transform.columns[3].xyz = {-200 + tried.spacing * static_cast<double>(i % 10), 30,
-                                    tried.spacing * (static_cast<double>(i / 10) - 4.5)};
-        c_network_message_list list;
-        queue_message_client_to_server_request_spawn_vehicle(list, transform, "hostile", {}, compressed, {}, 0,
-                                                             "Vehicle");
-        clients[i % clients.size()]->post(std::move(list), 1);
-        update_all(vehicles.size() > 200 ? 25 : 50);
+        spawners.push_back({std::make_unique<raw_client>(run.server, account), std::to_string(account)});
+        if (!spawners.back().client->join())
+            return;
     }
-    update_all(3000);
+    run.is_under_way = true;
+    const std::vector<std::string> vehicles = tried.make_vehicles();
+    size_t next = 0;
+    uint32_t finished = 0;
+    for (uint32_t last_change = get_time_milliseconds(); finished < vehicles.size();)
+    {
+        uint32_t count = 0;
+        for (spawner& own : spawners)
+        {
+            own.client->run_until(1, [] { return false; });
+            count += own.count_finished();
+            if (next == vehicles.size() || own.ordered - own.count_finished() >= max_in_progress)
+                continue;
+            mm_buffer compressed;
+            compress_buffer(mm_buffer(vehicles[next].data(), static_cast<uint32_t>(vehicles[next].size())), compressed);
+            mm_mat4d transform;
+            transform.columns[3].xyz = {-200 + tried.spacing * static_cast<double>(next % 10), 30,
+                                        tried.spacing * (static_cast<double>(next / 10) - 4.5)};
+            c_network_message_list list;
+            queue_message_client_to_server_request_spawn_vehicle(list, transform, own.grid, {}, compressed, {}, 0,
+                                                                 "Vehicle");
+            own.client->post(std::move(list), 1);
+            ++own.ordered;
+            ++next;
+        }
+        if (std::exchange(finished, count) != count)
+            last_change = get_time_milliseconds();
+        if (get_time_milliseconds() - last_change > max_pause_ms)
+        {
+            run.has_failed = true;
+            break;
+        }
+    }
+    for (const spawner& own : spawners)
+        run.refused_vehicles += own.client->refused_vehicles;
+    run.placed_vehicles = finished - run.refused_vehicles;
     run.steps_left = 0;
     while (!run.is_over)
-        update_all(10);
+        for (const spawner& own : spawners)
+            own.client->run_until(1, [] { return false; });
 }
 
 // Newcomers on lines of 10 Mbit/s join one after the other while the honest player plays.
@@ -1165,8 +1228,8 @@ bool measure_vehicles(const vehicle_attack& tried)
     }
     const bool is_good = run.is_under_way && !run.has_failed && has_stopped && arrival <= max_arrival_wait_ms &&
                          after <= max_wait_ms && after_restart <= max_arrival_wait_ms;
-    std::printf("%-32s %9u ms %9u ms %9u ms %7u off %5u MB%s\n", tried.name, arrival, after, after_restart,
-                switched_off, server.get_peak_megabytes(),
+    std::printf("%-32s %9u ms %9u ms %9u ms %7u %7u %7u %6u MB%s\n", tried.name, arrival, after, after_restart,
+                run.placed_vehicles.load(), run.refused_vehicles.load(), switched_off, server.get_peak_megabytes(),
                 is_good        ? ""
                 : !has_stopped ? "  CAN'T BE STOPPED"
                                : "  TOO MUCH");
@@ -1195,7 +1258,8 @@ int main(int argc, char** argv)
     for (const attack& tried : attacks)
         if (is_selected(tried))
             is_good &= measure(tried);
-    std::printf("%-32s %12s %12s %12s\n", "longest wait when vehicles", "arrive", "have arrived", "have loaded");
+    std::printf("%-32s %12s %12s %12s %7s %7s %7s %9s\n", "longest wait when vehicles", "arrive", "have arrived",
+                "have loaded", "placed", "refused", "off", "peak");
     for (const vehicle_attack& tried : vehicle_attacks)
         if (is_selected(tried))
             is_good &= measure_vehicles(tried);
