@@ -5,8 +5,12 @@
 #include "scene/track_graph.h"
 #include "tile_world.h"
 #include "tiles/streaming/sea_floor.h"
+#include "tiles/tile_grid.h"
 #include "tiles/volcano_manager.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/mineral_manager.h"
+
+#include <gmock/gmock.h>
 
 using tile_streaming = tile_world;
 
