@@ -32,6 +32,8 @@ void c_scene_explosions::queue_explosion_record(const mm_vec3d& position, float 
     record.distant_sound = mm_string("audio/fx2/tidewright_explosion_large_distant_0" + variant + ".ogg");
 }
 
+static constexpr float seconds_per_tick = 0.01666f;
+
 bool push_body_in_shell(mm_physics_scene& physics, mm_physics_scene_object& body, const c_explosion_record& explosion,
                         float inner_squared, float outer_squared)
 {
@@ -39,8 +41,13 @@ bool push_body_in_shell(mm_physics_scene& physics, mm_physics_scene_object& body
     const float distance_squared = vec3_length_squared(offset);
     if (!(distance_squared > inner_squared && distance_squared < outer_squared))
         return false;
+    const mm_vec3 direction = vec3_normalized(offset);
+    // What flies along with the front is pushed only once.
+    const float travel = vec3_dot(body.linear_velocity, direction) * seconds_per_tick;
+    if (inner_squared > 0 && travel > 0 && std::sqrt(distance_squared) - travel < std::sqrt(inner_squared))
+        return false;
     const float strength = min(explosion.magnitude / explosion.radius * 500000, body.mass * max_blast_force_per_kg);
-    physics.set_impulse(&body, vec3_normalized(offset) * strength, {}, true);
+    physics.set_impulse(&body, direction * strength, {}, true);
     return true;
 }
 
@@ -66,7 +73,7 @@ static void stoke_fires_within(const c_explosion_record& wave, c_scene_emitter_r
 
 void c_scene_explosions::update_explosions(c_scene& scene, mm_network_api& network)
 {
-    constexpr float seconds_per_tick = 0.01666f, speed_of_sound = 343;
+    constexpr float speed_of_sound = 343;
     const auto advance = [&](c_explosion_record& wave)
     {
         if (wave.countdown == c_explosion_record::lifetime)
