@@ -305,6 +305,20 @@ void c_game_saver::group_linked_vehicles()
             });
 }
 
+// Returns the groups of the vehicles that hold the fuel stations' tanks. Their fuel turns into money at any time, and
+// the save writes the money at its start.
+std::set<uint32_t> c_game_saver::find_station_groups() const
+{
+    std::set<uint32_t> found;
+    for (const c_pseudo_data_tile* const tile : scene.tiles->active_tiles)
+        for (const c_pseudo_data_tile::fuel_station_record& station : tile->fuel_stations)
+        {
+            const auto group = vehicle_groups.find(station.vehicle_id);
+            found.insert(group == vehicle_groups.end() ? station.vehicle_id : group->second);
+        }
+    return found;
+}
+
 // The save writes the characters and objects at its start. A vehicle that has exchanged something with them since its
 // snapshot gets a new one, or the thing would exist twice or not at all in the save. For the same reason, vehicles that
 // are linked at any time during the snapshots get theirs in the same tick.
@@ -330,8 +344,15 @@ bool c_game_saver::take_early_snapshots()
             {entry->vehicle.get(), list_contents(*entry->vehicle)});
     }
     uint32_t count = 0;
+    const std::set<uint32_t> station_groups = find_station_groups();
     for (auto& [id, members] : groups)
     {
+        if (station_groups.contains(id))
+        {
+            for (const member& late : members) // the save itself takes their snapshots
+                early_snapshots.erase(late.vehicle->vehicle_id);
+            continue;
+        }
         const auto first = early_snapshots.find(members.front().vehicle->vehicle_id);
         const auto is_current = [&](const member& known)
         {

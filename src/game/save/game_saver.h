@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "foundation/string.h"
@@ -44,6 +45,7 @@ private:
     bool complete_save(); // returns whether the save succeeded
     void start_with_early_snapshots(mm_file_system& files, const mm_string& save_name);
     void group_linked_vehicles();
+    std::set<uint32_t> find_station_groups() const;
     bool take_early_snapshots(); // returns true once every vehicle has a current one
     void drop_outdated_snapshots();
 
