@@ -5,6 +5,7 @@
 #include "network/events/object_events.h"
 #include "network/events/vehicle_events.h"
 #include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -29,7 +30,10 @@ void apply_event(const c_session& session, c_server_to_client_event_remove_objec
 void apply_event(const c_session& session, c_server_to_client_event_sync_object_physics& event)
 {
     const c_scene& scene = session.scene;
-    scene.dynamics->apply_physics_sync(*scene.physics, event.object_id, event.physics_data);
+    if (event.object_id == c_pseudo_object::no_id)
+        apply_tile_box_state(scene, event.physics_data);
+    else
+        scene.dynamics->apply_physics_sync(*scene.physics, event.object_id, event.physics_data);
 }
 
 static void add_motion_snapshot(const c_scene& scene, uint32_t object_id, uint32_t tick, const mm_mat4d& transform,

@@ -28,6 +28,7 @@ struct c_server_to_client_event_remove_object final : event_record<c_server_to_c
     auto fields() { return std::tie(object_id); }
 };
 
+// With the id UINT32_MAX, the state is that of a tile's loose box.
 struct c_server_to_client_event_sync_object_physics final : event_record<c_server_to_client_event_sync_object_physics>
 {
     uint32_t object_id = 0;

@@ -8,6 +8,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
+#include "platform/role.h"
 #include "render/base/resources/owned_resource.h"
 
 #include <BulletCollision/CollisionShapes/btBvhTriangleMeshShape.h>
@@ -221,8 +222,27 @@ void c_scene_object_physics_dynamic::serialize(mm_archive& archive)
 void c_scene_object_physics_dynamic::serialize_state(mm_physics_scene& physics, mm_byte_stream& stream)
 {
     serialize_placement(stream);
-    if (physics_object)
-        serialize_rigid_body_state_stream(stream, physics, *physics_object);
+    if (!physics_object)
+        return;
+    serialize_rigid_body_state_stream(stream, physics, *physics_object);
+    if (stream.writing || g_is_server)
+        return;
+    rest_place.reset();
+    if (physics_object->linear_velocity != mm_vec3() || physics_object->angular_velocity != mm_vec3())
+        return;
+    rest_place = physics_object->transform; // only a sleeping body is motionless
+    physics.put_to_sleep(physics_object);
+}
+
+// What moves a little differently on the client may push a box that sleeps on the server.
+void c_scene_object_physics_dynamic::return_to_rest(mm_physics_scene& physics)
+{
+    constexpr uint32_t longest_disturbance = 60; // ticks
+    disturbed_ticks = rest_place && !physics_object->is_asleep ? disturbed_ticks + 1 : 0;
+    if (disturbed_ticks <= longest_disturbance)
+        return;
+    physics.set_transform(physics_object, *rest_place);
+    physics.put_to_sleep(physics_object);
 }
 
 void c_scene_object_physics_dynamic::update_root_transform(mm_physics_scene& physics)
@@ -230,6 +250,7 @@ void c_scene_object_physics_dynamic::update_root_transform(mm_physics_scene& phy
     c_scene_object::update_root_transform(physics);
     if (!physics_object)
         return;
+    return_to_rest(physics);
     transform = physics_object->transform;
     if (physics_object->half_extents == get_half_extents())
         return;

@@ -7,6 +7,7 @@
 #include "scene/objects/scene_object.h"
 
 #include <memory>
+#include <optional>
 
 class c_owned_mesh;
 struct mm_physics_mesh_data;
@@ -127,9 +128,14 @@ public:
     void destroy_physics(mm_physics_scene& physics);
 
     mm_physics_scene_object_box* physics_object = nullptr;
-    mm_vec3 size;   // meters, edge to edge
-    float mass = 0; // kilograms
+    mm_vec3 size;              // meters, edge to edge
+    float mass = 0;            // kilograms
+    bool is_rest_sent = false; // on a server: the clients know where it sleeps
 
 private:
     mm_vec3 get_half_extents() const;
+    void return_to_rest(mm_physics_scene& physics);
+
+    std::optional<mm_mat4d> rest_place; // on a client: where it sleeps on the server
+    uint32_t disturbed_ticks = 0;       // since something woke the sleeping copy
 };

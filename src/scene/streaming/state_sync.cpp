@@ -4,9 +4,12 @@
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
+#include "scene/objects/scenery_objects.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/streaming/world_sync.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -46,7 +49,7 @@ static bool is_still(const c_pseudo_object& object)
 
 static bool is_rest_known(const c_pseudo_object& object)
 {
-    constexpr double tolerance = 0.05; // meters
+    constexpr double tolerance = 0.03; // meters
     return object.is_rest_sent && is_still(object) &&
            vec3d_distance_squared(object.get_position(), object.sent_position) < tolerance * tolerance;
 }
@@ -94,6 +97,55 @@ void c_world_sync::sync_object_states(const c_scene& scene, mm_network_api& netw
     }
 }
 
+// ---- The loose boxes of tiles. Their states travel as those of the object `no_id` ----
+
+static mm_buffer write_tile_box_state(const c_scene& scene, const mm_vec2i& tile, c_scene_object_physics_dynamic& box)
+{
+    mm_vec2i index = tile;
+    const auto write = [&](mm_archive& archive)
+    {
+        mm_byte_stream& stream = *archive.get_stream();
+        stream.serialize(index, box.object_index);
+        box.serialize_state(*scene.physics, stream);
+    };
+    return write_binary(write);
+}
+
+void apply_tile_box_state(const c_scene& scene, const mm_buffer& state)
+{
+    mm_archive archive(e_archive_format::binary, false);
+    archive.load_buffer(state);
+    mm_byte_stream& stream = *archive.get_stream();
+    mm_vec2i index;
+    uint32_t object_index = 0;
+    stream.serialize(index, object_index);
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at_index(index);
+    const c_scene_tile_definition* const definition = tile ? tile->get_definition() : nullptr;
+    c_scene_object* const object = definition ? definition->find_object(object_index) : nullptr;
+    if (object && object->as_physics_dynamic())
+        object->serialize_state(*scene.physics, stream);
+}
+
+static void sync_tile_boxes(const c_scene& scene, mm_network_api& network)
+{
+    constexpr uint32_t pause = 30; // ticks between two states of a box that moves
+    if (network.network_tick % pause != 0)
+        return;
+    for (const c_pseudo_data_tile* const tile : scene.tiles->active_tiles)
+    {
+        c_scene_tile_definition* const definition = tile->get_definition();
+        if (!definition)
+            continue;
+        for (c_scene_object_physics_dynamic& box : definition->physics_dynamics)
+        {
+            const bool is_at_rest = !box.physics_object || box.physics_object->is_asleep || box.mass <= 0;
+            if (!std::exchange(box.is_rest_sent, is_at_rest) || !is_at_rest)
+                network.send_to_remote_peers<c_server_to_client_event_sync_object_physics>(
+                    c_pseudo_object::no_id, write_tile_box_state(scene, tile->index, box));
+        }
+    }
+}
+
 void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
 {
     constexpr uint32_t least_pause = 5; // updates
@@ -102,6 +154,7 @@ void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
     if (std::ranges::all_of(network.joined_peers, [](const mm_network_peer* peer) { return peer->is_loopback; }))
         return;
     sync_object_states(scene, network);
+    sync_tile_boxes(scene, network);
     if (state_sync_countdown > 0)
     {
         --state_sync_countdown;

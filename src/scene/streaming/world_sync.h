@@ -12,6 +12,7 @@ class mm_network_api;
 struct c_server_to_client_event_load_env_state;
 struct c_vehicle_record;
 struct mm_aabb;
+struct mm_buffer;
 struct mm_network_peer;
 
 // Returns the event that replaces a client's ropes with those of the world.
@@ -55,6 +56,9 @@ private:
 
 // Sends the states of the objects within the bounds to a player who has just loaded what they lie on.
 void send_object_states(const c_scene& scene, const mm_aabb& bounds, mm_network_peer& peer);
+
+// Applies the state of a tile's loose box on a client that simulates the tile.
+void apply_tile_box_state(const c_scene& scene, const mm_buffer& state);
 
 // Sends the record to the clients again, after a change that has no event of its own.
 void resend_object(mm_network_api& network, c_pseudo_object& object);
