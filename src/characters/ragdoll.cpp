@@ -91,6 +91,8 @@ void c_ragdoll::move_by(mm_physics_scene& physics, const mm_vec3d& offset)
         mm_mat4d moved = part.body->transform;
         moved.columns[3].xyz += offset;
         physics.set_transform(part.body, moved);
+        if (part.body->get_collision_flags() & physics_flag_driven)
+            physics.set_transform_kinematic(part.body, moved);
     }
 }
 
@@ -101,6 +103,23 @@ void c_ragdoll::set_velocity(mm_physics_scene& physics, const mm_vec3& velocity)
         physics.set_linear_velocity(part.body, velocity);
         physics.set_angular_velocity(part.body, {});
     }
+}
+
+void c_ragdoll::hold_at(mm_physics_scene& physics, const mm_vec3d& position)
+{
+    constexpr double speed = 0.01; // meters per tick, so that the other links follow smoothly
+    mm_physics_scene_object& root = *links[0].body;
+    const mm_vec3d way = position - get_position();
+    mm_mat4d next = root.transform;
+    next.columns[3].xyz += way * min(1.0, speed / max(vec3d_length(way), speed));
+    physics.set_collision_flags(&root, root.get_collision_flags() | physics_flag_driven);
+    physics.set_transform_kinematic(&root, next);
+}
+
+void c_ragdoll::release(mm_physics_scene& physics)
+{
+    if (!links.empty())
+        physics.set_collision_flags(links[0].body, links[0].body->get_collision_flags() & ~physics_flag_driven);
 }
 
 float c_ragdoll::float_in_water(mm_physics_scene& physics, float water_level, const mm_vec3& water_velocity,

@@ -41,6 +41,10 @@ public:
     void move_by(mm_physics_scene& physics, const mm_vec3d& offset);
     void set_velocity(mm_physics_scene& physics, const mm_vec3& velocity);
 
+    // Drags the first link to the position and holds it there, whatever pushes it, until it is released.
+    void hold_at(mm_physics_scene& physics, const mm_vec3d& position);
+    void release(mm_physics_scene& physics);
+
     // Applies one tick of buoyancy and drag, given the radius and mass of the whole body. Returns the strength of the
     // splash at the first link.
     float float_in_water(mm_physics_scene& physics, float water_level, const mm_vec3& water_velocity, float radius,

@@ -378,6 +378,28 @@ void c_pseudo_object_live::return_to_rest(mm_physics_scene& physics)
     physics.put_to_sleep(movable->body);
 }
 
+void c_pseudo_object_live::forget_rest(mm_physics_scene& physics)
+{
+    rest_place.reset();
+    if (std::exchange(still_ticks, 0) > 0)
+        character->ragdoll.release(physics);
+}
+
+// Somebody who falls ends up lying somewhere else on each client.
+void c_pseudo_object_live::return_character_to_rest(mm_physics_scene& physics)
+{
+    constexpr float slow = 0.25f;          // meters per second
+    constexpr uint32_t settled_ticks = 60; // the copy has to fall first
+    if (character->ragdoll.empty())
+        forget_rest(physics);
+    if (!rest_place)
+        return;
+    if (still_ticks < settled_ticks)
+        still_ticks = vec3_length(character->ragdoll.links[0].body->linear_velocity) < slow ? still_ticks + 1 : 0;
+    else
+        character->ragdoll.hold_at(physics, rest_place->columns[3].xyz);
+}
+
 void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
 {
     constexpr float fade_in_per_tick = 0.005f;
@@ -412,14 +434,17 @@ void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
         update_fire_attachment(*fire, *scene.local_vehicles);
     if (!g_is_server)
     {
-        return_to_rest(*scene.physics);
+        if (character)
+            return_character_to_rest(*scene.physics);
+        else
+            return_to_rest(*scene.physics);
         hold_until_ground_loads(scene);
     }
 }
 
 void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3d& position)
 {
-    rest_place.reset();
+    forget_rest(physics);
     if (c_scene_object* const object = get_scene_object())
         object->set_position(physics, limit_position(position));
     if (fire)
@@ -511,7 +536,16 @@ void c_pseudo_object_live::serialize_state(mm_archive& archive, mm_physics_scene
         disturbed_ticks = 0;
     }
     if (character)
+    {
+        constexpr float slow = 0.1f; // meters per second
         character->serialize_state(archive, physics);
+        if (archive.is_writing())
+            return;
+        if (!character->is_player() && vec3_length(character->capsule->linear_velocity) < slow)
+            rest_place = character->capsule->transform;
+        else
+            forget_rest(physics);
+    }
     else if (animal)
         animal->serialize_state(archive);
     else if (movable)

@@ -55,6 +55,8 @@ struct c_pseudo_object_live
 private:
     void hold_until_ground_loads(const c_scene& scene);
     void return_to_rest(mm_physics_scene& physics);
+    void return_character_to_rest(mm_physics_scene& physics);
+    void forget_rest(mm_physics_scene& physics);
     void create_character(c_scene& scene, c_pseudo_object& record);
     void create_animal(c_scene& scene, c_pseudo_object& record);
     void create_creature(c_scene& scene, c_pseudo_object& record);
@@ -64,8 +66,9 @@ private:
 
     bool is_waiting_for_ground = false; // on a client
     mm_vec3d waiting_position;          // of a character that waits
-    std::optional<mm_mat4d> rest_place; // on a client: where the object sleeps on the server
+    std::optional<mm_mat4d> rest_place; // on a client: where the object is at rest on the server
     uint32_t disturbed_ticks = 0;       // since something woke the sleeping copy
+    uint32_t still_ticks = 0;           // since the copy of somebody who lies came to rest
 };
 
 e_movable_type get_movable_type(const c_pseudo_object& record);
