@@ -1,5 +1,6 @@
 // Every player has the same world, whenever they join: compares what the save functions write on the server and on its
 // clients, field by field, after random play. SAME_WORLD_SEED repeats a run.
+#include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/archive.h"
@@ -117,11 +118,15 @@ world_fields get_world(simulated_machine& machine, bool only_live = true)
     return fields;
 }
 
-// The range of a field on the server during the last 3 seconds. What moves by itself has no single right value, and
-// players see animals and drill rods up to 2 seconds late.
+// A world at several moments of 3 seconds.
+using world_moments = std::vector<world_fields>;
+
+// The range of a field on the server during 3 seconds. What moves by itself has no single right value, and players see
+// animals and drill rods up to 2 seconds late.
 struct field_range
 {
     std::vector<std::string> values;
+    bool is_place = false; // in meters, far from 0
 
     bool contains(const std::string& value) const
     {
@@ -138,7 +143,7 @@ struct field_range
             high = std::max(high, number);
         }
         const double number = std::strtod(value.c_str(), &end);
-        const double tolerance = 0.05 + 0.01 * std::abs(low) + (high - low);
+        const double tolerance = 0.05 + (is_place ? 0 : 0.01 * std::abs(low)) + (high - low);
         return !value.empty() && !*end && number > low - tolerance && number < high + tolerance;
     }
 };
@@ -177,22 +182,25 @@ struct difference
     int count = 0;
 };
 
-// Returns the fields that differ by their name, each with the first example.
-std::map<std::string, difference> compare(const std::vector<world_fields>& truth, const world_fields& seen)
+// Returns the fields that differ by their name, each with the first example. A field differs if it is wrong most of the
+// time: what an animal has just pushed aside on one machine is back in its place within a second.
+std::map<std::string, difference> compare(const world_moments& truth, const world_moments& seen)
 {
     std::set<std::string> paths;
-    for (const world_fields* const fields : {&truth.front(), &truth.back(), &seen})
+    for (const world_fields* const fields : {&truth.front(), &truth.back(), &seen.front(), &seen.back()})
         for (const auto& [path, value] : *fields)
             paths.insert(path);
     std::map<std::string, difference> differences;
     for (const std::string& path : paths)
     {
         field_range range;
+        range.is_place = path.find("transform[0].3") != std::string::npos;
         for (const world_fields& moment : truth)
             range.values.push_back(get_field(moment, path));
-        const std::string value = get_field(seen, path);
-        if (range.contains(value))
+        const auto is_wrong = [&](const world_fields& moment) { return !range.contains(get_field(moment, path)); };
+        if (static_cast<size_t>(std::ranges::count_if(seen, is_wrong)) * 2 <= seen.size())
             continue;
+        const std::string value = get_field(seen.back(), path);
         std::string name;
         int depth = 0;
         for (const char c : path)
@@ -204,11 +212,22 @@ std::map<std::string, difference> compare(const std::vector<world_fields>& truth
         }
         if (std::ranges::any_of(general_exceptions, [&](std::string_view start) { return name.starts_with(start); }))
             continue;
+        if (std::getenv("SAME_WORLD_SEED"))
+            std::printf("%s: %s / %s\n", path.c_str(), range.values.back().c_str(), value.c_str());
         difference& found = differences[name];
         if (found.count++ == 0)
             found.example = path + ": " + range.values.back() + " / " + value;
     }
     return differences;
+}
+
+// `exceptions` are further starts of names that may differ.
+void expect_same(const world_moments& truth, const world_moments& seen, const char* whose,
+                 std::initializer_list<std::string_view> exceptions = {})
+{
+    for (const auto& [name, found] : compare(truth, seen))
+        if (std::ranges::none_of(exceptions, [&](std::string_view start) { return name.starts_with(start); }))
+            ADD_FAILURE() << whose << ": " << found.count << " of " << name << ", server / copy: " << found.example;
 }
 
 class same_world_slow : public testing::Test, public simulated_session
@@ -232,16 +251,20 @@ protected:
         EXPECT_TRUE(run_until([&] { return shared_world::is_playing(client); }));
         return client;
     }
-    // Returns the server's world at several moments of 3 seconds.
-    std::vector<world_fields> watch_server()
+    // Compares the players' worlds with the server's.
+    void expect_same_for(std::initializer_list<std::pair<simulated_machine*, const char*>> players)
     {
-        std::vector<world_fields> moments;
-        for (int i = 0; i < 5; ++i)
+        world_moments truth;
+        std::vector<world_moments> seen(players.size());
+        for (int i = 0; i < 6; ++i)
         {
-            run(36);
-            moments.push_back(get_world(server));
+            run(30);
+            truth.push_back(get_world(server));
+            for (size_t player = 0; player < players.size(); ++player)
+                seen[player].push_back(get_world(*players.begin()[player].first));
         }
-        return moments;
+        for (size_t player = 0; player < players.size(); ++player)
+            expect_same(truth, seen[player], players.begin()[player].second);
     }
     double draw(double low, double high) { return std::uniform_real_distribution(low, high)(random); }
     size_t draw(size_t count) { return random() % count; }
@@ -398,20 +421,11 @@ protected:
     std::string rig;
 };
 
-// `exceptions` are further starts of names that may differ.
-void expect_same(const std::vector<world_fields>& truth, const world_fields& seen, const char* whose,
-                 std::initializer_list<std::string_view> exceptions = {})
-{
-    for (const auto& [name, found] : compare(truth, seen))
-        if (std::ranges::none_of(exceptions, [&](std::string_view start) { return name.starts_with(start); }))
-            ADD_FAILURE() << whose << ": " << found.count << " of " << name << ", server / copy: " << found.example;
-}
-
 } // namespace
 
 TEST_F(same_world_slow, everybody_has_it_whenever_they_join)
 {
-    // What floats doesn't yet turn exactly alike for everybody, so that the comparison fails with some runs.
+    // Some runs still fail: people may lie elsewhere for those who join late.
     if (!std::getenv("SAME_WORLD_SEED"))
         GTEST_SKIP() << "runs only with SAME_WORLD_SEED=NUMBER";
     simulated_machine& early = join(10);
@@ -419,37 +433,35 @@ TEST_F(same_world_slow, everybody_has_it_whenever_they_join)
     run(200);
     run_script("spawnTornado(matrix.translation(3000, 0, 0))");
     run_script("spawnTsunami(matrix.translation(9000, 0, 0), 0.5)");
-    for (int i = 0; i < 40; ++i)
+    for (int i = 0; i < 120; ++i) // a minute
     {
         act(early);
-        run(10);
+        run(30);
     }
     run_script("setWeather(0, 0, 0)");
+    EXPECT_TRUE(run_until([&] { return scene.env_data->meteors.empty(); }));
     run(600);
 
     simulated_machine& late = join(11);
     run(240);
-    std::vector<world_fields> truth = watch_server();
-    expect_same(truth, get_world(early), "a player who saw it all");
-    expect_same(truth, get_world(late), "a player who joins late");
+    expect_same_for({{&early, "a player who saw it all"}, {&late, "a player who joins late"}});
 
     const mm_vec3d home = shared_world::own(early).get_position();
     early.ask<c_client_to_server_request_teleport>(home + mm_vec3d{12000, 0, 0});
     run(240);
     early.ask<c_client_to_server_request_teleport>(home);
     run(400);
-    truth = watch_server();
-    expect_same(truth, get_world(early), "a player who returns from 12 km away");
+    expect_same_for({{&early, "a player who returns from 12 km away"}});
     server.save();
     const auto get_saved_world = [&] // without the vehicles and tiles that have yet to load
     {
         world_fields fields = get_world(server, /*only_live*/ false);
         std::erase_if(fields, [](const auto& field) { return !field.first.starts_with("/scene"); });
-        return fields;
+        return world_moments{fields};
     };
-    truth = {get_saved_world()};
+    const world_moments saved = get_saved_world();
     restart_server();
-    expect_same(truth, get_saved_world(), "the restarted server",
+    expect_same(saved, get_saved_world(), "the restarted server",
                 {// the ocean's time starts again, and players are characters until they return
                  "/scene/ocean", "/scene/oilspill.oilchunkindex", "/scene/dynamics/pseudodata/object.char",
                  "/scene/dynamics/pseudodata/object/char",
@@ -457,6 +469,5 @@ TEST_F(same_world_slow, everybody_has_it_whenever_they_join)
                  "/scene/ropes", "/scene/wildlife/fish"});
     simulated_machine& next = join(11);
     run(240);
-    truth = watch_server();
-    expect_same(truth, get_world(next), "a player on the restarted server");
+    expect_same_for({{&next, "a player on the restarted server"}});
 }
