@@ -57,7 +57,8 @@ void mm_congestion_control::on_acknowledged(const mm_network_record& record, uin
     bytes_in_flight -= record.wire_size();
 }
 
-static constexpr uint32_t lossy_ms = 60000; // since the last loss
+// Since the last loss that was noticed: the repeated records hide nearly all others.
+static constexpr uint32_t lossy_ms = 600000;
 
 void mm_congestion_control::count_loss(uint32_t now)
 {
