@@ -19,20 +19,22 @@ float c_network_path::get_unplayed_ticks() const
     return ticks;
 }
 
+static constexpr float least_reserve = 1; // ticks
+
 void c_network_path::add(const c_network_position& reported, uint32_t report_period)
 {
-    constexpr uint32_t window = 60; // reports; 5 s
-    constexpr uint32_t max_waiting = 2;
+    constexpr uint32_t window = 120; // reports; 10 s
+    constexpr uint32_t max_waiting = 64;
 
     const float unplayed = get_unplayed_ticks();
     spare = std::min(spare, unplayed);
     if (++reports_in_window >= window)
     {
-        surplus = std::max(spare - 1, 0.0f);
+        surplus = std::max(spare - least_reserve, 0.0f);
         spare = unplayed;
         reports_in_window = 0;
     }
-    if (waiting.size() == max_waiting) // after a pause of the line
+    if (waiting.size() == max_waiting)
         waiting.pop_front();
     waiting.push_back({reported, report_period});
     if (passed >= static_cast<float>(period))
@@ -47,13 +49,31 @@ void c_network_path::start_next()
     period = started.period;
 }
 
+float c_network_path::choose_pace()
+{
+    constexpr float slow = 0.9f, fast = 1.02f, hurried = 1.03f;
+    constexpr float usual_reserve = 13; // ticks
+
+    const float unplayed = get_unplayed_ticks();
+    if (unplayed > usual_reserve)
+        return hurried;
+    if (surplus > 0)
+    {
+        surplus -= fast - 1;
+        return fast;
+    }
+    return unplayed < least_reserve ? slow : 1;
+}
+
 void c_network_path::advance()
 {
-    constexpr float hurry = 0.1f;
-
-    const float extra = std::min(surplus, hurry);
-    surplus -= extra;
-    passed += 1 + extra;
+    constexpr uint32_t max_waiting = 5, usually_waiting = 2;
+    if (waiting.size() > max_waiting) // after a long pause of the line
+    {
+        while (waiting.size() > usually_waiting)
+            waiting.pop_front();
+    }
+    passed += choose_pace();
     while (passed > static_cast<float>(period) && !waiting.empty())
         start_next();
     passed = std::min(passed, static_cast<float>(period));

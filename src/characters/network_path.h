@@ -1,7 +1,8 @@
 // The path of a character that is played in another process, through the positions that its client reports.
 //
 // Reports arrive unevenly, but the character moves evenly: it follows each one for as long as its client took. Reports
-// that come early wait, and are the reserve for late ones.
+// that come early wait, and are the reserve for late ones. The character moves a little slower while the next one is
+// overdue, and a little faster while more wait than are needed.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -23,6 +24,7 @@ public:
 
 private:
     float get_unplayed_ticks() const;
+    float choose_pace();
     void start_next();
 
     struct report
