@@ -9,12 +9,12 @@ namespace
 
 constexpr uint32_t update_size = 300;
 constexpr uint32_t step_ms = 16;
-constexpr double client_step_ms = step_ms * 1.0001; // two clocks never agree, so every phase between them occurs
+constexpr double client_clock = 1.0001; // two clocks never agree, so every phase between them occurs
 constexpr uint32_t hour_ms = 3600'000;
 
 struct played_hour
 {
-    double still_percent = 0;  // steps of the client without an update
+    double still_percent = 0;  // of the time, in which the next update was overdue
     double double_percent = 0; // steps with two or more
     double late_ms = 0;        // mean time from the server's step to the client's
 };
@@ -33,9 +33,7 @@ played_hour play(const line_settings& settings)
     for (; line.now < line.start + hour_ms; ++line.now)
     {
         const bool is_step[2] = {line.now % step_ms == 0, line.now >= next_client_step};
-        if (is_step[client_side])
-            next_client_step += client_step_ms;
-        if (is_step[client_side] && link.is_connected)
+        if (is_step[server_side] && link.is_connected)
             link.send(client_side, 100, 0);
         if (is_step[server_side] && is_joined)
             link.send(server_side, update_size, 0);
@@ -57,15 +55,21 @@ played_hour play(const line_settings& settings)
         if (!is_step[client_side] || (updates == 0 && waiting.empty()))
             continue;
         const uint32_t count = playback.take(static_cast<uint32_t>(waiting.size()), line.now);
+        if (count == 0) // waits for it
+        {
+            next_client_step = line.now + 1;
+            ++still;
+            continue;
+        }
+        next_client_step += playback.get_period_ms() * client_clock;
         ++steps;
-        still += count == 0;
         doubled += count > 1;
         updates += count;
         for (uint32_t i = 0; i < count; ++i, waiting.pop_front())
             lateness += line.now - waiting.front();
     }
     const auto percent = [&](uint64_t count) { return 100 * double(count) / double(steps); };
-    return {percent(still), percent(doubled), double(lateness) / double(updates)};
+    return {100 * double(still) / hour_ms, percent(doubled), double(lateness) / double(updates)};
 }
 
 } // namespace

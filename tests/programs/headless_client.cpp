@@ -15,8 +15,9 @@
 // it the logic runs on the update thread. The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900
 // pixels and prints "saved FILE". It needs EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT",
 // "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX DY" and "wheel STEPS", with positions in pixels of the
-// screenshot. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the
-// vehicle editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
+// screenshot. "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another one or a vehicle moved. Without
+// "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle editor by its
+// label or its tooltip, and prints "click TEXT: done" if it is there.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -43,6 +44,7 @@
 #include "platform/p2p/p2p_service.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "platform/platform.h"
+#include "programs/motion_watch.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
@@ -313,6 +315,28 @@ bool use_screen(const std::string& line, player_screen& screen)
     return true;
 }
 
+std::vector<motion_watch> motion_watches;
+
+void watch_motion(std::istream& words, c_application_state_game& application)
+{
+    double seconds = 0;
+    std::string what;
+    words >> seconds >> what;
+    const uint32_t vehicle_id = static_cast<uint32_t>(std::atoi(what.c_str()));
+    const auto get_position = [&application, what, vehicle_id]
+    {
+        const c_scene& scene = *application.scene;
+        mm_mat4d transform;
+        if (vehicle_id != 0 && scene.local_vehicles->get_vehicle_transform(vehicle_id, transform))
+            return transform.columns[3].xyz;
+        const c_pseudo_object* object = what.empty() ? scene.local_player : nullptr;
+        for (const auto& player : application.session->network.players)
+            object = player->name == what.c_str() ? player->character : object;
+        return object && object->get_character() ? object->get_character()->get_position() : mm_vec3d();
+    };
+    motion_watches.emplace_back(what.empty() ? "the player" : what, seconds, get_position);
+}
+
 bool act(const std::string& line, c_application_state_game& application, player_screen& screen)
 {
     const c_session& session = *application.session;
@@ -437,6 +461,8 @@ bool act(const std::string& line, c_application_state_game& application, player_
             items += item.item != c_item_data::inventory_none ? " " + std::to_string(item.item) : "";
         std::printf("carries%s\n", items.c_str());
     }
+    else if (action == "motion")
+        watch_motion(words, application);
     else if (action == "item")
         print_item(words, *application.scene);
     else
@@ -506,8 +532,11 @@ int main(int argc, char** argv)
         is_running = is_running && !input.is_closed;
         application.tick(platform, application_data);
         {
+            const uint64_t frame_ns = get_time_nanoseconds();
             const mm_ticket_lock world = application.lock_world();
             print_vehicles(*application.scene->local_vehicles, shown_vehicles);
+            std::erase_if(motion_watches, [&](motion_watch& watch)
+                          { return !watch.add_frame(application.simulation->step_timing, frame_ns); });
         }
         screen.update();
         const uint32_t used = get_time_milliseconds() - start;

@@ -56,7 +56,10 @@ public:
             simulation.update_interface(application.get_state_context(), static_cast<uint32_t>(now / 1000000));
         const mm_ticket_lock world = application.lock_world();
         if (is_shown)
+        {
             simulation.update_view(application.get_state_context(), 1);
+            simulation.place_labels(application.get_state_context().application_data, 1);
+        }
         application.flush_deferred_resources(); // They would pile up between the drawn frames.
     }
 

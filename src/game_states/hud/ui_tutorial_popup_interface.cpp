@@ -1,5 +1,6 @@
 #include "game_states/hud/ui_tutorial_popup_interface.h"
 
+#include "game_states/simulation/camera_controller.h"
 #include "platform/platform_api.h"
 #include "render/base/camera.h"
 #include "ui/widgets/display/ui_element_shapes.h"
@@ -44,4 +45,14 @@ void c_ui_tutorial_popup_interface::place(mm_ui_draw_context& ui, const mm_camer
                     static_cast<float>(point.z) / std::min(aspect, 1.0f)};
     label->set_text(ui, text);
     box->set_size(ui, label->size + mm_vec2{0.05f, 0.05f});
+}
+
+std::optional<mm_mat4d> c_ui_tutorial_popup_interface::follow(const std::optional<mm_mat4d>& attachment, uint64_t step,
+                                                              float interpolation)
+{
+    if (std::exchange(followed_step, step) != step)
+        previously_followed = std::exchange(followed, attachment);
+    return attachment && followed && previously_followed
+               ? interpolate_transform(*previously_followed, *followed, interpolation)
+               : attachment;
 }

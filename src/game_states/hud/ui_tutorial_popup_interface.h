@@ -23,6 +23,8 @@ public:
     // `attachment` is the transform of the vehicle or object that the popup hangs on, the identity if it hangs on none,
     // or nothing if that isn't here. The popup is then hidden.
     void place(mm_ui_draw_context& ui, const mm_camera& camera, const std::optional<mm_mat4d>& attachment);
+    // Returns where a frame draws the attachment: between its places in the logic step before and in this one.
+    std::optional<mm_mat4d> follow(const std::optional<mm_mat4d>& attachment, uint64_t step, float interpolation);
 
     void init(mm_ui_draw_context& ui) override;
 
@@ -37,4 +39,6 @@ public:
 private:
     c_ui_element_composite_ext* box = nullptr;
     c_ui_element_text* label = nullptr;
+    std::optional<mm_mat4d> followed, previously_followed;
+    uint64_t followed_step = 0;
 };

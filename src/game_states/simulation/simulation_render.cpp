@@ -76,8 +76,6 @@ void c_game_state_simulation::draw_debug_views(mm_platform& platform)
 
 void c_game_state_simulation::render(const c_game_state_context& context, const c_frame_output& output)
 {
-    constexpr float tick_nanoseconds = 16e6f;
-    constexpr uint64_t max_interpolated_steps = 6; // A slower picture shows the newest step.
     update_interface(context, output.get_time_ms());
     if (!is_world_ready()) // The map covers the world.
     {
@@ -96,25 +94,22 @@ void c_game_state_simulation::render(const c_game_state_context& context, const 
             // The draw lists hold the transforms of the last frame, which may be several steps old.
             const c_local_view& view = game_logic.local_player->view;
             const bool has_jumped = view.previous_transform == view.transform;
-            steps_in_frame = std::max<uint64_t>(step - std::exchange(frame_step, step), 1);
-            frame_time = output.time_ns;
+            frame_step = step;
+            previous_step = std::exchange(drawn_step, step_timing.get_step());
             previous_anchor = std::exchange(current_anchor, view.transform);
             if (has_jumped)
                 previous_anchor = current_anchor;
         }
         const bool shows_physics =
             vehicle_debug_render_mode != 0 && debug_draw_flags & (debug_moving_physics | debug_static_physics);
-        interpolation = steps_in_frame > max_interpolated_steps || shows_physics
-                            ? 1
-                            : std::min(static_cast<float>(output.time_ns - frame_time) /
-                                           (tick_nanoseconds * static_cast<float>(steps_in_frame)),
-                                       1.0f);
+        interpolation = shows_physics ? 1 : step_timing.get_interpolation(previous_step, output.time_ns);
         update_view(context, interpolation);
         if (is_new_step)
         {
             build_frame(context.application_data, output.resources);
             monitors->collect(game_logic.scene, *current_frame, player_camera.tick_camera, output.resources);
         }
+        place_labels(context.application_data, interpolation);
         output.create_resources();
     }
 

@@ -8,6 +8,7 @@
 #include "game/game_logic.h"
 #include "game_states/game_state.h"
 #include "game_states/simulation/camera_controller.h"
+#include "game_states/simulation/step_timing.h"
 #include "platform/input/input_action.h"
 #include "serialisation/characters/character_input.h"
 
@@ -53,9 +54,11 @@ public:
 
     // Animates the interface and carries out its actions. Takes the world lock.
     void update_interface(const c_game_state_context& context, uint32_t now_ms);
-    // Moves the camera, reports it to the logic, and places name plates and popups. Call once for each drawn frame;
-    // `interpolation` runs from the previous tick (0) to the current one (1). Hold the world lock.
+    // Moves the camera and reports it to the logic. Call once for each drawn frame; `interpolation` runs from the
+    // previous frame's step (0) to the current one (1). Hold the world lock.
     void update_view(const c_game_state_context& context, float interpolation);
+    // Places name plates and popups in the camera's view. Call it after update_view, under the world lock.
+    void place_labels(const c_application_data& application_data, float interpolation);
     void render_interface(); // Draws over the world, into the bound target.
     // Updates the interface and the view, and draws them. Takes the world lock. While the map covers the world, this
     // only updates the interface and binds the target: call render_interface after drawing the map.
@@ -79,6 +82,7 @@ public:
     bool is_free_view_held() const { return look_latch && player_camera.parameters.is_in_seat; }
 
     c_game_logic& game_logic;
+    c_step_timing step_timing;  // Written by each logic step.
     mm_ticket_mutex world_lock; // Held during each logic step, and by any other thread that accesses the world.
     std::mutex input_lock;      // Guards player_input.
     c_character_input player_input;
@@ -126,10 +130,9 @@ private:
 
     std::unique_ptr<c_video_surface_renderer> monitors; // Null on a dedicated server.
     std::unique_ptr<c_draw_list_set> current_frame;
-    uint64_t frame_step = 0;                  // The logic step that current_frame shows.
-    uint64_t frame_time = 0;                  // When it was built, in nanoseconds.
-    uint64_t steps_in_frame = 0;              // Since the frame before it.
-    mm_mat4d current_anchor, previous_anchor; // The camera's, in current_frame and in the frame before it.
+    uint64_t frame_step = 0;                    // The logic step that current_frame was built in.
+    uint64_t drawn_step = 0, previous_step = 0; // By step_timing, in current_frame and in the frame before it.
+    mm_mat4d current_anchor, previous_anchor;   // The camera's, in current_frame and in the frame before it.
     bool secondary_mouse_held = false;
     bool free_flight_active = false;
     bool look_latch = false;                    // In a seat, the stick turns the view instead of steering.

@@ -41,10 +41,11 @@ static std::optional<mm_mat4d> get_popup_attachment(const c_scene& scene, const 
     return popup.vehicle_id || popup.object_id ? std::nullopt : std::optional(mm_mat4d());
 }
 
-static void place_popups(c_simulation_interface& view, const mm_camera& camera, const c_scene& scene)
+static void place_popups(c_simulation_interface& view, const mm_camera& camera, const c_scene& scene, uint64_t step,
+                         float interpolation)
 {
     for (c_ui_tutorial_popup_interface* popup : view.popups)
-        popup->place(view.ui, camera, get_popup_attachment(scene, *popup));
+        popup->place(view.ui, camera, popup->follow(get_popup_attachment(scene, *popup), step, interpolation));
 }
 
 // Draws the popups without the rest of their interface, which belongs to the world.
@@ -63,7 +64,7 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
     {
         const mm_ticket_lock world(world_lock);
         view.hud_root.update(now_ms);
-        return place_popups(view, player_camera.view_camera, game_logic.scene);
+        return place_popups(view, player_camera.view_camera, game_logic.scene, step_timing.get_step(), 1);
     }
     if (std::exchange(view.creative_menu->is_visible, creative_menu_visible) != creative_menu_visible)
     {
@@ -114,7 +115,7 @@ c_camera_parameters c_game_state_simulation::get_camera_parameters() const
 }
 
 // Returns a point just above the head of the drawn pose, also of somebody who is sitting or lying.
-static mm_vec3d get_name_plate_position(const c_pseudo_object& record)
+static mm_vec3d get_name_plate_position(const c_pseudo_object& record, float interpolation)
 {
     constexpr double height_above_head = 0.3, height_above_origin = 0.75;
     const c_scene_object_character* const character = record.live ? record.live->character.get() : nullptr;
@@ -122,7 +123,9 @@ static mm_vec3d get_name_plate_position(const c_pseudo_object& record)
         return record.get_position() + mm_vec3d{0, height_above_origin, 0};
     const mm_vec3d neck = vec3d_init_from_vec3(mat4_get_translation(character->draw_state->head));
     const mm_vec3d seat = character->seat ? character->seat->get_render_offset() : mm_vec3d();
-    return character->get_transform() * neck + seat + mm_vec3d{0, height_above_head, 0};
+    const c_character_draw_state& drawn = *character->draw_state;
+    const mm_vec3d moved = drawn.render_transform.columns[3].xyz - drawn.previous_render_transform.columns[3].xyz;
+    return character->get_transform() * neck + seat + mm_vec3d{0, height_above_head, 0} - moved * (1 - interpolation);
 }
 
 void c_game_state_simulation::update_view(const c_game_state_context& context, float interpolation)
@@ -142,17 +145,22 @@ void c_game_state_simulation::update_view(const c_game_state_context& context, f
     player_camera.update(tick_seconds, photo_mode_active && game_logic.is_photo_mode_paused);
     player_camera.update_cameras(context.platform.aspect_ratio, interpolation);
     player_camera.post_status(context.game_to_logic);
+}
 
+void c_game_state_simulation::place_labels(const c_application_data& application_data, float interpolation)
+{
     c_ui_network_hud& plates = *interface->network_hud;
     plates.is_visible = is_interface_shown();
     plates.hide_name_plates();
-    for (const auto& player : context.application_data.network->players)
+    for (const auto& player : application_data.network->players)
     {
-        if (player->character && settings.show_player_names && get_difficulty_settings().show_name_plates)
-            plates.place_name_plate(interface->ui, player->peer_id, get_name_plate_position(*player->character), false,
+        if (player->character && application_data.settings.show_player_names &&
+            get_difficulty_settings().show_name_plates)
+            plates.place_name_plate(interface->ui, player->peer_id,
+                                    get_name_plate_position(*player->character, interpolation), false,
                                     player_camera.view_camera);
     }
-    place_popups(*interface, player_camera.view_camera, game_logic.scene);
+    place_popups(*interface, player_camera.view_camera, game_logic.scene, step_timing.get_step(), interpolation);
 }
 
 void c_game_state_simulation::render_interface()

@@ -277,6 +277,7 @@ void c_application_state_game::render(const mm_resource_target* output)
 
 void c_application_state_game::logic_step()
 {
+    const uint64_t start_ns = get_time_ns();
     ++scene->logic_step_count;
     if (!g_is_server)
         client->client_step();
@@ -285,6 +286,8 @@ void c_application_state_game::logic_step()
         const mm_ticket_lock guard(measured_rate_lock);
         measured_tick_rate = client->measure_tick_rate().value_or(measured_tick_rate);
     }
+    if (g_is_server || client->has_played_update())
+        simulation->step_timing.record_step(start_ns, client->get_step_period().count() * 1e6);
     if (simulation->player_list_dirty)
         post_event(logic_to_game_queue,
                    c_event_logic_to_game_refresh_player_list_ui{static_cast<int32_t>(get_network_tick_rate())});

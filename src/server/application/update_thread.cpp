@@ -4,15 +4,33 @@
 #include "foundation/threads/world_access.h"
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
+#include "platform/role.h"
+#include "server/client/session_client.h"
+
+// A step without an update would stand still for a whole period, so it waits for one that is a little late.
+void c_application_state_game::update_thread::wait_for_update() const
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(frame_ms);
+    const auto is_update_late = [this]
+    {
+        const mm_ticket_lock world = application.lock_world();
+        return application.client->is_update_late();
+    };
+    while (std::chrono::steady_clock::now() < end && is_update_late())
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
 
 void c_application_state_game::update_thread::tick()
 {
+    using std::chrono::steady_clock;
+    if (!g_is_server)
+        wait_for_update();
     // A step that starts late doesn't delay the next ones, or the server's updates would pile up.
-    constexpr std::chrono::milliseconds period(frame_ms);
-    next_step = std::max(next_step, std::chrono::steady_clock::now() - period) + period;
+    next_step = std::max(next_step, steady_clock::now() - std::chrono::milliseconds(frame_ms));
     {
         const mm_ticket_lock world = application.lock_world();
         application.logic_step();
+        next_step += std::chrono::duration_cast<steady_clock::duration>(application.client->get_step_period());
     }
     std::this_thread::sleep_until(next_step);
 }

@@ -14,6 +14,7 @@ public:
 
 private:
     void tick() override;
+    void wait_for_update() const;
 
     c_application_state_game& application;
     std::chrono::steady_clock::time_point next_step;

@@ -55,6 +55,30 @@ void c_session_client::client_step()
         post_event(session.logic_to_game, c_event_logic_to_game_refresh_multiplayer_ui{!reason.empty(), reason});
 }
 
+bool c_session_client::is_update_late()
+{
+    if (!received_update_lists.empty() || update_arrivals.empty())
+        return false;
+    mm_network_api& network = session.network;
+    c_content_pack_mask content;
+    content.set_from_flags();
+    network.update_client(content.mask);
+    if (!network.host_peer)
+        return false;
+    for (const std::unique_ptr<c_network_message>& message : network.host_peer->incoming)
+    {
+        if (message->type_id == network_record_id<c_network_message_server_to_client_update>)
+            return false;
+    }
+    return true;
+}
+
+std::chrono::duration<double, std::milli> c_session_client::get_step_period() const
+{
+    return std::chrono::duration<double, std::milli>(g_is_server ? c_update_playback::usual_period_ms
+                                                                 : playback.get_period_ms());
+}
+
 void c_session_client::client_network_update()
 {
     mm_network_api& network = session.network;
@@ -97,6 +121,7 @@ static void release_movement_keys(c_scene_object_character& character)
 void c_session_client::play_updates()
 {
     uint32_t due = playback.take(received_update_lists.size(), application.get_time_ms());
+    has_played = due > 0;
     // Missed time passes in a moment. The keys that are held now weren't meant for it.
     c_scene_object_character* const character = session.scene.get_local_character();
     if (playback.is_catching_up() && character)

@@ -4,6 +4,7 @@
 // Runs on the logic thread.
 #pragma once
 
+#include <chrono>
 #include <optional>
 
 #include "game/session.h"
@@ -30,6 +31,12 @@ public:
 
     // Runs one step of a process that isn't the server.
     void client_step();
+    // Returns whether client_step would find nothing to play. Leaves the world as it is.
+    [[nodiscard]] bool is_update_late();
+    bool has_played_update() const { return has_played; } // in the last client_step
+    // Returns the time from the last step to the next. It varies a little on a client, where it keeps the updates'
+    // pace.
+    std::chrono::duration<double, std::milli> get_step_period() const;
 
     // ---- The steps that a server runs for its own peer ----
 
@@ -88,6 +95,7 @@ private:
     std::unique_ptr<c_network_message_server_to_client_use_workbench> waiting_workbench; // until its tile is loaded
     mm_ring_queue<update_arrival> update_arrivals;                                       // the latest 180
     c_update_playback playback;
+    bool has_played = false;
     mm_ring_queue<uint32_t> step_times; // the latest 100, in milliseconds
     uint32_t local_step_rate = 60;      // steps per second
     uint32_t last_report_ms = 0;        // of the local player's position

@@ -294,6 +294,7 @@ TEST_F(in_game, player_setting_hides_the_name_plates)
     {
         application_data.settings.show_player_names = is_shown;
         state.update_view(context, 1);
+        state.place_labels(application_data, 1);
         EXPECT_EQ(view().network_hud->get_children()[0]->is_visible, is_shown);
     }
 }
@@ -319,6 +320,7 @@ TEST_F(in_game, hiding_the_interface_in_photo_mode_includes_name_plates_and_popu
     {
         state.photo_mode_free_camera = is_hidden;
         state.update_view(context, 1);
+        state.place_labels(application_data, 1);
         EXPECT_NE(view().network_hud->is_visible, is_hidden);
     }
 }
@@ -329,6 +331,7 @@ TEST_F(in_game, popup_of_a_vehicle_or_object_that_is_not_here_is_hidden)
     {
         apply(c_event_logic_to_game_set_popup{"", true, true, "Rescue", {}, 0, 1, vehicle, object});
         state.update_view(context, 1);
+        state.place_labels(application_data, 1);
         ASSERT_EQ(view().popups.size(), 1u);
         EXPECT_EQ(view().popups[0]->is_visible, vehicle == 0 && object == 0) << vehicle << " " << object;
     }

@@ -1,6 +1,7 @@
 // What a player sees moves evenly on ordinary lines.
 #include "scene/events/logic_to_game_events.h"
 #include "server/characters/shared_world.h"
+#include "support/drawn_motion.h"
 #include "support/vehicle_rig.h"
 
 namespace
@@ -12,7 +13,7 @@ struct played_line
     uint32_t round_trip_ms, jitter_ms;
     double loss = 0;
     uint32_t silence_ms = 0; // every ten seconds
-    double uneven_share = 0; // of the steps that may differ by more than a fifth
+    double uneven_share = 0; // of the frames that may differ by more than a fifth
 };
 
 void PrintTo(const played_line& line, std::ostream* out)
@@ -111,9 +112,10 @@ TEST_P(even_motion_slow, of_oneself_another_player_a_car_and_a_helicopter)
     session.line.max_delay_ms = line.round_trip_ms / 2 + line.jitter_ms;
     session.line.loss = line.loss;
 
-    constexpr uint32_t settling_steps = 900, sampled_steps = 1500;
+    constexpr uint32_t settling_frames = 900, sampled_frames = 1500;
     constexpr double max_difference = 0.2;
-    session.run(settling_steps);
+    session.have_clients_own_pace = true;
+    session.run(settling_frames);
     teleport(ada, origin + mm_vec3d{0, 1, -50});
     teleport(bob, origin + mm_vec3d{5, 1, -50});
     for (simulated_machine* const client : {&ada, &bob})
@@ -123,35 +125,38 @@ TEST_P(even_motion_slow, of_oneself_another_player_a_car_and_a_helicopter)
     }
     session.run(120);
 
-    const struct
+    struct
     {
         const char* name;
-        std::function<mm_vec3d()> get_position;
-        double step; // meters
-    } seen[] = {{"the player", [&] { return own(bob).get_position(); }, 3 * 0.016},
-                {"another player", [&] { return copy_on(bob, id_of(ada)).get_position(); }, 3 * 0.016},
-                {"a car", [&] { return get_hull(bob, car.id).transform.columns[3].xyz; }, 13 * 0.016},
-                {"a helicopter", [&] { return get_hull(bob, helicopter.id).transform.columns[3].xyz; }, 40 * 0.016}};
-    std::array<mm_vec3d, std::size(seen)> last;
-    std::array<uint32_t, std::size(seen)> uneven = {};
-    for (uint32_t step = 0; step <= sampled_steps; ++step)
+        double step; // meters in each frame
+        drawn_motion motion;
+        mm_vec3d last = {};
+        uint32_t uneven = 0;
+    } seen[] = {{"the player", 3 * 0.016, drawn_motion([&] { return own(bob).get_position(); })},
+                {"another player", 3 * 0.016, drawn_motion([&] { return copy_on(bob, id_of(ada)).get_position(); })},
+                {"a car", 13 * 0.016, drawn_motion([&] { return get_hull(bob, car.id).transform.columns[3].xyz; })},
+                {"a helicopter", 40 * 0.016,
+                 drawn_motion([&] { return get_hull(bob, helicopter.id).transform.columns[3].xyz; })}};
+    constexpr uint32_t unknown_frames = 3; // the earlier positions are missing
+    for (uint32_t frame = 0; frame < unknown_frames + sampled_frames; ++frame)
     {
-        for (size_t i = 0; i < std::size(seen); ++i)
-        {
-            const mm_vec3d position = seen[i].get_position();
-            const double share = vec3d_distance(position, std::exchange(last[i], position)) / seen[i].step;
-            uneven[i] += step > 0 && std::abs(share - 1) > max_difference;
-        }
         session.run(1);
+        for (auto& object : seen)
+        {
+            const mm_vec3d position =
+                object.motion.draw(bob.application.simulation->step_timing, session.line.time * 1000000);
+            const double share = vec3d_distance(position, std::exchange(object.last, position)) / object.step;
+            object.uneven += frame >= unknown_frames && std::abs(share - 1) > max_difference;
+        }
     }
-    for (size_t i = 0; i < std::size(seen); ++i)
-        EXPECT_LE(uneven[i], line.uneven_share * sampled_steps) << seen[i].name;
+    for (const auto& object : seen)
+        EXPECT_LE(object.uneven, line.uneven_share * sampled_frames) << object.name;
 }
 
 INSTANTIATE_TEST_SUITE_P(, even_motion_slow,
                          testing::Values(played_line{"wired", 30, 3}, played_line{"home", 30, 10},
                                          played_line{"wireless", 60, 30}, played_line{"busy_wireless", 100, 60},
                                          played_line{"lossy", 100, 5, 0.05, 0, 0.05},
-                                         played_line{"overseas", 250, 20, 0.01, 0, 0.02},
+                                         played_line{"overseas", 250, 20, 0.01, 0, 0.01},
                                          played_line{"mobile", 120, 60, 0.01, 300, 0.1}),
                          [](const auto& info) { return std::string(info.param.name); });

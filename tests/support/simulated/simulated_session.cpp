@@ -4,6 +4,7 @@
 #include "game_states/simulation/simulation_state.h"
 #include "platform/role.h"
 #include "serialisation/characters/character_visual_data.h"
+#include "server/client/session_client.h"
 #include "support/file_threads.h"
 #include "support/run_until.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -101,13 +102,29 @@ void simulated_machine::restart()
     run([&] { application.enter(platform, application_data); });
 }
 
+void simulated_machine::carry()
+{
+    const auto now = static_cast<uint32_t>(carrier.network.time);
+    static_cast<void>(network->host ? network->host->tick(now) : network->client && network->client->tick(now));
+}
+
+void simulated_machine::step_when_due()
+{
+    const auto now = static_cast<double>(carrier.network.time);
+    if (now < next_step_ms)
+        return;
+    carry();
+    bool is_update_late = false;
+    run([&] { is_update_late = application.client->is_update_late(); });
+    if (is_update_late && now < next_step_ms + simulated_turn_ms)
+        return;
+    next_step_ms = std::max(next_step_ms, now - simulated_turn_ms);
+    step();
+    next_step_ms += application.client->get_step_period().count();
+}
+
 void simulated_machine::step()
 {
-    const auto carry = [&]
-    {
-        const auto now = static_cast<uint32_t>(carrier.network.time);
-        static_cast<void>(network->host ? network->host->tick(now) : network->client && network->client->tick(now));
-    };
     carry();
     run(
         [&]
@@ -222,11 +239,16 @@ void simulated_session::run(uint32_t turns)
     wait_for_file_threads(server); // the test may have given them work
     for (; turns > 0; --turns)
     {
-        line.time += simulated_turn_ms;
+        for (uint32_t ms = 0; ms < simulated_turn_ms; ++ms)
+        {
+            ++line.time;
+            for (const auto& client : clients)
+                have_clients_own_pace ? client->step_when_due() : void();
+        }
         for (const auto& client : bare_clients)
             client->step();
         for (const auto& client : clients)
-            client->step();
+            have_clients_own_pace ? void() : client->step();
         server.step();
         if (after_server_step)
             after_server_step();

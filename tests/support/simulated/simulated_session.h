@@ -29,6 +29,8 @@ struct simulated_machine
     ~simulated_machine();
 
     void step(); // runs one frame of the main loop
+    // Runs a frame if one is due, like the thread that runs a client's steps while the world is shown.
+    void step_when_due();
     // Uses the screen, keyboard and mouse of a client that was started with them.
     void play(const std::function<void(player_screen& screen)>& act);
     // These two are for the server. A restart continues from the last save, like a server that was killed.
@@ -52,7 +54,10 @@ struct simulated_machine
 
 private:
     template <class function> void run(function work);
+    void carry();
     void start_hosting();
+
+    double next_step_ms = 0;
 };
 
 // A client without a game: sends whatever the test wants and records everything it receives.
@@ -114,6 +119,7 @@ public:
     std::vector<std::unique_ptr<simulated_machine>> clients;
     std::vector<std::unique_ptr<bare_client>> bare_clients;
     std::function<void()> after_server_step;
+    bool have_clients_own_pace = false; // as in the real program; otherwise each runs one frame in each turn
 };
 
 template <class message> std::vector<const message*> bare_client::get_messages() const
