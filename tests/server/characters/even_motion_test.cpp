@@ -12,8 +12,9 @@ struct played_line
     const char* name;
     uint32_t round_trip_ms, jitter_ms;
     double loss = 0;
-    uint32_t silence_ms = 0; // every ten seconds
-    double uneven_share = 0; // of the frames that may differ by more than a fifth
+    uint32_t silence_ms = 0;         // every ten seconds
+    double uneven_share = 0;         // of the frames that may differ by more than a fifth
+    double relayed_uneven_share = 0; // the same for another player, whose line has these losses and silences, too
 };
 
 void PrintTo(const played_line& line, std::ostream* out)
@@ -150,13 +151,17 @@ TEST_P(even_motion_slow, of_oneself_another_player_a_car_and_a_helicopter)
         }
     }
     for (const auto& object : seen)
-        EXPECT_LE(object.uneven, line.uneven_share * sampled_frames) << object.name;
+    {
+        const bool is_relayed = &object == &seen[1];
+        EXPECT_LE(object.uneven, (is_relayed ? line.relayed_uneven_share : line.uneven_share) * sampled_frames)
+            << object.name;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(, even_motion_slow,
                          testing::Values(played_line{"wired", 30, 3}, played_line{"home", 30, 10},
                                          played_line{"wireless", 60, 30}, played_line{"busy_wireless", 100, 60},
-                                         played_line{"lossy", 100, 5, 0.05, 0, 0.05},
-                                         played_line{"overseas", 250, 20, 0.01, 0, 0.01},
-                                         played_line{"mobile", 120, 60, 0.01, 300, 0.1}),
+                                         played_line{"lossy", 100, 5, 0.05, 0, 0.05, 0.05},
+                                         played_line{"overseas", 250, 20, 0.01, 0, 0.01, 0.02},
+                                         played_line{"mobile", 120, 60, 0.01, 300, 0.08, 0.2}),
                          [](const auto& info) { return std::string(info.param.name); });
