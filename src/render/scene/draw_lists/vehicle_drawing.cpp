@@ -47,10 +47,8 @@ void draw_hull_volumes(const c_world_build& build, const c_scene_vehicle_body& b
         const c_draw_placement room = with_local_bounds(at, meshes.compartments[i].bounds);
         for (const c_owned_geometry& part : meshes.compartments[i].parts)
         {
-            if (compartment.is_dry())
-                build.set.add_water_exclusion_volume({part.get()}, room);
-            else
-                build.set.add_water_exclusion_volume_stencil({part.get()}, room);
+            // From inside, the sea begins behind the hull, not in front of what stands at the compartment's wall.
+            build.set.add_water_exclusion_volume_stencil({part.get()}, room);
             if (compartment.fill > 0.01f)
                 build.set.add_water_volume({part.get()}, room, compartment.get_water_level());
         }

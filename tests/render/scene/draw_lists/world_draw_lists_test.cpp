@@ -178,9 +178,10 @@ TEST_F(world_draw_lists, vehicle_gives_chunks_hull_volumes_and_lights)
     ASSERT_FALSE(first.opaque_items_late.empty());
     EXPECT_EQ(first.opaque_items_late[0].transform, first.opaque_items_late[0].previous_transform);
     EXPECT_EQ(first.spot_lights.size(), 1u);
-    ASSERT_EQ(first.water_exclusion_volumes.size(), 2u);
-    EXPECT_NEAR(first.water_exclusion_volumes[1].bounds.max.x - first.water_exclusion_volumes[1].bounds.min.x, 0.75,
-                1e-6);
+    EXPECT_EQ(first.water_exclusion_volumes.size(), 1u) << "only the outer hull, or water seems to cover instruments";
+    ASSERT_EQ(first.water_exclusion_volumes_stencil.size(), 1u);
+    const mm_aabb& inside = first.water_exclusion_volumes_stencil[0].bounds;
+    EXPECT_NEAR(inside.max.x - inside.min.x, 0.75, 1e-6);
     EXPECT_TRUE(first.water_volumes.empty());
 
     c_vehicle_compartment& room = *vehicle.bodies[0]->simulation.compartments[0];
