@@ -259,11 +259,13 @@ def build_mining_truck():
                     LAND)
     seat = truck.add("seat", (-2, 2, -5), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
     truck.add("seat_passenger", (2, 2, -5))
+    truck.link(seat, "Hotkey 2", truck.add("mineral_drill", (0, 1, 9), Y_AHEAD), "On")
+    for z in (7, 8):
+        truck.add("coal_duct", (0, 1, z), fill_fraction="0")
     add_chassis(truck, seat, 9, BLUE, 0.6, gates=-8)
-    truck.link(seat, "Hotkey 2", truck.add("mineral_drill", (0, 2, 8), Y_AHEAD), "On")
     for x in (-2, 0):
         for z in (0, 2, 4, 6):
-            hopper = truck.add("coal_hopper", (x, 2, z), fill_fraction=0)
+            hopper = truck.add("coal_hopper", (x, 2, z), fill_fraction="0")
     truck.link(seat, "Hotkey 3", truck.add("furnace", (-2, 2, -2)), "On")
     add_dial(truck, (2, 2, -2), Y_ASTERN, hopper, "Amount", "Load", 100)
     truck.fill(span((-3, 2, -9), (3, 4, -9)), color=BLUE)

@@ -12,27 +12,12 @@ struct trains_at_work_slow : industry_slow
     static constexpr mm_vec3i seat = {6, 2, 0};
     static constexpr double car_length = 6.5, rail_height = 10;
 
-    // A car of 6 m, whose x axis points along the track, with a coupling at each end.
-    static vehicle_design make_car(std::initializer_list<int32_t> axles)
-    {
-        constexpr const char *top_ahead = "0,-1,0,1,0,0,0,0,1", *top_astern = "0,1,0,-1,0,0,0,0,1";
-        constexpr mm_vec3i magnets_on = {4, 2, 0}, magnet_battery = {4, 2, 1};
-        vehicle_design car;
-        for (const int32_t x : axles)
-            car.add("train_wheels", {x, 0, 0}).turn(plants::upside_down);
-        car.add("connector_small", {12, 1, 0}).turn(top_ahead).add("connector_small", {-12, 1, 0}).turn(top_astern);
-        car.add("gate_constant_on", magnets_on).add("battery_small", magnet_battery);
-        for (const int32_t x : {-12, 12})
-            car.link(magnets_on, {x, 1, 0}, e_logic_node_type::on_off)
-                .link(magnet_battery, {x, 1, 0}, e_logic_node_type::electric);
-        return car.fill({-10, 1, -2}, {10, 1, 2});
-    }
     // The driver's second axis sets the throttle of a motor on each axle.
     static vehicle_design make_locomotive()
     {
         constexpr mm_vec3i battery = {-10, 2, 0};
         static constexpr std::initializer_list<int32_t> axles = {-10, -7, -4, -1, 2, 5, 8};
-        vehicle_design engine = make_car(axles);
+        vehicle_design engine = plants::make_rail_car(axles);
         engine.add("seat", seat).add("battery_large", battery);
         for (const int32_t x : {-8, -6, -4, -2, 0})
             engine.add("battery_large", {x, 2, 0}).link(battery, {x, 2, 0}, e_logic_node_type::electric);
@@ -50,7 +35,7 @@ struct trains_at_work_slow : industry_slow
             const float yaw = std::atan2(-forward.z, forward.x) + (is_turned ? pi : 0);
             mm_mat4d pose = propulsion::make_frame(propulsion::rotation_y(yaw));
             pose.columns[3].xyz = front + mm_vec3d{0, 0.8, 0} - vec3d_init_from_vec3(forward) * (i * car_length);
-            cars.push_back(place_vehicle(pose, (i == 0 ? make_locomotive() : make_car({-8, 8})).to_xml()));
+            cars.push_back(place_vehicle(pose, (i == 0 ? make_locomotive() : plants::make_rail_car({-8, 8})).to_xml()));
         }
         for (const uint32_t car : cars)
             wait_for_vehicle(car);
