@@ -245,7 +245,10 @@ struct example_rides_slow : testing::Test
     std::set<std::string> held; // keys
 };
 
-// The level ground near the bench is 100 m wide, so cars drive 600 m in laps.
+// Along the runway, whose ends are 350 m of road from the bench, and back.
+const std::vector<mm_vec2> runway_and_back = {{40, 55}, {110, 70}, {-110, 70}, {60, 70}, {20, 40}};
+
+// The truck's turning circle is wider than the runway, so it drives 600 m in laps on the level ground near the bench.
 std::vector<mm_vec2> get_laps()
 {
     std::vector<mm_vec2> course;
@@ -259,7 +262,7 @@ constexpr mm_vec3d land_bench = {6, 2.6, -12}, boat_bench = {1.5, 2.6, -44};
 
 TEST_F(example_rides_slow, car)
 {
-    ride_around({"Car", land_bench, {-2, 2, 1}, {2, 2, 1}, get_laps()}, 18, 8);
+    ride_around({"Car", land_bench, {-2, 2, 1}, {2, 2, 1}, runway_and_back}, 18, 8);
 }
 
 TEST_F(example_rides_slow, crane_truck)
@@ -275,6 +278,26 @@ TEST_F(example_rides_slow, fishing_boat)
 TEST_F(example_rides_slow, speedboat)
 {
     ride_around({"Speedboat", boat_bench, {2, 6, 4}, {-2, 6, 4}, {{20, -360}, {30, -90}}}, 15, 100);
+}
+
+TEST_F(example_rides_slow, submarine)
+{
+    const c_ride trip = {"Submarine", boat_bench, {0, 7, 0}, {0, 7, -3}, {}};
+    constexpr mm_vec3i hatch_button = {2, 18, 2};
+    take_from_workbench(trip);
+    ASSERT_FALSE(HasFatalFailure());
+    go(ada, get_place(hatch_button) + mm_vec3d{0, 1.2, 0});
+    look_at(get_place(hatch_button));
+    tap("e");
+    session.run(120);
+    sit_down(trip);
+    ASSERT_FALSE(HasFatalFailure());
+    steer_to({20, -360}, 15, 100);
+    hold_until({"down"}, [&] { return get_place(trip.pilot_seat).y < -10; });
+    expect_passenger_aboard(trip.passenger_seat);
+    hold_until({"up"}, [&] { return get_place(trip.pilot_seat).y > -2; });
+    steer_to({30, -90}, 15, 100);
+    park(trip);
 }
 
 TEST_F(example_rides_slow, helicopter)
