@@ -9,7 +9,7 @@ class mm_archive;
 struct c_mineral_rock
 {
     mm_mat4d transform;
-    int32_t type = 0; // 0 coal, 1 iron, 2 aluminium, 4 gold, 5 uranium
+    int32_t type = 0; // the material: 0 coal, 1 iron, 2 aluminium, 3 gold, 4 gold-rich dirt, 5 uranium
     uint32_t count = 100;
     float cooldown = 120;
 

@@ -16,8 +16,8 @@ PAVEMENT = (120, 122, 120)
 
 FAST_TRAVEL, POSITION, LOOT, NPC, MAP_LABEL, FUEL = 5, 8, 9, 11, 13, 14  # marker types
 WORKBENCH, PURCHASE, WARDROBE = 2, 3, 4  # interactable types
-COAL, IRON, ALUMINIUM, GOLD, URANIUM = 0, 1, 2, 4, 5  # ore types
-ORE_COLORS = {COAL: (38, 38, 42), IRON: (126, 70, 50), ALUMINIUM: (170, 176, 184), GOLD: (190, 150, 50), URANIUM: (90, 130, 60)}
+COAL, IRON, ALUMINIUM, GOLD_ORE, GOLD_DIRT, URANIUM = range(6)  # ore types
+ORE_COLORS = {COAL: (38, 38, 42), IRON: (126, 70, 50), ALUMINIUM: (170, 176, 184), GOLD_ORE: (214, 176, 70), GOLD_DIRT: (150, 116, 52), URANIUM: (90, 130, 60)}
 SMALL_BOAT, SMALL_HANGAR, TRAIN = 1, 3, 7  # sizes of edit areas: 7.5 x 7.5 x 15, 16.5 x 6 x 18.5 and 5 x 6 x 25 m
 PLAYER, UNINHABITED, CIVILIAN, OIL_RIG = 1, 2, 3, 7  # tile types
 DIESEL, JET_FUEL, CRUDE_OIL = 1, 2, 5
@@ -259,7 +259,7 @@ def make_wild_island(models, wildlife, name, seed, radius, peak, ores, species, 
 
 def make_small_islands(models, wildlife):
     make_wild_island(models, wildlife, "island11", 11, 90, 9, (COAL, ALUMINIUM), {HARE: 4, GOAT: 3})[0].write()
-    make_wild_island(models, wildlife, "island_13", 13, 160, 45, (IRON, GOLD, GOLD, URANIUM, URANIUM),
+    make_wild_island(models, wildlife, "island_13", 13, 160, 45, (IRON, GOLD_ORE, GOLD_DIRT, URANIUM, URANIUM),
                      {STAG: 2, DOE: 5, FOX: 1, BADGER: 2, WILDCAT: 1})[0].write()
 
     tile, ground = make_wild_island(models, wildlife, "island_15", 15, 120, 18, (COAL, IRON, ALUMINIUM),
@@ -312,7 +312,7 @@ def make_volcano(models, wildlife):
     tile = Tile("island_42_volcano_tile_22", is_island=True, is_volcanic=True, tile_type=UNINHABITED, sea_floor_height=SEA_FLOOR)
     ground = tile.add_terrain(height, reach, 24, color=(62, 56, 54))
     is_slope = lambda x, z: 150 < math.hypot(x, z) < 380
-    add_deposits(tile, models, ground, (IRON, GOLD, GOLD, URANIUM), 380, 42, is_slope)
+    add_deposits(tile, models, ground, (IRON, GOLD_ORE, GOLD_DIRT, URANIUM), 380, 42, is_slope)
     add_perches(tile, ground, 420, 42)
     wildlife.add_herds(tile, ground, 300, {GOAT: 5, HARE: 3})
     square = [(-45, lake, -45), (45, lake, -45), (45, lake, 45), (-45, lake, 45)]

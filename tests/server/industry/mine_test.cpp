@@ -78,3 +78,46 @@ TEST_F(mines_slow, second_player_drives_ore_and_the_ingots_made_of_it_to_the_buy
     EXPECT_EQ(bob.application.scene->game_data->currency, scene.game_data->currency);
     EXPECT_EQ(get_stored(on(*bob.application.scene), iron_ore), 0);
 }
+
+TEST_F(mines_slow, rocks_hold_the_ores_of_all_ingots)
+{
+    // What a furnace makes of ore, and the ore. It makes steel of iron ingots.
+    using product_list = std::vector<std::pair<uint32_t, int32_t>>;
+    const std::pair<mm_vec3d, product_list> islands[] = {{{}, {{0, 1}, {2, 2}}},
+                                                         {get_tile_center("island_13"), {{3, 4}, {4, 3}, {5, 5}}}};
+    constexpr mm_vec3i drill = {0, 1, 0}, store = {0, 1, -2}, furnace = {0, 1, -4}, on = {-3, 1, 0},
+                       battery = {2, 1, -4};
+    for (const auto& [island, products] : islands)
+    {
+        teleport_player(island + mm_vec3d{0, 50, 0});
+        std::map<uint32_t, uint32_t> mines;
+        for (const auto& [product, ore] : products)
+        {
+            const c_mineral_rock* rock = nullptr;
+            const auto find_rock = [&]
+            {
+                for (const c_mineral_rock& each : scene.mineral_manager->rocks)
+                    if (each.type == ore && vec3d_distance(each.transform.columns[3].xyz, island) < 500)
+                        rock = &each;
+                return rock != nullptr;
+            };
+            ASSERT_TRUE(run_until(find_rock, 5000)) << "ore " << ore;
+            const mm_vec3d place = rock->transform.columns[3].xyz;
+            vehicle_design mine;
+            mine.add("mineral_drill", drill).turn(plants::top_to_front).add("coal_hopper", store, "fill_fraction='0'");
+            mine.add("furnace", furnace, "convert_type='" + std::to_string(product) + "'");
+            mine.add("battery_large", battery).add("gate_constant_on", on).make_static();
+            for (const mm_vec3i& machine : {drill, furnace})
+                mine.link(on, machine, e_logic_node_type::on_off).link(battery, machine, e_logic_node_type::electric);
+            teleport_player(place + mm_vec3d{0, 5, -6});
+            mines[product] =
+                add_vehicle_file(mine.fill({-3, 0, -5}, {3, 0, 3}).to_xml().c_str(), place + mm_vec3d{0, 0.7, -3.3});
+        }
+        for (const auto& [product, mine] : mines)
+        {
+            const auto& hopper_part = get_component<c_scene_vehicle_component_steam>(*find_vehicle(scene, mine), store);
+            const int32_t& ingots = hopper_part.coal_island->amount[c_vehicle_coal_island::first_ingot + product];
+            EXPECT_TRUE(run_until([&] { return ingots > 0; }, 2000)) << "product " << product;
+        }
+    }
+}
