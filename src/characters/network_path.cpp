@@ -23,7 +23,7 @@ static constexpr float least_reserve = 1; // ticks
 
 void c_network_path::add(const c_network_position& reported, uint32_t report_period)
 {
-    constexpr uint32_t window = 120; // reports; 10 s
+    constexpr uint32_t window = 150; // reports; 12 s
     constexpr uint32_t max_waiting = 64;
 
     const float unplayed = get_unplayed_ticks();
@@ -52,7 +52,7 @@ void c_network_path::start_next()
 float c_network_path::choose_pace()
 {
     constexpr float slow = 0.9f, fast = 1.02f, hurried = 1.03f;
-    constexpr float usual_reserve = 13; // ticks
+    constexpr float usual_reserve = 25; // ticks
 
     const float unplayed = get_unplayed_ticks();
     if (unplayed > usual_reserve)
@@ -67,7 +67,7 @@ float c_network_path::choose_pace()
 
 void c_network_path::advance()
 {
-    constexpr uint32_t max_waiting = 5, usually_waiting = 2;
+    constexpr uint32_t max_waiting = 8, usually_waiting = 2;
     if (waiting.size() > max_waiting) // after a long pause of the line
     {
         while (waiting.size() > usually_waiting)

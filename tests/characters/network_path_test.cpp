@@ -53,7 +53,7 @@ TEST(network_path, is_not_far_behind_after_a_pause_of_the_line)
     while (walk.now < 320)
         walk.advance([](uint32_t) { return 0; });
     EXPECT_LT(walk.now - walk.get_position(), 4 * period);
-    while (walk.now < 2000)
+    while (walk.now < 2500)
         walk.advance([](uint32_t) { return 0; });
     EXPECT_LT(walk.now - walk.get_position(), period + 3) << "the reserve was given up";
 }

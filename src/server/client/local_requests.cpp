@@ -88,12 +88,12 @@ c_network_position get_network_position(const c_scene& scene, const c_scene_obje
 void c_session_client::collect_movement(mm_network_api& network, const c_scene_object_character& character,
                                         c_request_list& out)
 {
-    // By time, because a step may play several updates or none.
-    constexpr uint32_t period_ms = 80;
-    const uint32_t now = application.get_time_ms();
-    if (now - last_report_ms < period_ms)
+    // In the time that the player has seen pass, so that a walk is reported as even while the line lets it slow down.
+    constexpr uint32_t period = 5; // ticks
+    const uint32_t now = network.network_tick;
+    if (now - last_report_tick < period)
         return;
-    last_report_ms = now - last_report_ms < 2 * period_ms ? last_report_ms + period_ms : now;
+    last_report_tick = now - last_report_tick < 2 * period ? last_report_tick + period : now;
     const c_network_position reported = get_network_position(session.scene, character);
     send_record<c_client_to_server_request_set_authoritative_transform>(
         out, reported.position, character.get_position(), reported.vehicle_id, reported.body_index);

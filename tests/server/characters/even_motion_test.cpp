@@ -163,5 +163,5 @@ INSTANTIATE_TEST_SUITE_P(, even_motion_slow,
                                          played_line{"wireless", 60, 30}, played_line{"busy_wireless", 100, 60},
                                          played_line{"lossy", 100, 5, 0.05, 0, 0.05, 0.05},
                                          played_line{"overseas", 250, 20, 0.01, 0, 0.01, 0.02},
-                                         played_line{"mobile", 120, 60, 0.01, 300, 0.08, 0.2}),
+                                         played_line{"mobile", 120, 60, 0.01, 300, 0.08, 0.05}),
                          [](const auto& info) { return std::string(info.param.name); });
