@@ -26,6 +26,7 @@ c_card_style get_card_style(int32_t kind)
                                               {hud_color::green, "star"},
                                               {ui_color::error, "network"},
                                               {hud_color::pink, "research"}};
+    static_assert(std::size(styles) == notification_kind_count, "one style per kind");
     return static_cast<uint32_t>(kind) < std::size(styles) ? styles[kind] : c_card_style();
 }
 

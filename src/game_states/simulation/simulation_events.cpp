@@ -30,12 +30,10 @@
 #include "ui/widgets/panels/ui_trim.h"
 #include "vehicle/framework/definition/definition_library.h"
 
-// One overload for each event that has something to show. Those that read the world take its lock.
+// One overload for each event. Those that read the world take its lock.
 struct c_event_presenter
 {
     static constexpr uint32_t max_popups = 1024;
-
-    template <class event> void apply(const event&) {}
 
     // ---- Notifications and money ----
 
@@ -293,6 +291,32 @@ struct c_event_presenter
         view.network_hud->remove_child(ui, **found);
         view.popups.erase(found);
     }
+
+    // ---- Handled by apply_logic_to_game_event, by the map or by the application ----
+
+    void apply(const c_event_logic_to_game_chat_message&) {}
+    void apply(const c_event_logic_to_game_set_resume_save_name&) {}
+    void apply(const c_event_logic_to_game_save_persistent_data&) {}
+    void apply(const c_event_logic_to_game_map_update_hover_data&) {}
+    void apply(const c_event_logic_to_game_hide_map&) {}
+    void apply(const c_event_logic_to_game_set_map_camera_transforms&) {}
+    void apply(const c_event_logic_to_game_rogue_mode_end&) {}
+    void apply(const c_event_logic_to_game_set_map_render_data&) {}
+    void apply(const c_event_logic_to_game_set_map_label_render_data&) {}
+    void apply(const c_event_logic_to_game_remove_map_label_render_data&) {}
+    void apply(const c_event_logic_to_game_refresh_research_ui&) {}
+    void apply(const c_event_logic_to_game_refresh_multiplayer_ui&) {}
+
+    // ---- Not shown, or read from the world and its rules instead ----
+
+    void apply(const c_event_logic_to_game_update_wave_data_ui&) {}
+    void apply(const c_event_logic_to_game_set_override_weather&) {}
+    void apply(const c_event_logic_to_game_set_override_time&) {}
+    void apply(const c_event_logic_to_game_set_override_wind_direction&) {}
+    void apply(const c_event_logic_to_game_analytics_progress&) {}
+    void apply(const c_event_logic_to_game_set_is_saving_game&) {}
+    void apply(const c_event_logic_to_game_set_active_research&) {}
+    void apply(const c_event_logic_to_game_set_voice_chat&) {}
 
     c_game_state_simulation& state;
     const c_game_state_context& context;

@@ -3,7 +3,7 @@
 //     post_event(queue, c_event_logic_to_game_notification{"SAVE FAILED", "You may be out of disk space.",
 //     notification_failure});
 //
-// To add an event, add a struct and a row in the list. Consumers switch on get_type() or call get_if.
+// To add an event, add a struct and a row in the list. The compiler then asks how simulation_events.cpp shows it.
 #pragma once
 
 #include <memory>

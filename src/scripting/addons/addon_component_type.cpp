@@ -11,28 +11,30 @@ namespace
 struct c_addon_component_kind
 {
     const char* name;
+    e_text label;
     std::optional<float> hue;
     mm_vec3 half_size = {0.5f, 0.5f, 0.5f};
 };
 
 const c_addon_component_kind& get_addon_component_kind(e_addon_component_type type)
 {
-    static constexpr c_addon_component_kind unknown = {"", 0.1f};
+    static constexpr c_addon_component_kind unknown = {"", e_text::mission_component, 0.1f};
     static constexpr c_addon_component_kind kinds[] = {
-        {"zone", 0.0f, {5, 2.5f, 2.5f}},
-        {"object", 0.9f},
-        {"character", 0.5f, {0.11f, 0.8f, 0.11f}},
-        {"vehicle", 0.6f, {2.5f, 2.5f, 2.5f}},
-        {"flare", 0.11f},
-        {"fire", 0.16f, {1, 1, 1}},
-        {"loot", 0.7f},
-        {"button", 0.65f},
-        {"animal", 0.8f, {0.19f, 1.75f, 0.19f}},
-        {"", std::nullopt},
-        {"zone", 0.0f, {5, 5, 5}},
-        {"zone", std::nullopt},
-        {"creature", 0.8f},
+        {"zone", e_text::zone, 0.0f, {5, 2.5f, 2.5f}},
+        {"object", e_text::object, 0.9f},
+        {"character", e_text::character, 0.5f, {0.11f, 0.8f, 0.11f}},
+        {"vehicle", e_text::vehicle, 0.6f, {2.5f, 2.5f, 2.5f}},
+        {"flare", e_text::flare, 0.11f},
+        {"fire", e_text::fire, 0.16f, {1, 1, 1}},
+        {"loot", e_text::loot, 0.7f},
+        {"button", e_text::vehicle_button, 0.65f},
+        {"animal", e_text::animal, 0.8f, {0.19f, 1.75f, 0.19f}},
+        {"", e_text::mission_component, std::nullopt},
+        {"zone", e_text::cargo_zone, 0.0f, {5, 5, 5}},
+        {"zone", e_text::graph_node, std::nullopt},
+        {"creature", e_text::creature, 0.8f},
     };
+    static_assert(std::size(kinds) == static_cast<size_t>(e_addon_component_type::last) + 1, "one row per type");
     const uint32_t index = static_cast<uint32_t>(type);
     return index < std::size(kinds) ? kinds[index] : unknown;
 }
@@ -46,12 +48,7 @@ const char* get_addon_component_type_name(e_addon_component_type type)
 
 e_text get_addon_component_editor_label(e_addon_component_type type)
 {
-    constexpr e_text labels[] = {
-        e_text::zone,       e_text::object,     e_text::character,      e_text::vehicle, e_text::flare,
-        e_text::fire,       e_text::loot,       e_text::vehicle_button, e_text::animal,  e_text::mission_component,
-        e_text::cargo_zone, e_text::graph_node, e_text::creature};
-    const uint32_t index = static_cast<uint32_t>(type);
-    return index < std::size(labels) ? labels[index] : e_text::mission_component;
+    return get_addon_component_kind(type).label;
 }
 
 mm_color8 get_addon_component_editor_color(e_addon_component_type type)

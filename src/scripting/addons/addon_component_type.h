@@ -21,7 +21,8 @@ enum class e_addon_component_type : uint32_t
     retired = 9, // of old files; never kept
     cargo_zone = 10,
     graph_node = 11, // of the routes that scripts and the map find
-    creature = 12
+    creature = 12,
+    last = creature
 };
 
 enum e_addon_zone_type : int32_t

@@ -64,9 +64,9 @@
     row(8, c_scene_vehicle_component_button, "D01E") \
     row(10, c_scene_vehicle_component_light, "D0E") \
     row(11, c_scene_vehicle_component_light_dynamic, "D0E") \
-    row(21, c_scene_vehicle_component_indicator, "D01") \
+    row(21, c_scene_vehicle_component_indicator, "D01E") \
     row(32, c_scene_vehicle_component_inventory, "D0E") \
-    row(38, c_scene_vehicle_component_composite, "D01") \
+    row(38, c_scene_vehicle_component_composite, "D01E") \
     row(39, c_scene_vehicle_component_heater, "D0E") \
     row(42, c_scene_vehicle_component_camera, "D01E") \
     row(43, c_scene_vehicle_component_monitor, "D0E") \

@@ -428,6 +428,8 @@ const c_creature_definition* get_creature_definition(int32_t type)
 mm_string get_creature_type_name(int32_t type)
 {
     constexpr int32_t first_desert_type = creature_buffalo; // the names from here on are in a second run of texts
+    static_assert(e_text::buffalo + (creature_type_count - first_desert_type) == e_text::merch_store,
+                  "the next type needs another run of texts");
     return get_localized_text(type < first_desert_type ? e_text::badger + type
                                                        : e_text::buffalo + (type - first_desert_type));
 }

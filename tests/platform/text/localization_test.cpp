@@ -9,6 +9,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 // A working folder of its own, with definition files, and the texts filled from there.
 class localization : public testing::Test
@@ -49,6 +50,23 @@ TEST_F(localization, puts_arguments_in_the_places_of_the_placeholders)
     EXPECT_EQ(get_localized_text_args(e_text::is_bound_to, "Zoom", "rmb"), "Zoom is bound to [rmb]");
     EXPECT_EQ(get_localized_text_args(e_text::has_joined_the_game, "Ann", "Bob"), "Ann has joined the game");
     EXPECT_EQ(get_localized_text_args(e_text::is_bound_to, "a###b", "rmb"), "armbb is bound to [###]");
+}
+
+TEST_F(localization, has_a_text_for_each_name)
+{
+    std::ifstream names(previous_folder / "src/platform/text/text_ids.h");
+    std::set<uint32_t> named;
+    for (std::string line; std::getline(names, line);)
+    {
+        char name[100];
+        uint32_t id = 0;
+        if (std::sscanf(line.c_str(), " %99[a-z0-9_] = %u", name, &id) != 2)
+            continue;
+        EXPECT_TRUE(named.insert(id).second) << name << " has the number of another text";
+        ASSERT_LT(id, built_in_texts.size()) << name << " needs a line in texts.tsv";
+        EXPECT_STRNE(built_in_texts[id], "") << name;
+    }
+    EXPECT_GT(named.size(), 900u);
 }
 
 TEST_F(localization, reads_the_texts_of_component_definitions)

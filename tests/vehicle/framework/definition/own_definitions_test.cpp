@@ -59,10 +59,19 @@ TEST(own_definitions, are_watertight_and_solid_in_all_their_mirror_images)
                 EXPECT_LE(volume, is_approximate ? variant->voxels.size() + 0.01f : solid + 0.01f)
                     << definition->name << +variant->mirror_bits;
             }
-            EXPECT_EQ(!definition->settings->mesh_data_name.empty(), definition->mesh_data->loaded) << definition->name;
             // An advanced wheel's name for mesh 0 is the stem of its own meshes.
             const c_component_mesh* const mesh_0 =
                 definition->type == 41 ? definition->family_meshes->wheel_lod_meshes[0] : definition->mesh_0;
-            EXPECT_EQ(!definition->settings->mesh_0_name.empty(), mesh_0->loaded) << definition->name;
+            const c_component_settings& settings = *definition->settings;
+            const auto expect_loaded = [&](std::string_view name, const c_component_mesh& mesh)
+            {
+                EXPECT_EQ(!name.empty(), mesh.loaded)
+                    << definition->name << "'s mesh " << name << ": see the letters in component_list.h";
+            };
+            expect_loaded(settings.mesh_data_name, *definition->mesh_data);
+            expect_loaded(settings.mesh_0_name, *mesh_0);
+            expect_loaded(settings.mesh_1_name, *definition->mesh_1);
+            expect_loaded(settings.mesh_2_name, *definition->mesh_2);
+            expect_loaded(settings.mesh_editor_only_name, *definition->mesh_editor_only);
         }
 }
