@@ -151,6 +151,17 @@ static void update_lightning(const c_scene& scene, mm_network_api& network)
     network.send_to_all<c_server_to_client_event_strike_lightning>(strike->position);
 }
 
+// Players' machines only simulate the vehicles near them, so they learn of other leaks here.
+static void send_leaked_oil(c_scene_oil_spill& oil_spill, mm_network_api& network)
+{
+    constexpr uint32_t interval = 300; // ticks
+    if (network.network_tick % interval != 0)
+        return;
+    const mm_buffer cells = oil_spill.take_changed_cells();
+    if (!cells.empty())
+        network.send_to_remote_peers<c_server_to_client_event_load_oil_spill_states>(cells);
+}
+
 static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& explosions, mm_network_api& network)
 {
     for (const c_particle_explosion_request& explosion : explosions)
@@ -236,6 +247,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
 
     for (const c_scene_oil_spill_change& change : oil_spill->update())
         scripts->call_on_oil_spill({change.x, change.z}, change.delta, change.amount, change.source);
+    if (g_is_server)
+        send_leaked_oil(*oil_spill, network);
     const bool had_tornado = weather->has_active_tornado();
     weather->update(network.network_tick, *clock, *physics, *ocean, network.requests);
     // A player who joined late started the tornado later, so their copy would last longer.

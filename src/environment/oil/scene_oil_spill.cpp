@@ -14,6 +14,7 @@ static constexpr uint32_t chunk_count = chunks_in_row * chunks_in_row;
 static constexpr double cell_size = 1000;  // metres
 static constexpr double highest_y = 10000; // Spills above this height are ignored.
 static constexpr float still_amount = 200; // Amounts up to this do not spread.
+static constexpr uint32_t changed_cell_size = sizeof(uint16_t) + sizeof(float);
 static constexpr float max_amount = 1e30f; // Per cell; keeps sums finite.
 
 // The fractions that a cell keeps and passes to its neighbors in one sweep: rows dz -1 to 1, columns dx -1 to 1. They
@@ -66,13 +67,17 @@ struct c_scene_oil_spill::pictures
     bool full_upload_pending = true;
 };
 
-c_scene_oil_spill::c_scene_oil_spill() : buffers(std::make_unique<c_scene_oil_spill_buffer[]>(2)) {}
+c_scene_oil_spill::c_scene_oil_spill()
+    : buffers(std::make_unique<c_scene_oil_spill_buffer[]>(2)), unreported(std::make_unique<c_scene_oil_spill_buffer>())
+{
+}
 
 c_scene_oil_spill::~c_scene_oil_spill() = default;
 
 void c_scene_oil_spill::start_session()
 {
     buffers = std::make_unique<c_scene_oil_spill_buffer[]>(2);
+    *unreported = {};
     chunk_index = 0;
     progress = 0;
     data_src = texture_src = 0;
@@ -120,10 +125,49 @@ void c_scene_oil_spill::change_cells(const mm_vec3d& position, float amount, int
             const uint32_t i = at.i[column], j = at.j[row];
             const float delta = at.share_i[column] * amount * at.share_j[row];
             float& cell = current_cell(i, j);
+            const float before = cell;
             cell = limit_amount(replace ? delta : cell + delta);
+            if (!replace)
+                unreported->cells[j * side + i] += cell - before;
             if (delta > 0)
                 changes.push_back({static_cast<int32_t>(i) - 128, static_cast<int32_t>(j) - 128, delta, cell, source});
         }
+    }
+}
+
+mm_buffer c_scene_oil_spill::take_changed_cells()
+{
+    constexpr float visible_amount = 4; // one shade of the picture
+    const std::lock_guard hold(mutex);
+    mm_buffer bytes;
+    mm_byte_stream stream(bytes, true);
+    stream.grows = true;
+    for (uint32_t index = 0; index < cell_count; ++index)
+    {
+        if (std::abs(unreported->cells[index]) < visible_amount)
+            continue;
+        unreported->cells[index] = 0;
+        auto place = static_cast<uint16_t>(index);
+        stream.serialize(place, current_cell(index % side, index / side));
+    }
+    bytes.resize(stream.bytes_used());
+    return bytes;
+}
+
+bool c_scene_oil_spill::are_changed_cells(const mm_buffer& bytes)
+{
+    return bytes.size % changed_cell_size == 0; // no other form has such a size
+}
+
+void c_scene_oil_spill::apply_cells(mm_byte_stream& stream)
+{
+    const std::lock_guard hold(mutex);
+    while (stream.bytes_left >= changed_cell_size)
+    {
+        uint16_t index = 0;
+        float amount = 0;
+        stream.serialize(index, amount);
+        current_cell(index % side, index / side) = limit_amount(amount);
     }
 }
 

@@ -45,6 +45,12 @@ public:
     void add_oil(float amount, int32_t source, const mm_vec3d& position); // A negative amount removes oil.
     void set_oil(const mm_vec3d& position, float amount);
 
+    // Returns the cells that add_oil has changed by a visible amount since they were last returned: 6 bytes for each,
+    // its index and what it holds now. apply_cells sets them on another machine.
+    [[nodiscard]] mm_buffer take_changed_cells();
+    void apply_cells(mm_byte_stream& stream);
+    static bool are_changed_cells(const mm_buffer& bytes); // and neither the whole grid nor one change by a script
+
     // Advances one tick and returns the changes since the last call. The lock is released on return, so script
     // callbacks may use the grid.
     [[nodiscard]] mm_ring_queue<c_scene_oil_spill_change> update();
@@ -78,6 +84,7 @@ private:
     uint32_t chunk_index = 0;
     float progress = 0;
     std::unique_ptr<c_scene_oil_spill_buffer[]> buffers;
+    std::unique_ptr<c_scene_oil_spill_buffer> unreported; // what add_oil has changed
     int32_t data_src = 0;
     int32_t data_dst = 1;
     int32_t texture_src = 0; // Indices into the three textures.

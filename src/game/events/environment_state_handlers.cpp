@@ -24,6 +24,8 @@ void apply_event(const c_session& session, c_server_to_client_event_load_oil_spi
     mm_byte_stream stream(event.oil_spill_data, false);
     mm_vec3d position;
     float amount = 0;
+    if (c_scene_oil_spill::are_changed_cells(event.oil_spill_data))
+        return session.scene.oil_spill->apply_cells(stream);
     if (event.oil_spill_data.size != sizeof(position) + sizeof(amount))
         return session.scene.oil_spill->serialize_data(stream);
     stream.serialize(position, amount); // one change by a script

@@ -140,6 +140,19 @@ TEST_F(late_join, every_player_sees_the_oil_that_a_script_spills)
     EXPECT_EQ(get_oil(join_late(20)), 20);
 }
 
+TEST_F(late_join, players_see_the_oil_that_leaks_far_away)
+{
+    const auto get_oil = [](const c_scene& world) { return world.oil_spill->get_oil_amount({90000, 0, 0}); };
+    for (int i = 0; i < 50; ++i)
+        scene.oil_spill->add_oil(1, /*source*/ 3, {90000, 0, 0});
+    run(320);
+    EXPECT_EQ(get_oil(scene), 50);
+    EXPECT_EQ(get_oil(*client->application.scene), 50);
+    scene.oil_spill->add_oil(-30, 3, {90000, 0, 0});
+    run(320);
+    EXPECT_EQ(get_oil(*client->application.scene), 20);
+}
+
 TEST_F(late_join_slow, loose_objects_stay_where_the_server_has_them)
 {
     simulated_machine& first = start_client(10);
