@@ -333,6 +333,33 @@ TEST_F(server_functions, addons_locations_and_zones)
     EXPECT_EQ(scene.env_data->transponders.size(), 5u);
 }
 
+TEST_F(server_functions, nothing_piles_up_where_a_location_is_emptied_and_comes_back)
+{
+    const std::string folder = write_addon(
+        session.server.folder.path, "test", "x = 1",
+        addon_location(R"(name="mine")", R"(<c id="1" name="a" display_name="Pit"/><c id="2" vehicle_parent_id="3"/>
+            <c id="3" component_type="3" vehicle_is_transponder_active="true"/><c component_type="5"/>
+            <c component_type="1" dynamic_object_type="25"/><c component_type="2"/><c component_type="6"/>)"));
+    std::ofstream(folder + "/vehicle_3.xml") << vehicle_text({row_of_blocks(2)});
+    scene.missions_global->load_addons(files, {"data/missions/test"});
+    const uint32_t player_count = scene.dynamics->objects.size();
+    for (int i = 0; i < 30; ++i)
+    {
+        run("spawnAddonLocation(at(100, 10, 0), 0, 0)");
+        session.run(5);
+        ASSERT_EQ(scene.vehicles->records.size(), 1u);
+        ASSERT_GE(scene.dynamics->objects.size(), player_count + 4);
+        for (const auto& object : scene.dynamics->objects)
+            if (object->is_mission)
+                object->mark_for_removal();
+        scene.vehicles->records[0]->request_removal();
+        ASSERT_TRUE(wait_until([&] { return scene.vehicles->records.empty(); }));
+    }
+    EXPECT_TRUE(wait_until([&] { return scene.dynamics->objects.size() == player_count; }));
+    EXPECT_EQ(scene.cargo.size(), 1u) << "a zone stays, once";
+    EXPECT_EQ(scene.env_data->transponders.size(), 0u);
+}
+
 TEST_F(server_functions, settings_time_and_disasters)
 {
     check(
