@@ -2,7 +2,6 @@
 #include "server/industry/industry_session.h"
 
 #include "environment/hazards/scene_emitter_registry.h"
-#include "server/addons/script_session.h"
 #include "tiles/pseudo_data_tile.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
@@ -73,7 +72,9 @@ struct oil_slow : industry_slow
         for (int32_t y = -1; y <= motor.y; ++y)
             ship.add("trans_omni", {0, y, -17});
         ship.add("propeller", {0, -1, -18}).turn(plants::top_to_back);
-        for (const mm_vec3i& user : {ship_pump, motor})
+        ship.fill({0, 1, -21}, {0, 1, -18}).add("rudder", {0, 0, -21}).turn("-1,0,0,0,-1,0,0,0,1");
+        ship.link(helm + seat_axis_nodes[0], {0, 0, -21}, number_link);
+        for (const mm_vec3i& user : {ship_pump, motor, {0, 0, -21}})
             ship.link(ship_battery, user, e_logic_node_type::electric);
         return ship.shell({-6, 0, -16}, {6, 7, 16});
     }
@@ -152,21 +153,25 @@ TEST_F(oil_slow, tanker_brings_oil_from_a_well_at_sea_to_the_refinery)
     EXPECT_NEAR(output, read_economy("WELL_OUTPUT"), 3) << "after the restart";
     bob = &join_second_player();
 
-    // The tanker leaves. A script moves it on to the refinery's dock.
+    // The tanker sails to the refinery and along the west side of its dock.
     drop_hose(tanker, inlet);
+    stop_client(*bob); // a second client costs much of the time
     take_seat(*client, tanker, helm);
-    shared_world::hold(*client, {character_button_up});
-    run(1200);
-    EXPECT_GT(vec3_length(get_body(tanker).linear_velocity), 2);
-    shared_world::hold(*client, {});
-    test_addon addon(*scene.scripts);
-    connect_addon(*this, addon);
-    const mm_vec3d berth = refinery + mm_vec3d{-9, -0.2, -88};
-    EXPECT_EQ(evaluate_on_server(*this, addon,
-                                 "server.setVehiclePos(" + std::to_string(tanker) + ", matrix.translation(" +
-                                     std::to_string(berth.x) + "," + std::to_string(berth.y) + "," +
-                                     std::to_string(berth.z) + "))"),
-              "true");
+    const mm_vec3d berth = refinery + mm_vec3d{-10, 0, -90}, approach = refinery + mm_vec3d{-10, 0, -170};
+    const auto slow_down = [&](float speed)
+    {
+        shared_world::hold(*client, {character_button_down});
+        EXPECT_TRUE(run_until([&] { return vec3_length(get_body(tanker).linear_velocity) < speed; }, 1200));
+        shared_world::hold(*client, {});
+    };
+    const uint64_t departure = network.network_tick;
+    steer_to(*client, tanker, approach, 30, 100);
+    const double way = vec3d_distance(well, approach) - 30;
+    EXPECT_GT(way / (static_cast<double>(network.network_tick - departure) / 60), 4) << "m/s";
+    steer_to(*client, tanker, berth, 25, 3);
+    steer_to(*client, tanker, berth, 9, 2);
+    slow_down(0.3f);
+    bob = &join_second_player();
     go(*bob, berth + mm_vec3d{9, 4, 0});
     uint32_t station = 0;
     const auto find_station = [&]
