@@ -30,7 +30,6 @@ struct fireboats_slow : industry_slow
 
 TEST_F(fireboats_slow, second_player_puts_out_a_ship_that_burns_since_before_a_restart)
 {
-    const uint32_t fireboat = add_vehicle_file(make_fireboat().to_xml().c_str(), sea + mm_vec3d{20, -0.1, 0});
     vehicle_design hull;
     hull.shell({-16, 0, 0}, {16, 6, 7});
     const uint32_t ship = add_vehicle_file(hull.to_xml().c_str(), sea + mm_vec3d{20, -0.05, 13});
@@ -51,9 +50,14 @@ TEST_F(fireboats_slow, second_player_puts_out_a_ship_that_burns_since_before_a_r
         EXPECT_NEAR(count_flames(other), count_flames(scene), 20);
     }
     restart_all();
-    wait_for_vehicle(fireboat);
     wait_for_vehicle(ship);
     EXPECT_GT(count_flames(scene), 100u);
+
+    // The fireboat comes alongside. The ship has drifted since.
+    const mm_vec3d drifted = get_component(*find_vehicle(scene, ship), {}).get_world_position();
+    const uint32_t fireboat =
+        add_vehicle_file(make_fireboat().to_xml().c_str(), {drifted.x, sea.y - 0.1, drifted.z - 13});
+    wait_for_vehicle(fireboat);
 
     simulated_machine& bob = join_second_player();
     press(bob, fireboat, button);
