@@ -8,7 +8,7 @@ from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.texture import Noise, write_texture
 from world.lib.tile import Model, Tile, rolling_noise, smoothstep, write_collision
-from world.lib.vehicle import UPRIGHT, Y_TO_LEFT, Y_TO_RIGHT
+from world.lib.vehicle import UPRIGHT, Y_TO_LEFT, Y_TO_RIGHT, Vehicle
 from world.lib.xml import DECLARATION
 
 WOOD, CONCRETE, WHITE, RED, YELLOW = (133, 94, 66), (170, 170, 165), (230, 230, 225), (170, 40, 35), (220, 180, 40)
@@ -177,8 +177,11 @@ def add_shed(tile, models, x, y, z):
 
 
 def add_dock(tile, models, z, x=0):
-    """Adds a dock, 40 m long and 6 m wide, whose middle is at (x, z)."""
+    """Adds a dock, 40 m long and 6 m wide, whose middle is at (x, z). Ships can be tied to the two posts on its east side."""
     tile.add_model(models["dock"], (x, 0, z))
+    for name, along in (("outer", -18), ("inner", -3)):
+        tile.add("edit_areas", (x + 2.8, YARD + 0.13, z + along), id=f"{name}_mooring_post", size=(0.5, 1, 0.5), is_static=True,
+                 default_vehicle="mooring_post")
     tile.draw_rectangle_on_map((x - 3, z - 20), (x + 3, z + 20))
     add_ladder(tile, (x - 3.15, -1.1, z - 14), 1, -math.pi / 2)
 
@@ -352,8 +355,16 @@ def make_fuel_station_vehicle(name, label, fluid=None):
           "\n".join(parts) + "\n</components></body></bodies></vehicle>\n")
 
 
+def make_mooring_post():
+    post = Vehicle()
+    post.fill([(0, y, 0) for y in (0, 1)], color="3A3D42")
+    post.add("rope_hook", (0, 2, 0))
+    write("data/debris/mooring_post.xml", post.to_text())
+
+
 def make():
     models = make_models()
+    make_mooring_post()
     wildlife = Wildlife()
     make_start_island(models, wildlife)
     make_small_islands(models, wildlife)
