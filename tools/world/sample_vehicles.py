@@ -363,9 +363,10 @@ def build_plane():
     wheels = [plane.add("wheel_medium", (-4, -2, -6), WHEEL), plane.add("wheel_medium", (4, -2, -6), WHEEL, MIRROR_Y),
               plane.add("wheel_medium", (1, -2, 9), WHEEL)]
     plane.fill(span((-3, -2, -6), (3, -2, -6)) + [(0, -1, -6), (1, -1, 9)], color=DARK)
-    steering = plane.add("gate_function_3", (0, 1, -17), property_text="clamp(x+y,-1,1)*min(0.4,2/max(z,1))",
+    steering = plane.add("gate_function_3", (0, 1, -17), property_text="clamp(x+y,-1,1)*min(0.6,2/max(z,1))",
                          custom_name="Nose Wheel")
-    for source, label, variable in ((seat, "Axis 1", "x"), (seat, "Axis 3", "y"), (meter, "Wind Speed", "z")):
+    ground_speed = plane.add("sensor_speed", (1, 1, -17))
+    for source, label, variable in ((seat, "Axis 1", "x"), (seat, "Axis 3", "y"), (ground_speed, "Speed", "z")):
         plane.link(source, label, steering, variable)
     plane.link(steering, "Result", wheels[2], "Steering")
     parked = plane.add("gate_not", next(free_places), custom_name="Parking Brake")
