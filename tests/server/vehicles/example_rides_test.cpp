@@ -257,6 +257,74 @@ std::vector<mm_vec2> get_laps()
     return course;
 }
 
+// Presses the keys that taxi the example plane from the start island's pad to the east end of the runway, and take off.
+class c_plane_pilot
+{
+public:
+    // Expects one call per tick.
+    std::set<std::string> choose_keys(const mm_mat4d& hull, double speed)
+    {
+        const mm_vec3d& place = hull.columns[3].xyz;
+        const mm_vec3d& forward = hull.columns[2].xyz;
+        std::set<std::string> keys;
+        const double heading = std::atan2(forward.x, forward.z);
+        const double turn = std::remainder(heading - last_heading, 2 * pi) * 60; // rad/s
+        last_heading = heading;
+        const auto turn_to = [&](double x, double z, double tolerance)
+        {
+            const double error = std::remainder(std::atan2(x, z) - heading - turn * 1.5, 2 * pi);
+            if (std::abs(error) > tolerance)
+                keys.insert(error > 0 ? "d" : "a");
+            return std::abs(error);
+        };
+        const auto follow_runway = [&](double tolerance) // westward
+        { return turn_to(-1, std::clamp((70 - place.z) * 0.006, -0.7, 0.7), tolerance); };
+        const double gain = (speed - last_speed) * 60; // m/s2
+        last_speed = speed;
+        const auto keep_speed = [&](double wanted)
+        {
+            const double soon = speed + gain * 2;
+            if (soon < wanted - 1)
+                keys.insert("up");
+            else if (soon > wanted + 1)
+                keys.insert("down");
+            if (speed > wanted + 1)
+                keys.insert("2");
+        };
+        if (phase == e_phase::taxi)
+        {
+            turn_to(115 - place.x, 62 - place.z, 0.1);
+            keep_speed(6);
+            if (place.x > 105)
+                phase = e_phase::turn_around;
+        }
+        else if (phase == e_phase::turn_around)
+        {
+            keep_speed(4);
+            if (follow_runway(0.1) < 0.2)
+                phase = e_phase::take_off;
+        }
+        else
+        {
+            keys.insert("up");
+            follow_runway(0.03);
+            if (speed > 25)
+                keys.insert("s");
+        }
+        return keys;
+    }
+
+private:
+    enum class e_phase
+    {
+        taxi,
+        turn_around,
+        take_off
+    };
+    e_phase phase = e_phase::taxi;
+    double last_heading = 0, last_speed = 0;
+};
+
 constexpr mm_vec3d land_bench = {6, 2.6, -12}, boat_bench = {1.5, 2.6, -44};
 } // namespace
 
@@ -321,6 +389,25 @@ TEST_F(example_rides_slow, helicopter)
         << get_distance();
     hold_until({"down"}, [&] { return get_height() < 10 && vec3_length(get_hull().linear_velocity) < 0.1f; });
     park(flight);
+}
+
+// The wind doesn't keep the plane from turning on the runway.
+TEST_F(example_rides_slow, plane_taxis_and_takes_off)
+{
+    const c_ride flight = {"Plane", land_bench, {0, 1, 4}, {0, 1, 0}, {}};
+    board(flight);
+    ASSERT_FALSE(HasFatalFailure());
+    c_plane_pilot pilot;
+    const mm_vec3d& place = get_hull().transform.columns[3].xyz;
+    EXPECT_TRUE(session.run_until(
+        [&]
+        {
+            hold(pilot.choose_keys(get_hull().transform, vec3_length(get_hull().linear_velocity)));
+            return place.y > 60 && get_distance() > 320;
+        },
+        6000))
+        << "at " << place.x << " " << place.y << " " << place.z;
+    expect_passenger_aboard(flight.passenger_seat);
 }
 
 TEST_F(example_rides_slow, train)
