@@ -170,7 +170,7 @@ void c_menu_controller::toggle_pause_menu()
     ui->clear_interaction();
     release_held_input(application);
     if (!application.simulation->is_world_ready())
-        return close_map();
+        return mission_map->go_back();
 
     if (!pause_menu->is_open() && application.simulation->photo_mode_active)
         post_event(application.game_to_logic_queue, c_event_game_to_logic_set_is_photo_mode{false});

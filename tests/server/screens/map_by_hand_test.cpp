@@ -174,6 +174,11 @@ TEST_F(map_by_hand_slow, marks_buys_travels_and_researches)
         });
     EXPECT_LT(vec2_length_squared(map.view.camera.to_screen(point) - mm_vec2{0.25f, 0.25f}), 1e-4f);
     click_at({0.25f, -0.25f}, 1);
+    ASSERT_TRUE(map.screen->context_menu->is_open());
+    play([](player_screen& screen) { EXPECT_TRUE(screen.press_key("escape")); });
+    EXPECT_FALSE(map.screen->context_menu->is_open());
+    ASSERT_FALSE(map.is_minimised());
+    click_at({0.25f, -0.25f}, 1);
     ASSERT_FALSE(map.screen->context_menu->entries.empty());
     click(*map.screen->context_menu->entries[0]);
     ASSERT_TRUE(map.waypoint);

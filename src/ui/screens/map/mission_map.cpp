@@ -91,6 +91,16 @@ void c_mission_map::close()
     show(e_map_view::none, true);
 }
 
+void c_mission_map::go_back()
+{
+    const e_map_view mode = screen->get_view_mode();
+    const bool is_page = mode == e_map_view::none || mode == e_map_view::research;
+    if (is_page && !screen->context_menu->is_open())
+        return close();
+    screen->context_menu->close();
+    show(mode == e_map_view::begin_research ? e_map_view::research : e_map_view::none);
+}
+
 void c_mission_map::show_vehicle_popup(bool is_workbench_occupied)
 {
     if (screen->get_view_mode() != e_map_view::none)

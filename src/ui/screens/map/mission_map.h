@@ -25,6 +25,7 @@ public:
     bool is_minimised() const { return minimised; }
     void toggle();
     void close();
+    void go_back(); // Closes the context menu or dialog that is open, otherwise the map.
     void apply_event(const c_event_logic_to_game& event); // Ignores events that don't concern the map.
     void show_vehicle_popup(bool is_workbench_occupied);
 
