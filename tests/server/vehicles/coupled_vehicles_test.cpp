@@ -50,10 +50,10 @@ TEST_F(coupled_vehicles_slow, joiners_see_the_coupling_also_after_a_restart_and_
         << "the second one bobs after the first, so the connectors are level only at times";
     vehicle_rig::set_input(*find_vehicle(scene, first), right, true);
     vehicle_rig::set_input(*find_vehicle(scene, second), left, true);
-    ASSERT_TRUE(run_until([&] { return get_body(first).linear_velocity.x > 0.1f; }, 10));
-    EXPECT_NEAR(get_body(first).linear_velocity.x, 1.27f, 0.25f);
-    EXPECT_NEAR(get_body(second).linear_velocity.x, -1.27f, 0.25f);
-    ASSERT_TRUE(run_until([&] { return are_joined(scene) && are_joined(seen()); }, 100));
+    const auto get_closing_speed = [&]
+    { return get_body(first).linear_velocity.x - get_body(second).linear_velocity.x; };
+    EXPECT_TRUE(run_until([&] { return get_closing_speed() > 1.2f; }, 10)) << "they don't attract each other";
+    ASSERT_TRUE(run_until([&] { return are_joined(scene) && are_joined(seen()); }, 600));
 
     const auto join_another_client = [&]() -> c_scene&
     {

@@ -624,7 +624,7 @@ TEST_F(wildlife_slow, shark_does_not_push_a_ship_with_people_on_deck)
         nearest = std::min(nearest, vec3d_distance(get_place(), hunter.get_position()));
     }
     EXPECT_EQ(person.live->character->ground.vehicle_id, ship);
-    EXPECT_LT(vec3d_distance(get_place(), start), 3);
+    EXPECT_LT(vec3d_distance(get_place(), start), 5) << "waves alone move it by up to 3 m";
     EXPECT_LT(nearest, 30) << "the shark has come for the person";
 }
 

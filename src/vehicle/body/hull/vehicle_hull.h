@@ -191,6 +191,7 @@ private:
     mm_vec3d physics_position;
     mm_vec3 linear_velocity;
     mm_vec3 angular_velocity;
+    mm_vec2 mean_push; // N, of the waves over the last seconds
     float mass = 0;
     float gravity = 10;
     float linear_damping = 0;

@@ -127,7 +127,11 @@ void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
     {
         const mm_vec3d center = end_transform * (weighted_center / volume);
         const float lift = static_cast<float>(gravity * water_density * volume / water_divisor());
-        const mm_vec2 push = weighted_slope * (lift / static_cast<float>(volume));
+        mm_vec2 push = weighted_slope * (lift / static_cast<float>(volume));
+        // Waves push to and fro. What remains over several of them would carry a drifting boat away.
+        constexpr float mean_seconds = 8;
+        mean_push += (push - mean_push) * (1 / (mean_seconds * ticks_per_second));
+        push -= mean_push;
         forces.add(vec3_init_from_vec3d(center - physics_position), {push.x, lift, push.y});
     }
     walk_hull_tree(face_tree, ocean_grid, inputs.world_transform,
