@@ -863,6 +863,17 @@ std::vector<std::string> make_script_vehicles(size_t count, const std::string& s
                                   "</o></c></components></body></bodies></vehicle>");
 }
 
+// A microcontroller whose program adds numbers.
+std::string make_program_vehicle(int count)
+{
+    std::string program;
+    for (int i = 0; i < count; ++i)
+        program += program_component(e_microprocessor_component_type::c_microprocessor_component_add, i + 3);
+    return make_xml_of_one_part(
+        "microprocessor",
+        upright + (">" + microcontroller_xml(e_test_link::number, e_test_link::number, program, 3)) + "</o>");
+}
+
 constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+-";
 
 // Designs that hardly get smaller when they are compressed: each has 5 MB of random comments.
@@ -972,6 +983,7 @@ const vehicle_attack vehicle_attacks[] = {
     {"4 x 19,000 distance sensors", [] { return std::vector(4, make_vehicle("sensor_distance", 19'000, 1)); }},
     {"4 x 19,000 shaft meters", [] { return std::vector(4, make_vehicle("shaft_meter", 19'000, 1)); }},
     {"4 x 19,000 formulas", [] { return std::vector(4, make_calculating_vehicle()); }},
+    {"4 programs of 67,000 parts", [] { return std::vector(4, make_program_vehicle(67'000)); }},
     {"100 random vehicles", make_random_vehicles, 30},
     {"100 scripts of 7 ms",
      [] { return make_script_vehicles(100, "function onTick() for i = 1, 4e5 do local s = i * i end end"); }, 5},

@@ -74,6 +74,18 @@ uint64_t get_formula_length(const c_scene_vehicle& vehicle)
     return length;
 }
 
+// Returns the number of inputs and outputs in a microcontroller's program.
+uint64_t count_program_nodes(const c_microprocessor_component_group& group)
+{
+    uint64_t count = 0;
+    for (const auto* const components : {&group.components, &group.bridges})
+        for (const std::unique_ptr<c_microprocessor_component_base>& component : *components)
+            count += component->inputs.size() + component->outputs.size();
+    for (const std::unique_ptr<c_microprocessor_component_group>& child : group.groups)
+        count += count_program_nodes(*child);
+    return count;
+}
+
 // Returns the amount that was taken.
 int32_t charge_for_vehicle(c_game_data& game_data, int64_t price)
 {
@@ -111,21 +123,25 @@ struct c_vehicle_spawner::order
         bill = c_vehicle_bill(vehicle);
         // A rope, a wheel or a sensor volume costs the physics at least as much as a body. So many other components
         // need as much memory, and as much time in each tick and whenever the vehicle is saved.
-        constexpr uint32_t working_components_per_body = 20, components_per_body = 2000;
+        constexpr uint32_t working_components_per_body = 20, components_per_body = 2000, program_nodes_per_body = 200;
         const auto is_rope = [](const c_vehicle_logic_node_link& link) { return link.type == e_logic_node_type::rope; };
         body_count =
             vehicle.bodies.size() + static_cast<uint32_t>(std::ranges::count_if(vehicle.logic_node_links, is_rope));
         uint32_t working_components = 0, components = 0;
+        uint64_t program_nodes = 0;
         for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         {
             components += body->components.size();
-            for (const c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+            for (c_scene_vehicle_component_dynamic_base* const component : body->dynamic_components)
             {
                 body_count += component->get_physics_object_count();
                 ++working_components;
+                if (const auto* const microprocessor = component->as_microprocessor())
+                    program_nodes += count_program_nodes(microprocessor->design.group);
             }
         }
-        body_count += working_components / working_components_per_body + components / components_per_body;
+        body_count += working_components / working_components_per_body + components / components_per_body +
+                      static_cast<uint32_t>(program_nodes / program_nodes_per_body);
         if (body_count > max_body_count)
             return "it has too many bodies, ropes, wheels and other working parts";
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
