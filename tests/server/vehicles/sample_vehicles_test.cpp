@@ -103,21 +103,22 @@ struct sample_vehicles_ashore_slow : sample_vehicles_session
 TEST_F(sample_boat_slow, crosses_a_kilometer_and_steers)
 {
     spawn("boat", placed_at(sea + mm_vec3d{0, -0.4, 0}));
-    const double start = place_of(on_server()).z;
-    const auto travel = [&](double distance)
+    const auto travel = [&](double distance) // the waves turn the boat, so its course isn't straight
     {
-        while (place_of(on_server()).z < start + distance)
+        for (double traveled = 0; traveled < distance;)
         {
-            const double before = place_of(on_server()).z;
+            const mm_vec3d before = place_of(on_server());
             run(600);
-            ASSERT_GT(place_of(on_server()).z, before + 10) << "it has stopped";
+            const double way = vec3d_distance(place_of(on_server()), before);
+            ASSERT_GT(way, 10) << "it has stopped";
+            traveled += way;
             expect_same_on_client();
             teleport_player(place_of(on_server()) + mm_vec3d{10, 1, 0});
         }
     };
     travel(300);
     restart_in_motion();
-    travel(1000);
+    travel(700);
 
     const mm_vec3d forward = object_of(on_server()).transform.columns[2].xyz;
     vehicle_rig::set_input(on_server(), {0, 0, -17}, 0.5f);

@@ -131,7 +131,8 @@ void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
         // Waves push to and fro. What remains over several of them would carry a drifting boat away.
         constexpr float mean_seconds = 8;
         mean_push += (push - mean_push) * (1 / (mean_seconds * ticks_per_second));
-        push -= mean_push;
+        const float limit = 0.02f * lift, size = std::sqrt(vec2_length_squared(mean_push)); // in storms, let it drift
+        push -= size > limit ? mean_push * (limit / size) : mean_push;
         forces.add(vec3_init_from_vec3d(center - physics_position), {push.x, lift, push.y});
     }
     walk_hull_tree(face_tree, ocean_grid, inputs.world_transform,
