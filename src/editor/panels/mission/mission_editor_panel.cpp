@@ -170,11 +170,11 @@ void c_ui_mission_editor_panel::add_component_tools(mm_ui_draw_context& ui)
     float x = 0;
     const auto add_tool = [&](c_ui_element_composite_ext& bar, const char* icon, const mm_string& text, uint32_t action)
     {
+        const e_ui_side side = &bar == type_bar ? e_ui_side::below : e_ui_side::above;
         return &bar.add_child(
-            ui,
-            create_point_button_with_tooltip(
-                {.icon_name = icon, .tooltip_text = text, .side = e_ui_side::below, .action_id = action, .size = pitch},
-                ui, e_ui_anchor::top_left, {std::exchange(x, x + pitch), 0}));
+            ui, create_point_button_with_tooltip(
+                    {.icon_name = icon, .tooltip_text = text, .side = side, .action_id = action, .size = pitch}, ui,
+                    e_ui_anchor::top_left, {std::exchange(x, x + pitch), 0}));
     };
     add_tool(*type_bar, "arrow_left", get_localized_text(e_text::back), mission_action_back);
     for (const auto& [type, icon, text] : component_types)
