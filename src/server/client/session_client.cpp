@@ -8,6 +8,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
+#include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
