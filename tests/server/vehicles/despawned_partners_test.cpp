@@ -191,7 +191,7 @@ TEST_F(despawned_partners_slow, a_floating_ship_can_go_from_under_a_car)
         berths.push_back(sea + mm_vec3d{i * 8.0 - 36, 0, 20});
     for (uint32_t round = 0; round < count / fleet_size; ++round)
     {
-        const std::vector<uint32_t> ships = spawn_at(vehicle_design().shell({-6, 0, -6}, {6, 2, 6}), berths);
+        const std::vector<uint32_t> ships = spawn_at(vehicle_design().shell({-12, 0, -12}, {12, 2, 12}), berths);
         run(5);
         std::vector<mm_vec3d> decks;
         for (const uint32_t ship : ships)
