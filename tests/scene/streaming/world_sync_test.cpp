@@ -172,8 +172,8 @@ TEST_F(world_sync, few_characters_of_departed_players_are_live_and_returning_pla
 
     for (c_pseudo_object* const character : characters)
         character->char_type = e_char_type::player; // they return, one of them into a heap of objects
-    run_search();
-    EXPECT_EQ(count_live(), count);
+    // An update stops adding objects after a while.
+    EXPECT_TRUE(step_until([&] { return count_live() == count; }, [&] { run(1); }, 100));
     for (c_pseudo_object* const character : characters)
         character->char_type = e_char_type::npc;
     run_search();
