@@ -5,6 +5,10 @@
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
+
+#include <algorithm>
+#include <limits>
 
 static mm_physics_scene_object_capsule* create_bone_capsule(mm_physics_scene& physics, const c_skeleton_bone& bone,
                                                             const mm_mat4d& placement, const c_ragdoll_options& options,
@@ -93,6 +97,31 @@ void c_ragdoll::move_by(mm_physics_scene& physics, const mm_vec3d& offset)
         physics.set_transform(part.body, moved);
         if (part.body->get_collision_flags() & physics_flag_driven)
             physics.set_transform_kinematic(part.body, moved);
+    }
+}
+
+void c_ragdoll::free_stuck_limbs(mm_physics_scene& physics)
+{
+    constexpr double half_limb = 0.25; // meters
+    const auto is_solid = [](const mm_raycast_hit& hit)
+    {
+        const c_physics_user_record* const owner = hit.object ? hit.object->get_owner() : nullptr;
+        return !owner || owner->kind == e_physics_user::none || owner->kind == e_physics_user::vehicle_body;
+    };
+    double lowest = std::numeric_limits<double>::max();
+    for (const link& part : links)
+        lowest = min(lowest, part.body->transform.columns[3].xyz.y);
+    for (const link& part : links)
+    {
+        if (part.parent_link < 0)
+            continue;
+        mm_ring_queue<mm_raycast_hit> hits;
+        physics.raycast_all({links[static_cast<size_t>(part.parent_link)].body->transform.columns[3].xyz,
+                             part.body->transform.columns[3].xyz},
+                            hits);
+        const auto ground = std::find_if(hits.begin(), hits.end(), is_solid);
+        if (ground != hits.end() && (*ground).point.y > lowest)
+            return move_by(physics, {0, (*ground).point.y - lowest + half_limb, 0});
     }
 }
 

@@ -40,6 +40,9 @@ public:
 
     void move_by(mm_physics_scene& physics, const mm_vec3d& offset);
     void set_velocity(mm_physics_scene& physics, const mm_vec3& velocity);
+    // Lifts a body whose limbs are under the ground or a deck, where they would tremble forever. A hard fall pushes
+    // them through, and somebody who lies already is built standing.
+    void free_stuck_limbs(mm_physics_scene& physics);
 
     // Drags the first link to the position and holds it there, whatever pushes it, until it is released.
     void hold_at(mm_physics_scene& physics, const mm_vec3d& position);

@@ -403,11 +403,14 @@ void c_pseudo_object_live::return_character_to_rest(mm_physics_scene& physics)
 void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
 {
     constexpr float fade_in_per_tick = 0.005f;
+    constexpr uint32_t stuck_limb_interval = 60; // ticks
 
     if (character && !character->get_body()->is_asleep)
     {
         npc_idle_step(scene.get_local_character(), *character);
         character->update(scene);
+        if ((network.network_tick + character->record->id) % stuck_limb_interval == 0)
+            character->ragdoll.free_stuck_limbs(*scene.physics);
     }
     if (animal)
     {

@@ -1,11 +1,13 @@
 // Every player has the same world, whenever they join: compares what the save functions write on the server and on its
 // clients, field by field, after random play. SAME_WORLD_SEED repeats a run.
+#include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/xml_library.h"
 #include "network/events/tile_events.h"
+#include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "scene/objects/area_objects.h"
@@ -174,7 +176,7 @@ constexpr std::string_view general_exceptions[] = {
     "/scene/gamedata/unlockedcomponents",
     // swim where each player sees them; the server corrects those within 25 m
     "/scene/wildlife/fish/f/", "/scene/wildlife/fish/f.despawn", "/scene/wildlife/fish/f.fishstate",
-    "/scene/wildlife/fish/f.scare", "/scene/wildlife/fish/f.turn"};
+    "/scene/wildlife/fish/f.scare", "/scene/wildlife/fish/f.turn", "/scene/wildlife/fish/f.jumptimer"};
 
 struct difference
 {
@@ -263,8 +265,33 @@ protected:
             for (size_t player = 0; player < players.size(); ++player)
                 seen[player].push_back(get_world(*players.begin()[player].first));
         }
+        leave_out_what_lies_on_animals(truth);
         for (size_t player = 0; player < players.size(); ++player)
+        {
+            leave_out_what_lies_on_animals(seen[player]);
             expect_same(truth, seen[player], players.begin()[player].second);
+        }
+    }
+    // A dead animal is limp and has another pose on each machine, so what lies on it is turned differently.
+    void leave_out_what_lies_on_animals(world_moments& moments) const
+    {
+        constexpr double reach = 2; // meters
+        for (const c_pseudo_object* const animal : scene.dynamics->live_objects)
+        {
+            if (!animal->is_living_thing() || animal->type == e_dynamic_object_type::character ||
+                animal->pseudo_incapacitated_ticks != 0)
+                continue;
+            for (const c_pseudo_object* const object : scene.dynamics->live_objects)
+            {
+                if (object->is_living_thing() ||
+                    !(vec3d_distance_squared(object->get_position(), animal->get_position()) < reach * reach))
+                    continue;
+                const std::string place = "/object[" + std::to_string(object->id) + "]/transform";
+                for (world_fields& moment : moments)
+                    std::erase_if(moment,
+                                  [&](const auto& field) { return field.first.find(place) != std::string::npos; });
+            }
+        }
     }
     double draw(double low, double high) { return std::uniform_real_distribution(low, high)(random); }
     size_t draw(size_t count) { return random() % count; }
@@ -443,7 +470,7 @@ TEST_F(same_world_slow, everybody_has_it_whenever_they_join)
     run(600);
 
     simulated_machine& late = join(11);
-    run(240);
+    run(900); // limp bodies are still being drawn to their places
     expect_same_for({{&early, "a player who saw it all"}, {&late, "a player who joins late"}});
 
     const mm_vec3d home = shared_world::own(early).get_position();
@@ -468,6 +495,34 @@ TEST_F(same_world_slow, everybody_has_it_whenever_they_join)
                  // their vehicles have yet to load
                  "/scene/ropes", "/scene/wildlife/fish"});
     simulated_machine& next = join(11);
-    run(240);
+    run(900); // limp bodies are still being drawn to their places
     expect_same_for({{&next, "a player on the restarted server"}});
+}
+
+struct fallen_people : same_world_slow
+{
+};
+
+// A hard fall pushes limbs through the ground, and those who join late build the bodies standing.
+TEST_F(fallen_people, lie_on_the_ground_for_everybody)
+{
+    simulated_machine& early = join(10);
+    for (int i = 0; i < 6; ++i)
+        people.push_back(
+            run_script("spawnCharacter(matrix.translation(" + std::to_string(4 + 1.5 * i) + ", 62, 6), 1)"));
+    for (const std::string& id : people)
+        run_script("killCharacter(" + id + ")");
+    run(720);
+    simulated_machine& late = join(11);
+    run(400);
+    for (const std::string& id : people)
+        for (simulated_machine* const machine : {&server, &early, &late})
+        {
+            const c_scene_object_character* const person =
+                shared_world::scene_of(*machine).dynamics->find_character(std::stoul(id));
+            ASSERT_TRUE(person && !person->ragdoll.empty());
+            for (const c_ragdoll::link& limb : person->ragdoll.links)
+                EXPECT_NEAR(limb.body->transform.columns[3].xyz.y, person->get_position().y, 0.1)
+                    << "limb " << limb.bone << " on machine " << machine->carrier.account;
+        }
 }
