@@ -4,6 +4,8 @@
 
 #include "characters/character.h"
 #include "foundation/io/archive.h"
+#include "foundation/io/xml_library.h"
+#include "foundation/log.h"
 #include "foundation/math/random.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
@@ -333,6 +335,24 @@ void c_pseudo_object_table::apply_physics_sync(mm_physics_scene& physics, uint32
     object->live->serialize_state(archive, physics);
 }
 
+static void copy_element(mm_xml_document& document, mm_xml_node* target, const mm_xml_node& source)
+{
+    for (const auto* field = source.first_attribute(); field; field = field->next_attribute())
+    {
+        mm_string value(field->value());
+        document.serialize_string(target, field->name(), value, "", /*skip*/ false);
+    }
+    for (const mm_xml_node* child = source.first_node(); child; child = child->next_sibling())
+        copy_element(document, document.append_child(target, child->name()), *child);
+}
+
+static void write_kept_object(mm_archive& archive, const mm_string& text)
+{
+    mm_xml_document kept(false);
+    if (kept.parse_text(text))
+        copy_element(*archive.get_xml_document(), archive.node(), *mm_xml_document::first_child(kept.root()));
+}
+
 void c_pseudo_object_table::serialize(mm_archive& archive)
 {
     archive.serialize("object_counter", object_counter);
@@ -344,7 +364,15 @@ void c_pseudo_object_table::serialize(mm_archive& archive)
             if (archive.is_binary() || !object->is_marked_for_removal())
                 kept.push_back(object.get());
         }
-        archive.serialize_items("pseudo_data", "object", kept.size(), [&](uint32_t i) { kept[i]->serialize(archive); });
+        archive.serialize_items("pseudo_data", "object",
+                                kept.size() + (archive.is_binary() ? 0 : unknown_objects.size()),
+                                [&](uint32_t i)
+                                {
+                                    if (i < kept.size())
+                                        kept[i]->serialize(archive);
+                                    else
+                                        write_kept_object(archive, unknown_objects[i - kept.size()]);
+                                });
         return;
     }
 
@@ -352,9 +380,22 @@ void c_pseudo_object_table::serialize(mm_archive& archive)
         unregister_object(*object);
     live_objects.clear();
     objects.clear();
+    unknown_objects.clear();
     archive.serialize_items("pseudo_data", "object", 0,
                             [&](uint32_t)
-                            { objects.push_back(std::make_unique<c_pseudo_object>())->serialize(archive); });
+                            {
+                                auto object = std::make_unique<c_pseudo_object>();
+                                object->serialize(archive);
+                                if (archive.is_binary() || !object->is_marked_for_removal())
+                                    return void(objects.push_back(std::move(object)));
+                                std::string text;
+                                rapidxml::print(std::back_inserter(text), *archive.node(),
+                                                rapidxml::print_no_indenting);
+                                unknown_objects.push_back(mm_string(text.c_str()));
+                            });
+    if (!unknown_objects.empty())
+        log_line("Objects of unknown kinds: %u. They are missing from the world, but stay in its save.",
+                 unknown_objects.size());
     sort_after_load();
 }
 

@@ -65,4 +65,5 @@ private:
     void sort_after_load();
 
     mm_loose_octree<c_pseudo_object*> tree;
+    mm_ring_queue<mm_string> unknown_objects; // XML elements of a newer program or a removed addon, for the next save
 };

@@ -129,22 +129,24 @@ TEST(pseudo_objects, spawn_health_follows_kind_and_scale)
     }
 }
 
-TEST(pseudo_objects, of_unknown_kinds_are_removed)
+TEST(pseudo_objects, of_unknown_kinds_stay_in_the_save)
 {
-    const auto is_removed = [](const char* attributes)
+    const auto is_unknown = [](const mm_string& attributes)
     {
+        const mm_string object = "<object id=\"1\" " + attributes + "><new_part name=\"a &amp; &lt;b&gt;\"/></object>";
         c_pseudo_object_table table;
-        read_xml(table,
-                 mm_string("<dynamics><pseudo_data><object id=\"1\" ") + attributes + "/></pseudo_data></dynamics>");
-        return table.find_object(1)->is_marked_for_removal();
+        read_xml(table, "<dynamics><pseudo_data>" + object + "</pseudo_data></dynamics>");
+        const bool is_kept = to_xml(table).view().find(object.view()) != std::string_view::npos;
+        EXPECT_NE(is_kept, table.find_object(1) != nullptr) << attributes.c_str();
+        return is_kept;
     };
-    EXPECT_FALSE(is_removed("type=\"73\""));
-    EXPECT_TRUE(is_removed("type=\"74\""));
-    EXPECT_TRUE(is_removed("type=\"-1\""));
-    EXPECT_TRUE(is_removed("type=\"59\" animal_type=\"2\""));
-    EXPECT_TRUE(is_removed("type=\"61\""));
-    EXPECT_FALSE(is_removed("type=\"72\" creature_type=\"104\""));
-    EXPECT_TRUE(is_removed("type=\"72\" creature_type=\"105\""));
+    EXPECT_FALSE(is_unknown("type=\"73\""));
+    EXPECT_TRUE(is_unknown("type=\"74\""));
+    EXPECT_TRUE(is_unknown("type=\"-1\""));
+    EXPECT_TRUE(is_unknown("type=\"59\" animal_type=\"2\""));
+    EXPECT_TRUE(is_unknown("type=\"61\""));
+    EXPECT_FALSE(is_unknown("type=\"72\" creature_type=\"104\""));
+    EXPECT_TRUE(is_unknown("type=\"72\" creature_type=\"105\""));
 
     c_pseudo_object_table table;
     EXPECT_EQ(table.spawn_object({}, e_dynamic_object_type(74)), nullptr);
