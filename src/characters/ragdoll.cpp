@@ -111,17 +111,24 @@ void c_ragdoll::free_stuck_limbs(mm_physics_scene& physics)
     double lowest = std::numeric_limits<double>::max();
     for (const link& part : links)
         lowest = min(lowest, part.body->transform.columns[3].xyz.y);
+    // Follows the bones over the joint, since a limb may hang over an edge.
     for (const link& part : links)
     {
         if (part.parent_link < 0)
             continue;
-        mm_ring_queue<mm_raycast_hit> hits;
-        physics.raycast_all({links[static_cast<size_t>(part.parent_link)].body->transform.columns[3].xyz,
-                             part.body->transform.columns[3].xyz},
-                            hits);
-        const auto ground = std::find_if(hits.begin(), hits.end(), is_solid);
-        if (ground != hits.end() && (*ground).point.y > lowest)
-            return move_by(physics, {0, (*ground).point.y - lowest + half_limb, 0});
+        const mm_vec3d& parent = links[static_cast<size_t>(part.parent_link)].body->transform.columns[3].xyz;
+        const mm_vec3d& center = part.body->transform.columns[3].xyz;
+        const mm_vec3d half = part.body->transform.columns[1].xyz * (part.body->height / 2);
+        const bool is_joint_first = vec3d_distance(center - half, parent) < vec3d_distance(center + half, parent);
+        const mm_vec3d joint = is_joint_first ? center - half : center + half;
+        for (const mm_ray& ray : {mm_ray{parent, joint}, mm_ray{joint, center}})
+        {
+            mm_ring_queue<mm_raycast_hit> hits;
+            physics.raycast_all(ray, hits);
+            const auto ground = std::find_if(hits.begin(), hits.end(), is_solid);
+            if (ground != hits.end() && (*ground).point.y > lowest)
+                return move_by(physics, {0, (*ground).point.y - lowest + half_limb, 0});
+        }
     }
 }
 

@@ -526,3 +526,32 @@ TEST_F(fallen_people, lie_on_the_ground_for_everybody)
                     << "limb " << limb.bone << " on machine " << machine->carrier.account;
         }
 }
+
+// A limb that hangs over an edge isn't stuck.
+TEST_F(fallen_people, lie_still_over_a_rail)
+{
+    join(10);
+    place_vehicle(make_rigid_transform({6, 2.3, 8}, {}),
+                  vehicle_design().fill({-24, 0, -1}, {24, 2, 1}).make_static().to_xml());
+    run(30);
+    for (int i = 0; i < 10; ++i)
+        people.push_back(run_script("spawnCharacter(matrix.translation(" + std::to_string(1 + i) + ", 4, " +
+                                    std::to_string(7.8 + 0.04 * i) + "), 1)"));
+    for (const std::string& id : people)
+        run_script("killCharacter(" + id + ")");
+    run(600);
+    std::map<std::string, std::pair<double, double>> heights;
+    for (int tick = 0; tick < 180; ++tick)
+    {
+        run(1);
+        for (const std::string& id : people)
+        {
+            const double y = scene.dynamics->find_character(std::stoul(id))->get_position().y;
+            auto& [low, high] = heights.try_emplace(id, y, y).first->second;
+            low = std::min(low, y);
+            high = std::max(high, y);
+        }
+    }
+    for (const auto& [id, range] : heights)
+        EXPECT_LT(range.second - range.first, 0.1) << id;
+}
