@@ -11,16 +11,18 @@
 // the client claims; a file name that ends in "@" turns the vehicle around), "reset ID", "despawn ID", "vehicle ID",
 // "part ID X Y Z" (where that voxel of the first body is) and "money".
 // "type TEXT" enters a chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item
-// first (the one taken is full), "item ITEM" and "inventory". A new player stays in the wardrobe until "dress". Outside
-// it the logic runs on the update thread. The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900
-// pixels and prints "saved FILE". It needs EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT",
-// "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX DY" and "wheel STEPS", with positions in pixels of the
-// screenshot. "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another one or a vehicle moved. Without
-// "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle editor by its
-// label or its tooltip, and prints "click TEXT: done" if it is there.
+// first (the one taken is full), "item ITEM" and "inventory". "objects" prints where loose objects are, from then on. A
+// new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread. The screen:
+// "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs EGL, which
+// nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX
+// DY" and "wheel STEPS", with positions in pixels of the screenshot. "motion SECONDS [NAME|VEHICLE]" prints how evenly
+// the player, another one or a vehicle moved. Without "down" or "up" a key or button is pressed and released. "click
+// TEXT" clicks a control of the vehicle editor by its label or its tooltip, and prints "click TEXT: done" if it is
+// there.
 #include <atomic>
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <set>
 #include <sstream>
 
@@ -239,6 +241,21 @@ void print_item(std::istream& words, const c_scene& scene)
     }
 }
 
+// Prints where each loose object is, and again whenever it has moved by a centimeter.
+void print_loose_objects(const c_scene& scene, uint32_t tick, std::map<uint32_t, mm_vec3d>& shown)
+{
+    constexpr double visible = 0.01;
+    for (const c_pseudo_object* const object : scene.dynamics->live_objects)
+    {
+        const mm_vec3d& place = object->get_position();
+        const auto [known, is_new] = shown.try_emplace(object->id, place);
+        if (object->is_living_thing() || (!is_new && vec3d_distance(known->second, place) < visible))
+            continue;
+        known->second = place;
+        std::printf("object %u is at %.3f %.3f %.3f since %u\n", object->id, place.x, place.y, place.z, tick);
+    }
+}
+
 void dress(mm_network_api& network)
 {
     mm_archive archive(e_archive_format::binary, true);
@@ -316,6 +333,7 @@ bool use_screen(const std::string& line, player_screen& screen)
 }
 
 std::vector<motion_watch> motion_watches;
+bool shows_loose_objects = false;
 
 void watch_motion(std::istream& words, c_application_state_game& application)
 {
@@ -463,6 +481,8 @@ bool act(const std::string& line, c_application_state_game& application, player_
     }
     else if (action == "motion")
         watch_motion(words, application);
+    else if (action == "objects")
+        shows_loose_objects = true;
     else if (action == "item")
         print_item(words, *application.scene);
     else
@@ -522,6 +542,7 @@ int main(int argc, char** argv)
 
     console input;
     std::set<uint32_t> shown_vehicles;
+    std::map<uint32_t, mm_vec3d> shown_objects;
     bool is_running = true;
     while (is_running && !application_data.is_disconnected && !application_data.is_exit_requested)
     {
@@ -535,6 +556,8 @@ int main(int argc, char** argv)
             const uint64_t frame_ns = get_time_nanoseconds();
             const mm_ticket_lock world = application.lock_world();
             print_vehicles(*application.scene->local_vehicles, shown_vehicles);
+            if (shows_loose_objects)
+                print_loose_objects(*application.scene, network->network_tick, shown_objects);
             std::erase_if(motion_watches, [&](motion_watch& watch)
                           { return !watch.add_frame(application.simulation->step_timing, frame_ns); });
         }
