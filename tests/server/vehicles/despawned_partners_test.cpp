@@ -5,6 +5,7 @@
 #include "network/requests/interaction_requests.h"
 #include "server/addons/script_session.h"
 #include "server/world/world_session.h"
+#include "support/captured_log.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/ground/wheel.h"
@@ -56,28 +57,34 @@ protected:
     test_addon addon{*scene.scripts};
 };
 
+struct coupling
+{
+    const char* name;
+    vehicle_design fixed, free;
+    mm_vec3d offset;
+};
+
+std::vector<coupling> make_couplings()
+{
+    return {{"docking doors",
+             vehicle_design().add("door_dock_small", {}, "", attracting),
+             vehicle_design().add("door_dock_small", {}, "", attracting).turn(turned::back),
+             {0, 0, 0.27}},
+            {"rail and gripper",
+             vehicle_design().fill({0, 0, -1}, {0, 0, 5}, "connector_slider_track"),
+             vehicle_design().add("connector_slider_gripper", {}).turn(turned::upside_down),
+             {0, 0.3, 0.5}},
+            {"hardpoint and ordinance",
+             vehicle_design().add("connector_hardpoint_a", {}).turn(turned::y_to_x),
+             vehicle_design().add("connector_hardpoint_b", {}).turn(turned::y_to_minus_x),
+             {0.26, 0, 0}}};
+}
+
 } // namespace
 
 TEST_F(despawned_partners_slow, either_side_of_a_coupling_can_go)
 {
-    const struct
-    {
-        const char* name;
-        vehicle_design fixed, free;
-        mm_vec3d offset;
-    } cases[] = {{"docking doors",
-                  vehicle_design().add("door_dock_small", {}, "", attracting),
-                  vehicle_design().add("door_dock_small", {}, "", attracting).turn(turned::back),
-                  {0, 0, 0.27}},
-                 {"rail and gripper",
-                  vehicle_design().fill({0, 0, -1}, {0, 0, 5}, "connector_slider_track"),
-                  vehicle_design().add("connector_slider_gripper", {}).turn(turned::upside_down),
-                  {0, 0.3, 0.5}},
-                 {"hardpoint and ordinance",
-                  vehicle_design().add("connector_hardpoint_a", {}).turn(turned::y_to_x),
-                  vehicle_design().add("connector_hardpoint_b", {}).turn(turned::y_to_minus_x),
-                  {0.26, 0, 0}}};
-    for (const auto& row : cases)
+    for (const coupling& row : make_couplings())
     {
         const std::vector<uint32_t> fixed = spawn_at_sites(vehicle_design(row.fixed).make_static());
         const std::vector<uint32_t> free = spawn_at_sites(row.free, row.offset);
@@ -107,6 +114,61 @@ TEST_F(despawned_partners_slow, either_side_of_a_coupling_can_go)
             despawn_vehicle(i % 2 ? free[i] : fixed[i]);
         run(5);
     }
+}
+
+TEST_F(despawned_partners_slow, a_script_can_move_either_side_of_a_coupling)
+{
+    constexpr float max_speed = 100; // meters per second
+    constexpr uint32_t pair_count = 12;
+    const captured_log log;
+    std::vector<coupling> couplings = make_couplings();
+    couplings.push_back({"magnet and vehicle",
+                         vehicle_design().add("magall", {}, "", switched_on).turn(turned::upside_down),
+                         vehicle_design().add("01_block", {}),
+                         {0, -0.26, 0}});
+    for (const coupling& row : couplings)
+    {
+        SCOPED_TRACE(row.name);
+        std::vector<mm_vec3d> sites, places;
+        for (uint32_t i = 0; i < pair_count; ++i)
+        {
+            sites.push_back(get_site(i));
+            places.push_back(get_site(i) + row.offset);
+        }
+        const std::vector<uint32_t> fixed = spawn_at(vehicle_design(row.fixed).make_static(), sites);
+        const std::vector<uint32_t> free = spawn_at(row.free, places);
+        run(60);
+        for (uint32_t i = 0; i < pair_count; ++i)
+        {
+            ASSERT_NEAR(place_of(*find_vehicle(scene, free[i])).y, sites[i].y, 0.6) << i << " isn't held";
+            const std::string id = std::to_string(i % 2 ? fixed[i] : free[i]);
+            const mm_vec3d place = sites[i] + mm_vec3d{i % 4 < 2 ? 3.0 : 300.0, 0, 4};
+            run_script("server.setVehiclePos(" + id + ", matrix.translation(" + std::to_string(place.x) + ", " +
+                       std::to_string(place.y) + ", " + std::to_string(place.z) + "))");
+        }
+        float highest = 0;
+        for (int tick = 0; tick < 90; ++tick)
+        {
+            run(1);
+            for (const c_scene* const world : {&scene, &seen()})
+                for (const auto& entry : world->local_vehicles->entries)
+                {
+                    if (entry->is_ready())
+                        highest =
+                            std::max(highest, vec3_length(entry->vehicle->bodies[0]->physics_object->linear_velocity));
+                }
+        }
+        EXPECT_LT(highest, max_speed);
+        for (uint32_t i = 0; i < pair_count; ++i)
+        {
+            const auto has_fallen = [&](uint32_t id)
+            { return find_vehicle(scene, id) && place_of(*find_vehicle(scene, id)).y < sites[i].y - 3; };
+            EXPECT_TRUE(run_until([&] { return has_fallen(free[i]); }, 200)) << i << " is still held";
+            despawn_vehicle(free[i]);
+            despawn_vehicle(fixed[i]);
+        }
+    }
+    EXPECT_EQ(log.text().find("is released"), std::string::npos) << "nothing was left to the last resort";
 }
 
 TEST_F(despawned_partners_slow, either_end_of_a_rope_can_go)
