@@ -19,7 +19,8 @@ def make_wheel(name, title, description, type, radius, flags=0, **arguments):
          wheel_radius=radius, constraint_axis=1, constraint_pos_parent=HUB,
          nodes=[node_in(ON_OFF, "Brake", "Locks the wheel."), node_in(NUMBER, "Variable Brake", "From 0 to 1."),
                 node_in(NUMBER, "Steering", "Radians, from -1 to 1."),
-                node_in(POWER, "Power", "The drive shaft.", side=DOWN)],
+                node_in(POWER, "Power", "The drive shaft. A positive speed drives the way that a new seat faces, or to the "
+                        "left of it if the axle lies along the vehicle.", side=DOWN)],
          extra=[sounds(wheel=40)], **arguments)
 
 
