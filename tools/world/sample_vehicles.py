@@ -187,7 +187,7 @@ def build_speedboat():
 
 def add_chassis(car, seat, length, color, speed, gates=None):
     """Adds a frame with an axle at each end, an electric motor with batteries, and brakes that hold while nobody is at
-    the wheel. `gates` is where the logic is along the car, by default in front."""
+    the wheel. `gates` is where the logic is along the car, by default in front. Returns the speed sensor."""
     axle = length - 2
     gates = length - 1 if gates is None else gates
     motor = car.add("motor_large", (0, 1, -1))
@@ -202,15 +202,26 @@ def add_chassis(car, seat, length, color, speed, gates=None):
         wheels.append(car.add("wheel_advanced_3_sus", (-4, 0, z), WHEEL))
         wheels.append(car.add("wheel_advanced_3_sus", (4, 0, z), WHEEL, MIRROR_Y))
     car.compute(f"x*{speed}", (-1, 2, gates), seat, "Axis 2", (motor, "Throttle"), custom_name="Throttle")
-    car.compute("x*0.25", (1, 2, gates), seat, "Axis 1", *((wheel, "Steering") for wheel in wheels[2:]),
-                custom_name="Steering")
+    meter = car.add("sensor_speed", (3, 1, 3))
+    # It turns sharply at a walking pace, and gently at speed.
+    steering = car.add("gate_multiply", (3, 1, -1), custom_name="Steering")
+    car.link(seat, "Axis 1", steering, "A")
+    car.compute("clamp(3/max(x,1),0.2,1)", (3, 1, -3), meter, "Speed", (steering, "B"), custom_name="Steering Range")
+    for wheel in wheels[2:]:
+        car.link(steering, "Result", wheel, "Steering")
     parked = car.add("gate_not", (0, 2, gates), custom_name="Parking Brake")
     car.link(seat, "Occupied", parked, "A")
+    # While neither key is down, the brake slows the car gently, and then holds it, also on a slope.
+    brake = car.add("gate_multiply", (-3, 1, -1), custom_name="Brake")
+    car.compute("max(1-20*abs(x),0)", (-3, 1, 3), seat, "Axis 2", (brake, "A"), custom_name="Keys Released")
+    car.compute("clamp(2-x,0.005,1)", (-3, 1, -3), meter, "Speed", (brake, "B"), custom_name="Brake Force")
     for wheel in wheels:
         car.link(parked, "Result", wheel, "Brake")
+        car.link(brake, "Result", wheel, "Variable Brake")
     car.fill(span((-3, 0, -length), (3, 1, length)), color=color)
     for x in (-3, 3):
         car.link(seat, "Hotkey 1", car.add("light_small", (x, 2, length)), "Light Switch")
+    return meter
 
 
 def build_car():
@@ -220,8 +231,7 @@ def build_car():
                   LAND)
     seat = car.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights"]))
     car.add("seat_passenger", (2, 2, 1))
-    add_chassis(car, seat, 7, GREEN, 1)
-    meter = car.add("sensor_speed", (-3, 2, 5))
+    meter = add_chassis(car, seat, 7, GREEN, 1)
     add_dial(car, (-2, 2, 5), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
     car.fill(span((-3, 2, -1), (3, 4, -1)) + span((-3, 5, -1), (-3, 8, -1)) + span((3, 5, -1), (3, 8, -1)), color=DARK)
     car.fill(span((-3, 9, -1), (3, 9, 4)), color=GREEN)

@@ -248,15 +248,6 @@ struct example_rides_slow : testing::Test
 // Along the runway, whose ends are 350 m of road from the bench, and back.
 const std::vector<mm_vec2> runway_and_back = {{40, 55}, {110, 70}, {-110, 70}, {60, 70}, {20, 40}};
 
-// The truck's turning circle is wider than the runway, so it drives 600 m in laps on the level ground near the bench.
-std::vector<mm_vec2> get_laps()
-{
-    std::vector<mm_vec2> course;
-    for (int lap = 0; lap < 5; ++lap)
-        course.insert(course.end(), {{20, 45}, {38, 68}, {56, 45}, {38, 22}});
-    return course;
-}
-
 // Presses the keys that taxi the example plane from the start island's pad to the east end of the runway, and take off.
 class c_plane_pilot
 {
@@ -335,7 +326,7 @@ TEST_F(example_rides_slow, car)
 
 TEST_F(example_rides_slow, crane_truck)
 {
-    ride_around({"Crane Truck", land_bench, {-2, 2, 6}, {2, 2, 6}, get_laps()}, 18, 8);
+    ride_around({"Crane Truck", land_bench, {-2, 2, 6}, {2, 2, 6}, runway_and_back}, 18, 8);
 }
 
 TEST_F(example_rides_slow, fishing_boat)

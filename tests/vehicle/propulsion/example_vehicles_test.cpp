@@ -151,6 +151,12 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
         EXPECT_TRUE(run_until([&] { return get_way() < 0; }, static_cast<int>(60 * (30 + 300 / ride.speed))))
             << get_way();
         EXPECT_NEAR(place_of(*vehicle).x, start.x, 15);
+        if (ride.position.y == shore + 1)
+        {
+            hold({});
+            tick(600);
+            EXPECT_LT(speed_of(*vehicle), 0.1f) << "the brake holds it while the driver presses no key";
+        }
         for (const uint32_t side : {right, left})
         {
             if (ride.name == std::string("train"))
