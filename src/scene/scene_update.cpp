@@ -67,7 +67,8 @@ static void list_distant_vehicles(c_scene& scene)
     }
 }
 
-static void update_precipitation(c_scene_weather_particles& particles, const c_weather_look& look)
+// `ash` is 1 inside the cloud of an eruption and 0 far from any.
+static void update_precipitation(c_scene_weather_particles& particles, const c_weather_look& look, float ash)
 {
     static constexpr float max_splashes = 1000; // per 60 ticks
 
@@ -75,7 +76,7 @@ static void update_precipitation(c_scene_weather_particles& particles, const c_w
     { pool.active_count = truncate_to_u32(static_cast<float>(pool.particles.size()) * share); };
     use(particles.pools[0], look.rain);
     use(particles.pools[1], look.precipitation * look.snow_share);
-    use(particles.pools[2], look.precipitation * look.snow_share);
+    use(particles.pools[2], ash);
     particles.burst_rate = truncate_to_i32(look.rain * max_splashes);
     particles.wind = mm_vec3{look.wind.x, 0, look.wind.y} / ticks_per_second;
 }
@@ -242,7 +243,10 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     const c_weather_look look = sample_weather_look(*weather, viewer_position);
     environment_audio->wind.set_intensity(look.wind_strength);
     environment_audio->rain.set_intensity(look.rain);
-    update_precipitation(*weather_particles, look);
+    float ash = 0;
+    for (const auto& volcano : volcano_manager->volcanoes)
+        ash = max(ash, volcano->get_lava_factor(viewer_position));
+    update_precipitation(*weather_particles, look, ash);
     weather_particles->update(viewer_position);
 
     for (const c_scene_oil_spill_change& change : oil_spill->update())

@@ -1,4 +1,4 @@
-// Rain, snow and dust in a cube centered on the viewer. Particles wrap around at its faces.
+// Rain, snow and volcanic ash in a cube centered on the viewer. Particles wrap around at its faces.
 #pragma once
 
 #include "foundation/containers/array.h"
@@ -42,7 +42,7 @@ public:
 
     mm_vec3 wind = {-0.9f, 0, 0.4f};
     int32_t burst_rate = 0; // Bursts per 60 ticks.
-    pool pools[3];          // One pool of 4000 raindrops and two of 16000 finer particles.
+    pool pools[3];          // 4000 raindrops, 16000 snowflakes and 16000 flakes of ash.
     mm_ring_queue<c_weather_particle_burst> bursts;
 
 private:

@@ -1,5 +1,6 @@
 // Projectiles, grenades, bombs and meteors, from the request to the damage.
 #include "environment/hazards/scene_emitter_registry.h"
+#include "environment/sky/scene_weather_particles.h"
 #include "network/events/object_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/world_requests.h"
@@ -269,4 +270,9 @@ TEST_F(eruptions_slow, eruption_throws_rocks_and_kills_a_person_near_the_crater)
     ASSERT_TRUE(run_until([&] { return is_erupting(scene) && is_erupting(seen()); }, 600));
     EXPECT_TRUE(run_until([&] { return person.pseudo_health <= 0; }, 300)) << person.pseudo_health;
     EXPECT_TRUE(run_until([&] { return find_live(seen(), e_dynamic_object_type::volcanic_rock) != nullptr; }, 600));
+    mm_vec3d slope = volcano.position + mm_vec3d{30, 0, 0};
+    slope.y = volcano.sample_heightmap(slope) + 1;
+    teleport_player(slope);
+    const auto count_ash = [&] { return seen().weather_particles->pools[2].active_count; };
+    EXPECT_TRUE(run_until([&] { return count_ash() > 0; }, 600)) << "in the cloud";
 }

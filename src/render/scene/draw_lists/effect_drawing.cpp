@@ -59,13 +59,15 @@ void send_precipitation(const c_world_build& build, uint32_t index, float radius
                         std::span<const mm_vec3> tips)
 {
     constexpr float min_radius = 0.0006f; // Per meter of distance: half a pixel, or the particle would vanish.
+    constexpr float full_size_from = 3;   // Meters: closer to the eye it would be a large square.
     const c_scene_weather_particles::pool& pool = build.scene.weather_particles->pools[index];
     mm_geometry_data<precipitation_vertex> data(pool.active_count * static_cast<uint32_t>(4 + tips.size()), 0);
     precipitation_vertex* next = data.get_vertices();
     for (uint32_t i = 0; i < pool.active_count; ++i)
     {
         const mm_vec3 position = vec3_init_from_vec3d(pool.particles[i].position - build.camera);
-        const float size = max(radius, vec3_length(position) * min_radius);
+        const float distance = vec3_length(position);
+        const float size = max(radius * min(distance / full_size_from, 1.0f), distance * min_radius);
         for (const mm_vec3& offset : {a * size, b * size, a * -size, b * -size})
             *next++ = {position + offset, {0, 1, 0}};
         for (const mm_vec3& tip : tips)
