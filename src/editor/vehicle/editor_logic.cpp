@@ -51,11 +51,13 @@ bool c_editor_logic::offers_link(const c_editor_node& from, const c_editor_node&
                                });
 }
 
+// The radius in which a node can be picked is twice that of its marker. Where several are in reach, the pointer picks
+// the marker that it is on, or else the one that it is closest to.
 void c_editor_logic::update_hover(const mm_ray_dir& ray)
 {
     hovered.reset();
     const c_logic_node_definition* const start = find(selected);
-    float nearest = c_editor_pick::max_distance;
+    std::pair<double, double> best = {c_editor_pick::max_distance, 0}; // from the marker's rim, and from the eye
     for (const c_editor_component* const component : editing::list_components(*document.vehicle))
         for (uint32_t i = 0; i < component->get_logic_nodes().size(); ++i)
         {
@@ -66,9 +68,15 @@ void c_editor_logic::update_hover(const mm_ray_dir& ray)
             const float radius = node.mode == e_logic_node_mode::input ? node_size_transfer : node_size_output;
             mm_ray_hit hit;
             const mm_vec3d position = document.get_body_transform(component->body_id) * get_marker_place(*component, i);
-            if (ray_dir_sphere_intersect(ray, {position, radius}, hit) && hit.distance < nearest)
+            if (!ray_dir_sphere_intersect(ray, {position, radius}, hit) || hit.distance >= c_editor_pick::max_distance)
+                continue;
+            const mm_vec3d direction = vec3d_init_from_vec3(ray.direction);
+            const mm_vec3d closest = ray.origin + direction * vec3d_dot(position - ray.origin, direction);
+            const std::pair<double, double> reach = {std::max(vec3d_distance(position, closest) - radius / 2, 0.0),
+                                                     hit.distance};
+            if (reach < best)
             {
-                nearest = hit.distance;
+                best = reach;
                 hovered = candidate;
             }
         }

@@ -406,20 +406,36 @@ TEST_F(vehicle_editor, selection_grid_drops_what_clearing_removed)
 
 TEST_F(vehicle_editor, every_shown_node_can_be_reached)
 {
-    enter(vehicle_design().add("seat", {})); // Its axes and hotkeys share voxels.
-    const c_editor_component& seat = get_component(vehicle(), {});
-    uint32_t count = 0;
-    for (uint32_t i = 0; i < seat.get_logic_nodes().size(); ++i)
+    const struct
     {
-        if (!editor.logic.shows(seat.get_logic_nodes()[i].type))
-            continue;
-        const mm_vec3d place = vehicle().transform * editor.logic.get_marker_place(seat, i);
-        editor.logic.update_hover({place + mm_vec3d{0, 1, 0}, {0, -1, 0}});
-        ASSERT_TRUE(editor.logic.hovered);
-        EXPECT_EQ(editor.logic.hovered->index, i);
-        ++count;
+        const char* part;
+        mm_vec3 eye; // seen from the node
+        uint32_t count;
+    } cases[] = {
+        {"seat", {0, 1, 0}, 16}, // Its axes and hotkeys share voxels.
+        {"seat", {0.4f, 0.8f, -0.3f}, 16},
+        {"wheel_advanced_3_sus",
+         {0.3f, 0.4f, -0.7f},
+         3}, // The nodes at its brake are in front of the one for steering.
+    };
+    for (const auto& each : cases)
+    {
+        SCOPED_TRACE(each.part);
+        enter(vehicle_design().add(each.part, {}));
+        const c_editor_component& part = get_component(vehicle(), {});
+        uint32_t count = 0;
+        for (uint32_t i = 0; i < part.get_logic_nodes().size(); ++i)
+        {
+            if (!editor.logic.shows(part.get_logic_nodes()[i].type))
+                continue;
+            const mm_vec3d place = vehicle().transform * editor.logic.get_marker_place(part, i);
+            editor.logic.update_hover({place + vec3d_init_from_vec3(each.eye) * 5, vec3_normalized(each.eye * -1.0f)});
+            ASSERT_TRUE(editor.logic.hovered);
+            EXPECT_EQ(editor.logic.hovered->index, i);
+            ++count;
+        }
+        EXPECT_EQ(count, each.count);
     }
-    EXPECT_EQ(count, 16u);
 }
 
 TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
