@@ -89,6 +89,14 @@ public:
         background->color = color8_lerp(ui_color::dark, ui_color::orange, flash_level);
     }
 
+    void show_texts(mm_ui_draw_context& ui)
+    {
+        name->set_text(ui, node.label);
+        description->set_text(ui, node.description);
+        shown_name = name->get_text();
+        shown_description = description->get_text();
+    }
+
     void commit()
     {
         commit_text(*name, shown_name, node.label);
@@ -350,6 +358,11 @@ void c_ui_vehicle_editor_microprocessor_design_view::remove_node(mm_ui_draw_cont
     footprint->remove_child(ui, *found->button);
     nodes.erase(found);
     node_to_delete = nullptr;
+}
+
+void c_ui_vehicle_editor_microprocessor_design_view::show_texts(mm_ui_draw_context& ui, const node_widgets& widgets)
+{
+    static_cast<logic_node_list_entry*>(widgets.entry)->show_texts(ui);
 }
 
 void c_ui_vehicle_editor_microprocessor_design_view::commit()

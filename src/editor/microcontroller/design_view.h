@@ -29,6 +29,8 @@ public:
     void rebuild(mm_ui_draw_context& ui);
     void add_node(mm_ui_draw_context& ui, c_microprocessor_definition_node& node);
     void remove_node(mm_ui_draw_context& ui, const c_microprocessor_definition_node& node);
+    // Shows the node's name and description after the editor has changed them.
+    void show_texts(mm_ui_draw_context& ui, const node_widgets& widgets);
     // Writes the controls that the player has changed, so that a value outside a control's range survives.
     void commit();
 

@@ -356,13 +356,17 @@ bool c_microprocessor_editor::handle_design_action(uint32_t action)
         break;
     case mc_action_node_type:
     case mc_action_node_mode:
+        view.commit();
         for (const auto& widgets : view.nodes)
         {
             c_logic_node_definition& node = widgets.node->node;
             if (action == mc_action_node_type && node.type != widgets.type->get_value())
                 node.type = widgets.type->get_value();
             else if (action == mc_action_node_mode && node.mode != widgets.mode->get_value())
-                node.mode = widgets.mode->get_value();
+            {
+                set_node_mode(node, widgets.mode->get_value());
+                view.show_texts(ui->context, widgets);
+            }
             else
                 continue;
             std::erase(graph.selection, widgets.node->component_id);

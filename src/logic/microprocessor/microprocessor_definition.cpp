@@ -146,12 +146,30 @@ static mm_vec3i find_free_voxel(const c_microprocessor_definition& definition)
     return {};
 }
 
+// Returns the name and description of a new node.
+static std::pair<const char*, const char*> get_node_texts(e_logic_node_mode mode)
+{
+    if (mode == e_logic_node_mode::input)
+        return {"Input", "The input signal to be processed."};
+    return {"Output", "The processed signal."};
+}
+
+void set_node_mode(c_logic_node_definition& node, e_logic_node_mode mode)
+{
+    const auto [old_label, old_description] = get_node_texts(std::exchange(node.mode, mode));
+    const auto [label, description] = get_node_texts(mode);
+    if (node.label == old_label)
+        node.label = label;
+    if (node.description == old_description)
+        node.description = description;
+}
+
 c_microprocessor_definition_node& c_microprocessor_definition::add_input_node()
 {
     auto node = std::make_unique<c_microprocessor_definition_node>();
-    node->node.label = "Input";
-    node->node.description = "The input signal to be processed.";
-    node->node.mode = e_logic_node_mode::input;
+    const auto [label, description] = get_node_texts(node->node.mode = e_logic_node_mode::input);
+    node->node.label = label;
+    node->node.description = description;
     node->node.position = find_free_voxel(*this);
     node->id = ++id_counter_node;
     const mm_vec2 place = find_free_place(group);

@@ -20,6 +20,9 @@ struct c_microprocessor_definition_node
     uint32_t built_slot_index = 0;                     // saved but not used
 };
 
+// Changes the mode, and the name and description too unless the player has written their own.
+void set_node_mode(c_logic_node_definition& node, e_logic_node_mode mode);
+
 // Input `input_index` of component `receiver_id` follows output `output_index` of component `source_id`.
 struct c_microprocessor_link
 {

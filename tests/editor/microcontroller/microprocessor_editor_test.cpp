@@ -279,6 +279,8 @@ TEST_F(microprocessor_editor, design_page_edits_nodes_and_keeps_an_oversized_wid
     view.nodes[0].mode->set_value(ui, e_logic_node_mode::output);
     editor.handle_ui_action(mc_action_node_mode);
     EXPECT_TRUE(design.nodes[0]->bridge->is_output_bridge());
+    editor.panel->design_view->commit();
+    EXPECT_TRUE(design.nodes[0]->node.label == "Output") << design.nodes[0]->node.label.c_str();
 
     view.name_box->set_text(ui, "Pump");
     view.length_slider->set_value(ui, 5);
