@@ -53,7 +53,8 @@ void c_ui_element_button::update(mm_ui_draw_context& ui)
     c_ui_element_composite_ext::update(ui);
     if (double_click_updates_left != 0)
         --double_click_updates_left;
-    if (tooltip && is_hovered)
+    is_tooltip_dismissed &= is_hovered;
+    if (tooltip && is_hovered && !is_tooltip_dismissed)
         tooltip->show();
     else if (tooltip)
         tooltip->hide(false);
@@ -106,6 +107,7 @@ void c_ui_element_button::on_click(mm_ui_draw_context& ui)
 {
     const bool is_second = double_click_updates_left != 0;
     double_click_updates_left = is_second ? 0 : double_click_updates;
+    is_tooltip_dismissed = hides_tooltip_on_click;
     if (is_second)
         ui.post_action(double_action);
     ui.post_action(click_action);

@@ -68,6 +68,7 @@ public:
     uint32_t double_action = 0;                        // Posted before click_action on a double click.
     std::function<void(mm_ui_draw_context&)> callback; // Called after a click.
     bool is_navigable = true;
+    bool hides_tooltip_on_click = true; // Until the pointer leaves. It would cover what the click opened.
 
 protected:
     virtual void on_click(mm_ui_draw_context& ui);
@@ -80,6 +81,7 @@ private:
     void set_state(mm_ui_draw_context& ui, e_button_state new_state);
 
     bool enabled = true;
+    bool is_tooltip_dismissed = false;
     uint32_t double_click_updates_left = 0;
     c_ui_element_capsule_tooltip* tooltip = nullptr;
     c_ui_element_highlight_arrow* highlight = nullptr;

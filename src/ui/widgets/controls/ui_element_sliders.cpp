@@ -17,6 +17,7 @@ void c_slider_handle::create(mm_ui_draw_context& ui, c_ui_element_composite_ext&
 {
     constexpr float label_width = 0.245f;
     button = &slider.add_child(ui, std::make_unique<c_ui_element_drag_button>(mm_vec2(), slider.size.y, "activate"));
+    button->hides_tooltip_on_click = false; // It shows the value.
     label = &button->set_tooltip(ui, " ", {slider.size.y / 2, 0}, e_ui_side::above, label_width);
     set_position(first_position);
 }

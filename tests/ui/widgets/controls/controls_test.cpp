@@ -74,6 +74,25 @@ TEST_F(controls, button_shows_tooltip_on_hover)
     EXPECT_FALSE(is_explained()) << "it doesn't come back with its page";
 }
 
+TEST_F(controls, a_click_hides_the_tooltip_until_the_pointer_returns)
+{
+    auto& button = page->add<c_ui_element_point_button>(ui, {}, 0.14f, centre, 5u, "tick");
+    button.set_tooltip(ui, "Opens a menu", e_ui_side::below);
+    const auto is_shown = [&]
+    {
+        wait(2 * button.get_tooltip()->fade_steps);
+        return button.get_tooltip()->is_visible;
+    };
+    point_at(button);
+    EXPECT_TRUE(is_shown());
+    click(button);
+    EXPECT_FALSE(is_shown());
+    point_at(button, {0.5f, 0});
+    wait(1);
+    point_at(button);
+    EXPECT_TRUE(is_shown());
+}
+
 TEST_F(controls, a_highlight_points_at_its_button_from_outside)
 {
     auto& button = page->add<c_ui_element_rectangle_button>(ui, {}, {0.4f, 0.4f}, centre, 1u, c_button_colors(), false);
