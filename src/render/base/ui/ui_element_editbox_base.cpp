@@ -228,6 +228,11 @@ void mm_ui_element_editbox::edit(mm_ui_draw_context& ui, int32_t key)
         move_left();
     else if (key == key_right)
         move_right();
+    else if (key == key_home || key == key_end)
+    {
+        for (uint32_t i = 0; i <= text.length(); ++i) // The first step may only drop the selection.
+            key == key_home ? move_left() : move_right();
+    }
     else if (key == key_backspace || key == key_delete)
     {
         if (selection_length != 0)

@@ -16,11 +16,13 @@ struct edit_box : widgets_on_screen
         wait(40);
     }
 
-    // '<' and '>' are the arrows, '!' is backspace and '~' delete; '[' and ']' hold shift, and '^' holds control.
+    // '<' and '>' are the arrows, '!' is backspace and '~' delete; '(' is home and ')' end.
+    // '[' and ']' hold shift, and '^' holds control.
     void play(std::string_view keys)
     {
-        const std::map<char, int32_t> editing = {
-            {'<', key_left}, {'>', key_right}, {'!', key_backspace}, {'~', key_delete}, {'\n', key_enter}};
+        const std::map<char, int32_t> editing = {{'<', key_left},   {'>', key_right},  {'!', key_backspace},
+                                                 {'~', key_delete}, {'\n', key_enter}, {'(', key_home},
+                                                 {')', key_end}};
         mm_ui_element& focus = *ui.focus_element;
         for (const char key : keys)
         {
@@ -47,7 +49,8 @@ TEST_F(edit_box, is_edited_with_keys)
     } cases[] = {{"e-f", "abcdef"},  {"<<X", "abXcd"}, {"!<~", "ab"},           {"<<<<<!~", "bcd"},
                  {">~X", "abcdX"},   {"[<<]X", "abX"}, {"[<<]<X", "abXcd"},     {"<<<[>]>X", "abXcd"},
                  {"<[>>>]!", "abc"}, {"^aX", "X"},     {"[<<]^c>^v", "abcdcd"}, {"[<]^x<<<^v", "dabc"},
-                 {"^x^v", "abcd"},   {"\nX", "abcdX"}};
+                 {"^x^v", "abcd"},   {"\nX", "abcdX"}, {"(X", "Xabcd"},         {"<<)X", "abcdX"},
+                 {"<<[(]X", "Xcd"},  {"^a)X", "abcdX"}};
     for (const auto& [keys, result] : cases)
     {
         begin_with("abcd");
