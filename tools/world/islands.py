@@ -131,11 +131,12 @@ def add_ladder(tile, foot, sections, yaw=0):
         tile.add("meshes", above(foot, 3.2 * section), yaw, file_name="meshes/tiles/ladder.mesh")
 
 
-def add_workbench(tile, models, bench, area, grid_size, bench_yaw=0, area_yaw=0, prefix="", purchase="for_sale"):
+def add_workbench(tile, models, bench, area, grid_size, bench_yaw=0, area_yaw=0, prefix="", purchase="for_sale",
+                  label="Workbench"):
     """Adds a workbench with its edit area. Builders return to the free ground 1 m beyond the bench's +x side."""
     tile.add_model(models["bench"], bench, bench_yaw)
     tile.add("edit_areas", area, area_yaw, id=f"{tile.name}_{prefix}area", grid_size=grid_size)
-    tile.add("interactables", above(bench, 0.6), bench_yaw, id=prefix + "workbench", interact_type=WORKBENCH, label="Workbench",
+    tile.add("interactables", above(bench, 0.6), bench_yaw, id=prefix + "workbench", interact_type=WORKBENCH, label=label,
              target_object_id=f"{tile.name}_{prefix}area", purchase_interactable_id=purchase, size=(2.1, 1.2, 0.9))
 
 
@@ -223,7 +224,7 @@ def make_start_island(models, wildlife):
     add_base(tile, models, "Boat Yard", arrival=(0, YARD, 0), sign=(4, YARD, 4))
     # Boats leave with the bow to the sea, and other vehicles towards the runway.
     add_workbench(tile, models, (1.5, YARD, -44), (9, 1, -50), SMALL_BOAT, bench_yaw=math.pi, area_yaw=math.pi)
-    add_workbench(tile, models, (6, YARD, -12), (21, YARD + 3.1, -5), SMALL_HANGAR, prefix="land_")
+    add_workbench(tile, models, (6, YARD, -12), (21, YARD + 3.1, -5), SMALL_HANGAR, prefix="land_", label="Land Workbench")
     add_pavement(tile, "vehicle_pad", (12, -15, 30, 5))
     add_shed(tile, models, -12, YARD, 20)
     add_fuel_station(tile, -46, DIESEL)
