@@ -1,6 +1,7 @@
 #include "vehicle/assembly/coupling_matcher.h"
 
 #include "foundation/containers/loose_tree.h"
+#include "foundation/math/world_side.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -140,7 +141,7 @@ void c_coupling_matcher::match_pairs(const std::vector<c_matched_coupling>& free
         mm_vec3d min, max;
     };
     using tree_type = mm_loose_octree<run>;
-    tree_type tree({}, 1024, 4);
+    tree_type tree({}, world_side, 4);
     for (auto first = free_couplings.begin(); first != free_couplings.end();)
     {
         const c_scene_vehicle_body* const body = first->component->body;
@@ -233,7 +234,7 @@ void c_coupling_matcher::match_grippers(const std::vector<c_matched_coupling>& g
     if (grippers.empty() || !g_is_server)
         return;
     using tree_type = mm_loose_octree<connector*>;
-    tree_type tree({}, 1024, 4);
+    tree_type tree({}, world_side, 4);
     for (connector* rail : vehicles.connectors)
         if (rail->rail_root == rail)
         {

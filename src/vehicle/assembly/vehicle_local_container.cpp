@@ -5,6 +5,7 @@
 #include "foundation/containers/loose_tree.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
+#include "foundation/math/world_side.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
 #include "logic/lua/script_account.h"
@@ -303,7 +304,7 @@ mm_ring_queue<c_vehicle_damage> c_vehicle_local_container::take_damages()
 void c_vehicle_local_container::find_hosts(uint32_t tick) const
 {
     using tree_type = mm_loose_octree<const c_scene_vehicle_body*>;
-    tree_type hosts({}, 1024, 4);
+    tree_type hosts({}, world_side, 4);
     std::vector<c_scene_vehicle_body*> bodies;
     for_each_body(
         [&](c_scene_vehicle_body& body)

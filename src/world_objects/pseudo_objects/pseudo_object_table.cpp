@@ -7,6 +7,7 @@
 #include "foundation/io/xml_library.h"
 #include "foundation/log.h"
 #include "foundation/math/random.h"
+#include "foundation/math/world_side.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/scene.h"
@@ -20,7 +21,7 @@
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 
-c_pseudo_object_table::c_pseudo_object_table() : tree({0, 0, 0}, 1024, 4) {}
+c_pseudo_object_table::c_pseudo_object_table() : tree({}, world_side, 4) {}
 
 c_pseudo_object_table::~c_pseudo_object_table() = default;
 

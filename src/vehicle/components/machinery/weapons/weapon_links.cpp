@@ -1,5 +1,6 @@
 // What ties weapon parts together: barrel extensions, belt connectors, and the ammunition loaded at a spawn.
 #include "foundation/containers/loose_tree.h"
+#include "foundation/math/world_side.h"
 #include "platform/role.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -142,7 +143,7 @@ void pair_belt_feeds(const mm_ring_queue<c_scene_vehicle_component_weapon*>& con
     if (ends.size() < 2)
         return;
     using tree_type = mm_loose_octree<const belt_end*>;
-    tree_type tree({}, 1024, 0.25f);
+    tree_type tree({}, world_side, 0.25f);
     for (const belt_end& end : ends)
         tree.insert(end.point, end.point, &end);
     constexpr mm_vec3d margin = {reach, reach, reach};
