@@ -634,10 +634,17 @@ struct mm_physics_scene::event_set_constraint_hinge_set_frames
     void apply(mm_physics_scene& physics);
 };
 
+// Each tick posts thousands of commands, so each thread keeps the memory of applied ones for the next.
+void* allocate_command(size_t size);
+void free_command(void* memory, size_t size);
+
 template <class record> void mm_physics_scene::post(record command)
 {
     struct queued final : event
     {
+        static void* operator new(size_t size) { return allocate_command(size); }
+        static void operator delete(void* memory, size_t size) { free_command(memory, size); }
+
         explicit queued(record&& command) : command(std::move(command)) {}
         void apply(mm_physics_scene& physics) override { command.apply(physics); }
 

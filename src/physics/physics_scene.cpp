@@ -1,5 +1,9 @@
 #include "physics/physics_scene.h"
 
+#include <algorithm>
+#include <array>
+#include <vector>
+
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
@@ -28,6 +32,54 @@
 
 // Whether the calling thread is inside step(), where only the substep callback runs.
 static thread_local bool is_in_step = false;
+
+namespace
+{
+struct command_memory
+{
+    static constexpr size_t step = 32, size_count = 12;
+    static constexpr size_t max_kept = 1 << 14; // of each size
+
+    ~command_memory()
+    {
+        is_gone = true;
+        for (const std::vector<void*>& blocks : free_blocks)
+            std::ranges::for_each(blocks, [](void* block) { ::operator delete(block); });
+    }
+
+    static thread_local bool is_gone; // a scene may outlive its thread's memory
+
+    std::array<std::vector<void*>, size_count> free_blocks; // of 32, 64, ... bytes
+};
+
+thread_local bool command_memory::is_gone = false;
+thread_local command_memory spare_commands;
+
+std::vector<void*>* find_free_blocks(size_t size)
+{
+    const size_t index = (size - 1) / command_memory::step;
+    return command_memory::is_gone || index >= command_memory::size_count ? nullptr
+                                                                          : &spare_commands.free_blocks[index];
+}
+} // namespace
+
+void* allocate_command(size_t size)
+{
+    std::vector<void*>* const blocks = find_free_blocks(size);
+    if (!blocks || blocks->empty())
+        return ::operator new((size + command_memory::step - 1) / command_memory::step * command_memory::step);
+    void* const block = blocks->back();
+    blocks->pop_back();
+    return block;
+}
+
+void free_command(void* memory, size_t size)
+{
+    std::vector<void*>* const blocks = find_free_blocks(size);
+    if (!blocks || blocks->size() >= command_memory::max_kept)
+        return ::operator delete(memory);
+    blocks->push_back(memory);
+}
 
 mm_physics_scene::mm_physics_scene()
 {
@@ -139,7 +191,9 @@ void mm_physics_scene::apply_commands()
     mm_assert(!is_in_step);
     for (uint32_t i = 0; i < commands.count(); ++i)
         commands[i]->apply(*this);
+    const uint32_t count = commands.count();
     commands.clear();
+    commands.set_capacity(count); // the next tick posts about as many
     bullet->world.refresh_pairs();
     free_removed();
     if (!g_is_server) // on a client, both ends follow the server

@@ -112,6 +112,12 @@ void mm_collision_dispatcher::collide_large_pair(btBroadphasePair& pair, const b
     wanted += static_cast<uint64_t>(last_cost) * nanoseconds_per_unit;
     if ((last_cost > 0 && random % period != 0) || spent >= 2 * max_large_pair_time)
         return refresh_contacts(pair);
+    constexpr uint32_t substeps_per_reading = 8; // of the clock, which takes longer than many pairs
+    if (last_cost > 0 && (random >> 8) % substeps_per_reading != 0)
+    {
+        spent += static_cast<uint64_t>(last_cost) * nanoseconds_per_unit;
+        return defaultNearCallback(pair, *this, info);
+    }
     const uint64_t start = get_thread_time_nanoseconds();
     defaultNearCallback(pair, *this, info);
     const uint64_t cost = get_thread_time_nanoseconds() - start;

@@ -23,16 +23,39 @@ template <class callback> void set_filter(callback& result, int32_t group, int32
     result.m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
 }
 
-// Skips ghosts, objects without contact response and those of one owner, before testing their shapes.
-struct mm_solid_raycast_callback final : btCollisionWorld::AllHitsRayResultCallback
+// Adds every hit to a list that is sorted by distance.
+struct mm_all_hits_callback : btCollisionWorld::RayResultCallback
 {
-    using AllHitsRayResultCallback::AllHitsRayResultCallback;
+    mm_all_hits_callback(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits) : ray(ray), hits(hits) {}
+
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool is_normal_in_world) override
+    {
+        m_collisionObject = result.m_collisionObject;
+        const btVector3 normal = is_normal_in_world
+                                     ? result.m_hitNormalLocal
+                                     : m_collisionObject->getWorldTransform().getBasis() * result.m_hitNormalLocal;
+        const mm_vec3d point = ray.from + (ray.to - ray.from) * result.m_hitFraction;
+        hits.push_back({object_of(m_collisionObject), point, to_vec3(normal),
+                        static_cast<float>(vec3d_distance_squared(point, ray.from))});
+        for (uint32_t i = hits.count() - 1; i > 0 && hits[i - 1].distance_squared > hits[i].distance_squared; --i)
+            std::swap(hits[i - 1], hits[i]);
+        return m_closestHitFraction;
+    }
+
+    const mm_ray& ray;
+    mm_ring_queue<mm_raycast_hit>& hits;
+};
+
+// Skips ghosts, objects without contact response and those of one owner, before testing their shapes.
+struct mm_solid_raycast_callback final : mm_all_hits_callback
+{
+    using mm_all_hits_callback::mm_all_hits_callback;
 
     bool needsCollision(btBroadphaseProxy* proxy) const override
     {
         const auto* const candidate = static_cast<const btCollisionObject*>(proxy->m_clientObject);
         const mm_physics_scene_object* const object = object_of(candidate);
-        return AllHitsRayResultCallback::needsCollision(proxy) && candidate->hasContactResponse() &&
+        return mm_all_hits_callback::needsCollision(proxy) && candidate->hasContactResponse() &&
                candidate->getInternalType() != btCollisionObject::CO_GHOST_OBJECT &&
                !(object && skipped_owner && object->owner == skipped_owner);
     }
@@ -40,21 +63,11 @@ struct mm_solid_raycast_callback final : btCollisionWorld::AllHitsRayResultCallb
     const c_physics_user_record* skipped_owner = nullptr;
 };
 
-bool cast_all(btSoftRigidDynamicsWorld& world, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits,
-              btCollisionWorld::AllHitsRayResultCallback& result)
+bool cast_all(btSoftRigidDynamicsWorld& world, mm_all_hits_callback& result)
 {
-    if (vec3d_distance_squared(ray.from, ray.to) == 0)
+    if (vec3d_distance_squared(result.ray.from, result.ray.to) == 0)
         return false;
-    world.rayTest(result.m_rayFromWorld, result.m_rayToWorld, result);
-    for (int i = 0; i < result.m_collisionObjects.size(); ++i)
-    {
-        const mm_vec3d point = ray.from + (ray.to - ray.from) * result.m_hitFractions[i];
-        hits.push_back({object_of(result.m_collisionObjects[i]), point, to_vec3(result.m_hitNormalWorld[i]),
-                        static_cast<float>(vec3d_distance_squared(point, ray.from))});
-        for (uint32_t j = hits.count() - 1; j > 0; --j)
-            if (hits[j - 1].distance_squared > hits[j].distance_squared)
-                std::swap(hits[j - 1], hits[j]);
-    }
+    world.rayTest(to_bt_vector(result.ray.from), to_bt_vector(result.ray.to), result);
     return result.hasHit();
 }
 
@@ -79,9 +92,9 @@ bool mm_physics_scene::raycast_closest(const mm_ray& ray, mm_vec3d& point, mm_ph
 bool mm_physics_scene::raycast_all(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group, int32_t mask)
 {
     wait_for_step();
-    btCollisionWorld::AllHitsRayResultCallback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
+    mm_all_hits_callback result(ray, hits);
     set_filter(result, group, mask);
-    return cast_all(bullet->world, ray, hits, result);
+    return cast_all(bullet->world, result);
 }
 
 bool mm_physics_scene::raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits)
@@ -93,10 +106,10 @@ bool raycast_all_solid_past(mm_physics_scene& physics, const mm_ray& ray, mm_rin
                             const c_physics_user_record* owner)
 {
     physics.wait_for_step();
-    mm_solid_raycast_callback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
+    mm_solid_raycast_callback result(ray, hits);
     set_filter(result, collision::ray_group, collision::ray_mask);
     result.skipped_owner = owner;
-    return cast_all(*physics.library_world(), ray, hits, result);
+    return cast_all(*physics.library_world(), result);
 }
 
 bool mm_physics_scene::overlap_sphere(const mm_vec3d& position, float radius,
