@@ -186,10 +186,14 @@ template <class function> void c_vehicle_local_container::for_each_body(function
 
 template <class function> void c_vehicle_local_container::run_step(function step) const
 {
-    // Reading the CPU time costs about as much as a small vehicle's step, so it is only read when it matters.
+    // Reading the CPU time costs about as much as a small vehicle's step. So the vehicles share the CPU time of all
+    // steps by the time that passed during each, and only when it matters.
     constexpr uint64_t long_update = 8'000'000; // nanoseconds
     const bool is_timed = last_update_time > long_update;
-    uint64_t mark = is_timed ? get_thread_time_nanoseconds() : 0;
+    std::vector<std::pair<c_scene_vehicle*, uint64_t>> times;
+    const uint64_t cpu_start = is_timed ? get_thread_time_nanoseconds() : 0;
+    const uint64_t start = is_timed ? get_time_nanoseconds() : 0;
+    uint64_t mark = start;
     for_each_ready(
         [&](const c_vehicle_local_container_entry& entry)
         {
@@ -198,9 +202,15 @@ template <class function> void c_vehicle_local_container::run_step(function step
             step(*entry.vehicle);
             if (!is_timed)
                 return;
-            const uint64_t now = get_thread_time_nanoseconds();
-            entry.vehicle->tick_time += now - std::exchange(mark, now);
+            const uint64_t now = get_time_nanoseconds();
+            times.emplace_back(entry.vehicle.get(), now - std::exchange(mark, now));
         });
+    if (times.empty() || mark == start)
+        return;
+    const double share =
+        static_cast<double>(get_thread_time_nanoseconds() - cpu_start) / static_cast<double>(mark - start);
+    for (const auto& [vehicle, time] : times)
+        vehicle->tick_time += static_cast<uint64_t>(static_cast<double>(time) * share);
 }
 
 void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_services& services)
