@@ -314,7 +314,7 @@ void mm_network_api::update_client(uint32_t content_mask)
 void serialize_message_list_to_buffer(mm_buffer& out, c_network_message_list& list)
 {
     // Kept between calls, because growing the buffer for each peer costs more than writing the messages.
-    constexpr uint32_t max_kept_size = 1 << 20;
+    constexpr uint32_t max_kept_size = 4 << 20; // what a new player receives fits in
     thread_local mm_buffer room;
     if (room.empty())
         room.resize(64 << 10);

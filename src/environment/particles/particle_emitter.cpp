@@ -47,7 +47,10 @@ void c_particle_emitter::emit(const c_particle_source& source, float magnitude)
     if (definition.is_strip)
         return emit_strip(source, magnitude);
     const float births = clamped(definition.spawn_magnitude * magnitude * 100 / ticks_per_second, 0.0f, max_births);
-    for (spawn_accumulator = min(spawn_accumulator + births, max_births); spawn_accumulator >= 1;)
+    spawn_accumulator = min(spawn_accumulator + births, max_births);
+    if (particles.empty() && spawn_accumulator >= 1) // many emitters emit once, and a queue grows in large steps
+        particles.set_capacity(static_cast<uint32_t>(spawn_accumulator));
+    while (spawn_accumulator >= 1)
     {
         spawn_accumulator -= 1;
         const mm_vec3 direction = vec3_normalized(random_vec3(1));

@@ -72,6 +72,7 @@ void send_sample(const vehicle_sample& sample, c_peer_vehicle& known, mm_network
 
     auto& event = send_record<c_server_to_client_event_set_vehicle_body_motion_state>(
         *peer.get_events(), known.vehicle_id, tick + interval, {});
+    event.entries.set_capacity(static_cast<uint32_t>(sample.size()));
     for (uint32_t i = 0; i < sample.size(); ++i)
     {
         c_body_motion& entry = event.entries.emplace_back();

@@ -123,6 +123,7 @@ void c_tile_streaming_manager::update_player_tiles(c_scene& scene, mm_network_ap
 void c_tile_streaming_manager::release_distant_tiles(mm_network_api& network)
 {
     std::vector<mm_vec2i> centers;
+    centers.reserve(network.peers.size() + vehicle_tiles.size());
     for (const auto& peer : network.peers)
     {
         if (peer->peer_id != 0)
