@@ -5,6 +5,7 @@
 // these pairs are measured together. Prints the most expensive ones, and fails if one of them breaks a limit. Arguments
 // select components by a part of their name.
 #include "cpu_time.h"
+#include "platform/role.h"
 #include "serialisation/game_settings.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -147,6 +148,7 @@ std::vector<measured_design> collect_designs(const c_vehicle_component_definitio
 
 int main(int argc, char** argv)
 {
+    g_is_server = g_is_dedicated_server = true; // no particles, for example
     bool is_good = true;
     std::printf("%-48s %10s %10s %10s %6s %10s\n", "microseconds per component and tick:", "250", "many", "in bodies",
                 "many", "together");

@@ -136,6 +136,8 @@ public:
         c_game_saver& saver = session.server.application.session->logic.saver;
         saver.save_requested = true;
         is_ok &= run_phase("the world is saved", [&] { return !saver.is_saving(); });
+        saver.save_requested = true; // in memory that the first save has touched
+        is_ok &= run_phase("the world is saved again", [&] { return !saver.is_saving(); });
         is_ok &= report("memory of the process", get_resident_megabytes(), 250, "MB");
 
         const mm_buffer ship = compress(make_hull({120, 40, 250}, 100000));
