@@ -3,6 +3,7 @@
 #include "network/peer_data.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
 #include "support/simulated/simulated_session.h"
@@ -276,6 +277,122 @@ TEST_F(fortune_slow, no_few_steps_of_two_players_earn_anything)
         EXPECT_LE(after.uranium, before.uranium) << bought;
         EXPECT_LE(after.fuel, before.fuel + 0.01f) << bought;
     }
+}
+
+// Fuel stations sell diesel, and the refinery buys crude oil. Hoses move what the tanks hold either way.
+TEST_F(fortune_slow, pumping_at_fuel_stations_and_the_refinery_earns_nothing)
+{
+    session.server.settings.mode.infinite_fuel = false;
+    const double jet_fuel_price = 40; // for 10 liters; the cheapest one
+    c_vehicle_record* const added = load_vehicle_file(
+        scene, session.server.platform.file_system, "data/debris/fuel_station.xml",
+        make_rigid_transform(tile.fuel_stations.at(0).position + mm_vec3d{0, 0, 12}, {}), mm_file_root::rom);
+    ASSERT_NE(added, nullptr);
+    added->is_static = true;
+    tile.fuel_stations.push_back({added->get_position(), fluid_oil, /*is_sell*/ true, 1.25f, added->id});
+    const auto get_price = [&](uint32_t i) { return 10.0 / tile.fuel_stations[i].price_factor; };
+    const auto get_store = [&](uint32_t i) -> c_vehicle_compartment&
+    {
+        c_vehicle_compartment* largest = nullptr;
+        for (const auto& body : scene.local_vehicles->find_vehicle(tile.fuel_stations[i].vehicle_id)->bodies)
+            for (const auto& compartment : body->simulation.compartments)
+                if (!largest || compartment->capacity > largest->capacity)
+                    largest = compartment.get();
+        return *largest;
+    };
+    const auto count_value = [&]
+    {
+        double value = scene.game_data->currency + stock.diesel * get_price(0) + stock.jet_fuel * jet_fuel_price;
+        for (const uint32_t i : {0u, 1u})
+        {
+            const float* const volumes = get_store(i).contents.vol;
+            value += volumes[fluid_diesel] * get_price(0) + volumes[fluid_jet_fuel] * jet_fuel_price +
+                     volumes[fluid_oil] * get_price(1);
+        }
+        return value;
+    };
+    const auto pump = [&](c_vehicle_fluid_contents& from, c_vehicle_fluid_contents& to, float room)
+    {
+        const float amount = std::min({from.vol_total, room, 0.5f + static_cast<float>(draw(30))});
+        const float share = amount > 0 ? amount / from.vol_total : 0;
+        for (uint32_t type = 0; type < fluid_type_count; ++type)
+        {
+            const float moved = from.vol[type] * share;
+            from.vol[type] -= moved;
+            to.vol[type] += moved;
+        }
+        from.update_total();
+        to.update_total();
+    };
+
+    for (const c_pseudo_data_tile::fuel_station_record& station : tile.fuel_stations)
+        EXPECT_TRUE(session.run_until_loaded(station.vehicle_id));
+    int32_t spent = 0, earned = 0;
+    for (uint32_t seed = 1; seed <= 4 && !HasFailure(); ++seed)
+    {
+        SCOPED_TRACE(seed);
+        random.seed(seed);
+        double value = count_value();
+        std::vector<uint32_t> owned;
+        for (uint32_t action = 0; action < 60; ++action)
+        {
+            const uint32_t kind = draw(10);
+            if (owned.empty() || (kind == 0 && owned.size() < 3))
+            {
+                owned.push_back(buy({"fluid_tank_medium", "fluid_tank_pressure", "fluid_tank_medium"}, action % 5));
+                continue;
+            }
+            const uint32_t id = owned[draw(owned.size())];
+            if (kind == 1)
+            {
+                give_back(id);
+                std::erase(owned, id);
+                continue;
+            }
+            const int32_t money = scene.game_data->currency;
+            std::vector<c_scene_vehicle_component_water*> tanks;
+            scene.local_vehicles->find_vehicle(id)->for_each_dynamic_component(
+                [&](c_scene_vehicle_component_dynamic_base& component) { tanks.push_back(component.as_water()); });
+            c_scene_vehicle_component_water& tank = *tanks[draw(tanks.size())];
+            const float room = tank.get_capacity() - tank.contents.vol_total;
+            c_vehicle_compartment& store = get_store(draw(2));
+            if (kind == 2 && room > 1) // from a well
+            {
+                tank.contents.vol[fluid_oil] += 1;
+                tank.contents.update_total();
+                value += get_price(1);
+            }
+            else if (kind < 6)
+                pump(store.contents, tank.contents, room);
+            else
+                pump(tank.contents, store.contents, store.capacity - store.contents.vol_total);
+            session.run(1 + draw(40));
+            (scene.game_data->currency > money ? earned : spent) += std::abs(scene.game_data->currency - money);
+        }
+        for (const uint32_t id : owned)
+            give_back(id);
+        EXPECT_LE(count_value(), value + 1);
+    }
+    EXPECT_GT(spent, 100);
+    EXPECT_GT(earned, 20);
+}
+
+// Diesel and jet fuel become crude oil when they are mixed.
+TEST_F(fortune_slow, no_fuel_is_cheaper_than_the_crude_oil_that_it_becomes)
+{
+    double cheapest[fluid_type_count], best_sale = 0;
+    std::ranges::fill(cheapest, 1e9);
+    for (const c_pseudo_data_tile* const other : scene.tiles->tiles)
+        for (const c_pseudo_data_tile::fuel_station_record& station : other->fuel_stations)
+        {
+            const double price = 1 / station.price_factor;
+            if (station.is_sell)
+                best_sale = std::max(best_sale, price);
+            else
+                cheapest[station.fluid_type] = std::min(cheapest[station.fluid_type], price);
+        }
+    EXPECT_GT(best_sale, 0);
+    EXPECT_GE(cheapest[fluid_diesel] + cheapest[fluid_jet_fuel], 2 * best_sale);
 }
 
 TEST_F(fortune_slow, goods_that_the_player_does_not_have_are_neither_loaded_nor_refunded)
