@@ -46,6 +46,32 @@ void c_ui_element_file_thumbnail::init(mm_ui_draw_context& ui)
                                                                      e_ui_side::above, delete_action_id},
                                                                     ui, e_ui_anchor::top_right, {}));
     delete_button->is_visible = delete_action_id != 0;
+    fit_name(ui);
+}
+
+// Cuts a name that takes more than its line. The whole one is shown on hover.
+void c_ui_element_file_thumbnail::fit_name(mm_ui_draw_context& ui)
+{
+    c_ui_element_text& label = *name_row->label;
+    label.set_text(ui, "X");
+    const float max_height = 1.5f * label.geometry.total_height;
+    const auto fits = [&](const mm_string& text)
+    {
+        label.set_text(ui, escape_style_tags(text));
+        return label.geometry.total_height <= max_height;
+    };
+    if (fits(name))
+        return;
+    const auto cut_at = [&](uint32_t length) { return name.substr(0, static_cast<int32_t>(length)) + "..."; };
+    uint32_t shortest = 0, longest = name.length();
+    while (longest - shortest > 1)
+    {
+        const uint32_t middle = (shortest + longest) / 2;
+        (fits(cut_at(middle)) ? shortest : longest) = middle;
+    }
+    label.set_text(ui, escape_style_tags(cut_at(shortest)));
+    is_name_cut = true;
+    set_description(ui, "");
 }
 
 void c_ui_element_file_thumbnail::update(mm_ui_draw_context& ui)
@@ -97,12 +123,15 @@ void c_ui_element_file_thumbnail::set_picture_shown(mm_ui_draw_context& ui, bool
 void c_ui_element_file_thumbnail::set_description(mm_ui_draw_context& ui, const mm_string& text)
 {
     const float width = size.x - 2 * ui_size::gap;
+    const mm_string whole_name = is_name_cut ? escape_style_tags(name) + (text.empty() ? "" : "\n") : mm_string();
+    if (description)
+        remove_child(ui, *description);
     description = &add_child(
         ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2{size.x / 2, 2 * ui_size::row - size.y}, mm_vec2(),
                                                            ui_color::dark_orange, e_ui_side::above));
-    description->set_content(ui,
-                             std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{width, 0}, e_ui_anchor::top_left,
-                                                                 text, ui_look::wrapped(e_ui_anchor::centre)));
+    description->set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{width, 0},
+                                                                     e_ui_anchor::top_left, whole_name + text,
+                                                                     ui_look::wrapped(e_ui_anchor::centre)));
     description->set_visible(ui, opacity);
 }
 

@@ -46,6 +46,8 @@ public:
     c_ui_element_composite_ext* extra = nullptr; // An optional child of the owner's, which fades with the rest.
 
 private:
+    void fit_name(mm_ui_draw_context& ui);
+
     int64_t time;
     c_ui_image_file picture_file;
     const uint32_t open_action_id, delete_action_id;
@@ -55,6 +57,7 @@ private:
     c_ui_element_loading_icon* loading_icon = nullptr;
     c_ui_element_text_icon *name_row = nullptr, *date_row = nullptr;
     c_ui_element_capsule_tooltip* description = nullptr;
+    bool is_name_cut = false;
 };
 
 enum class e_file_grouping : uint32_t

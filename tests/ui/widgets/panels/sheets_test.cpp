@@ -317,3 +317,21 @@ TEST_F(panel_sheets_slow, photo_mode)
     photo.rebuild_hint(ui);
     save_sheet("photo_mode");
 }
+
+TEST_F(panel_sheets_slow, a_long_file_name_stays_on_its_line)
+{
+    auto& shelf = place<c_ui_element_tool_shelf>(mm_vec2(0.05f, -0.03f), 0.1f, top_left);
+    auto& grid = place<c_ui_element_file_grid>(
+        mm_vec2(0.05f, -0.15f), top_left,
+        c_file_grid_settings{&platform.file_system, &shelf, nullptr, 5, {0.6f, 0.6f}, 1, 2, 3});
+    for (const size_t length : {4, 128})
+    {
+        auto& tile = grid.add_file(ui, std::string(length, 'W').c_str(), 0, "file", "", mm_file_root::user);
+        const auto labels = find_visible<c_ui_element_text>(tile);
+        const auto label = std::ranges::find_if(labels, [](const auto* any) { return any->text.view()[0] == 'W'; });
+        ASSERT_NE(label, labels.end());
+        EXPECT_GT((*label)->geometry.total_height, 0);
+        EXPECT_LT((*label)->geometry.total_height, ui_size::row);
+        EXPECT_EQ((*label)->text.view().ends_with("W..."), length == 128);
+    }
+}
