@@ -109,6 +109,7 @@ def make_models():
 def add_pavement(tile, name, rectangle):
     """Adds a concrete surface on level ground, 4 cm above it, with a white border."""
     x0, z0, x1, z1 = rectangle
+    tile.draw_pavement_on_map((x0, z0), (x1, z1))
     border, mesh = 0.4, Mesh()
     for a, b, c, d, color in ((x0, z0, x1, z0 + border, WHITE), (x0, z1 - border, x1, z1, WHITE),
                               (x0, z0 + border, x0 + border, z1 - border, WHITE),
@@ -118,7 +119,7 @@ def add_pavement(tile, name, rectangle):
     path = f"meshes/tiles/{tile.name}_{name}.mesh"
     mesh.write(path)
     tile.add("meshes", file_name=path)
-    tile.draw_rectangle_on_map((x0, z0), (x1, z1))
+    tile.draw_pavement_on_map((x0, z0), (x1, z1))
 
 
 def above(position, height):

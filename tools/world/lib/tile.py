@@ -124,10 +124,9 @@ class Tile:
         triangles = [[points[x + i * step, z + j * step] for i, j in corners]
                      for x in lines[:-1] for z in lines[:-1]
                      for corners in (((0, 0), (1, 0), (0, 1)), ((1, 0), (1, 1), (0, 1)))]
+        slopes = {(x, z): math.hypot(*(get_slope(points, (x, z), side, step) for side in ((1, 0), (0, 1)))) for x, z in points}
         for triangle in triangles:
-            heights = [y for _, y, _ in triangle]
-            ground = SAND if min(heights) < 1.5 else ROCK if max(heights) - min(heights) > 0.45 * step else GRASS
-            self.draw_on_map(triangle, ROCK if color else ground)
+            self.draw_on_map(triangle, [math.inf if color else slopes[x, z] for x, _, z in triangle])
         mesh = Mesh().add_surface(triangles, lambda position, normal: color or get_ground_color(position, normal))
         path = f"meshes/tiles/{self.name}_terrain"
         mesh.write(path + ".mesh")
@@ -145,11 +144,18 @@ class Tile:
 
         return mesh_height
 
-    def draw_on_map(self, triangle, ground):
-        layers = [(0, 0), ({GRASS: 1, SAND: 2, ROCK: 6}[ground], 0)] + [(7 + i, -5 + i * 1.25) for i in range(4)]
-        for layer, level in layers:
-            outline, _ = clip_above(triangle, level)
+    def draw_on_map(self, triangle, slopes):
+        """Draws ground: rock where it is steep, sand at the shore and grass elsewhere. `slopes` are those of the corners."""
+        def draw(layer, outline):
             self.map_layers[layer] += [(outline[0], a, b) for a, b in zip(outline[1:], outline[2:])]
+
+        land = split([(x, z, y, slope) for (x, y, z), slope in zip(triangle, slopes)], 2, 0)[0]
+        rock, soil = split(land, 3, 0.55)
+        grass, sand = split(soil, 2, 1.5)
+        for layer, part in ((0, land), (1, grass), (2, sand), (6, rock)):
+            draw(layer, [(x, z) for x, z, _, _ in part])
+        for i in range(4):
+            draw(7 + i, clip_above(triangle, -5 + i * 1.25)[0])
         for i, contour in enumerate(self.contours):
             _, cut = clip_above(triangle, 0.01 + 10 * i)
             if len(cut) == 2 and cut[0] != cut[1]:
@@ -162,6 +168,17 @@ class Tile:
     def draw_polygon_on_map(self, corners):
         for layer in (0, 5):  # fill and gravel
             self.map_layers[layer] += [(corners[0], a, b) for a, b in zip(corners[1:], corners[2:])]
+
+    def draw_pavement_on_map(self, low, high):
+        """Draws a rectangle in place of the grass, which the map shows above all other ground."""
+        grass, self.map_layers[1] = self.map_layers[1], []
+        for rest in map(list, grass):
+            for axis in (0, 1):
+                after, rest = split(rest, axis, high[axis])
+                rest, before = split(rest, axis, low[axis])
+                for part in (after, before):
+                    self.map_layers[1] += [(part[0], a, b) for a, b in zip(part[1:], part[2:])]
+        self.draw_rectangle_on_map(low, high)
 
     def plant_trees(self, height, count, reach, seed, is_allowed=lambda x, z: True):
         random = Random(seed)
@@ -178,6 +195,26 @@ class Tile:
             trees = [f"<T>{element('p', dict(zip('xyzw', tree)))}</T>" for tree in self.trees]
             write(path + "_instances.xml", DECLARATION + element("Trees", {}, trees) + "\n")
         write(path + "_map_geometry.bin", b"".join([*map(pack_map_layer, self.map_layers), *map(pack_contour, self.contours)]))
+
+
+def get_slope(points, corner, side, step):
+    """Returns the ground's slope at a corner of the grid toward a side."""
+    before, after = (tuple(c + way * s * step for c, s in zip(corner, side)) for way in (-1, 1))
+    a, b = points.get(before, points[corner]), points.get(after, points[corner])
+    return (b[1] - a[1]) / (b[0] - a[0] + b[2] - a[2])
+
+
+def split(outline, field, level):
+    """Splits a polygon into its parts above and below a level of one of its corners' fields."""
+    parts = [], []
+    for a, b in zip(outline, outline[1:] + outline[:1]):
+        parts[a[field] <= level].append(a)
+        if (a[field] > level) != (b[field] > level):
+            t = (level - a[field]) / (b[field] - a[field])
+            cut = tuple(round(u + (v - u) * t, 2) for u, v in zip(a, b))
+            for part in parts:
+                part.append(cut)
+    return parts
 
 
 def clip_above(triangle, level):

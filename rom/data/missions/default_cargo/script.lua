@@ -10,7 +10,7 @@ g_savedata = {countdown = PAUSE}
 
 local function show_marker(peer)
     local delivery = g_savedata.delivery
-    server.addMapObject(peer, delivery.marker, 0, 1, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
+    server.addMapObject(peer, delivery.marker, 0, 0, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
         "$" .. delivery.reward .. " for each crate from the start island's dock. Stops farther along the railway pay more.")
 end
 

@@ -248,8 +248,7 @@ void c_map_renderer::add_marker(const c_map_view_settings& view, const c_map_mar
         if (excess > 1)
         {
             at /= excess;
-            add_sprite("playercircle", at, scale * 1.3f, marker.style == pulsing ? marker.color : disc_color,
-                       std::atan2(-at.x, at.y));
+            add_sprite("playercircle", at, scale * 1.3f, disc_color, std::atan2(-at.x, at.y));
         }
     }
     if (!is_near_view(view, at, marker_pixels))
