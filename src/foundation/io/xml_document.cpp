@@ -8,12 +8,30 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <unordered_map>
 #include <vector>
+
+// Finds the contents of a long element by their names. Walking to each of them would take quadratic time.
+struct xml_name_index
+{
+    explicit xml_name_index(const mm_xml_node& element)
+    {
+        for (const auto* attribute = element.first_attribute(); attribute; attribute = attribute->next_attribute())
+            attributes.try_emplace(attribute->name(), attribute);
+        for (mm_xml_node* child = element.first_node(); child; child = child->next_sibling())
+            if (child->type() == rapidxml::node_element)
+                children.try_emplace(child->name(), child);
+    }
+
+    std::unordered_map<std::string_view, const rapidxml::xml_attribute<char>*> attributes; // the first of each name
+    std::unordered_map<std::string_view, mm_xml_node*> children;
+};
 
 struct mm_xml_document::tree : rapidxml::xml_document<char>
 {
     void clear()
     {
+        indices.clear();
         spare_elements.clear();
         std::ranges::fill(names, nullptr);
         xml_document::clear();
@@ -39,6 +57,8 @@ struct mm_xml_document::tree : rapidxml::xml_document<char>
     // The pool never frees anything, so a written tree reuses its names and the elements that were removed as empty.
     std::vector<mm_xml_node*> spare_elements;
     const char* names[64] = {};
+    std::unordered_map<const mm_xml_node*, xml_name_index> indices; // of long elements, made when they are searched
+    bool is_parsed = false;                                         // and doesn't change
 };
 
 mm_xml_document::mm_xml_document(bool writing) : document(std::make_unique<tree>()), writing(writing)
@@ -208,6 +228,7 @@ bool mm_xml_document::parse_source_text()
         try
         {
             document->parse<rapidxml::parse_default>(source_text.data());
+            document->is_parsed = !writing;
             return true;
         }
         catch (const rapidxml::parse_error&)
@@ -320,6 +341,8 @@ void mm_xml_document::print(mm_string& out, bool indent) const
 
 // ---- The tree ----
 
+static constexpr uint32_t max_walked_items = 64; // then an index is faster
+
 static bool has_name(const rapidxml::xml_base<char>& item, const char* name)
 {
     return std::strcmp(item.name(), name) == 0;
@@ -338,9 +361,24 @@ mm_xml_node* mm_xml_document::root() const
     return document.get();
 }
 
+// Returns null for an element of a tree that is being written.
+static const xml_name_index* find_index(const mm_xml_node& element)
+{
+    auto* const owner = static_cast<mm_xml_document::tree*>(element.document());
+    return owner && owner->is_parsed ? &owner->indices.try_emplace(&element, element).first->second : nullptr;
+}
+
 mm_xml_node* mm_xml_document::first_child(const mm_xml_node* node, const char* name)
 {
-    return node ? find_element(node->first_node(), name) : nullptr;
+    mm_xml_node* child = node ? node->first_node() : nullptr;
+    for (uint32_t i = 0; child && i < max_walked_items; ++i, child = child->next_sibling())
+        if (child->type() == rapidxml::node_element && (!name || has_name(*child, name)))
+            return child;
+    const xml_name_index* const index = child && name ? find_index(*node) : nullptr;
+    if (!index)
+        return find_element(child, name);
+    const auto found = index->children.find(name);
+    return found != index->children.end() ? found->second : nullptr;
 }
 
 mm_xml_node* mm_xml_document::next_sibling(const mm_xml_node* node, const char* name)
@@ -402,17 +440,28 @@ void mm_xml_document::append_attribute(mm_xml_node* node, std::string_view name,
     node->append_attribute(attribute);
 }
 
+static const rapidxml::xml_attribute<char>* find_attribute(const mm_xml_node& node, const char* name)
+{
+    const rapidxml::xml_attribute<char>* attribute = node.first_attribute();
+    for (uint32_t i = 0; attribute && !has_name(*attribute, name); ++i, attribute = attribute->next_attribute())
+        if (const xml_name_index* const index = i == max_walked_items ? find_index(node) : nullptr)
+        {
+            const auto found = index->attributes.find(name);
+            return found != index->attributes.end() ? found->second : nullptr;
+        }
+    return attribute;
+}
+
 // Finds a value's text in an attribute, or else in a child element. Returns false if there is neither.
 static bool find_text(const mm_xml_node* node, const char* name, std::string_view& text)
 {
     if (!node)
         return false;
-    for (const auto* attribute = node->first_attribute(); attribute; attribute = attribute->next_attribute())
-        if (has_name(*attribute, name))
-        {
-            text = {attribute->value(), attribute->value_size()};
-            return true;
-        }
+    if (const auto* const attribute = find_attribute(*node, name))
+    {
+        text = {attribute->value(), attribute->value_size()};
+        return true;
+    }
     const mm_xml_node* const child = mm_xml_document::first_child(node, name);
     if (child)
         text = {child->value(), child->value_size()};

@@ -84,9 +84,9 @@ public:
     void serialize_mat3i(mm_xml_node* node, const char* name, mm_mat3i& value, const mm_mat3i& default_value);
     void serialize_aabb3d(mm_xml_node* node, const char* name, mm_aabb& value, const mm_aabb& default_value);
 
-private:
     struct tree; // the rapidxml document with its memory pool
 
+private:
     bool parse_source_text();
     void destroy_pool();
     const char* copy_text(std::string_view text);

@@ -149,6 +149,34 @@ TEST(xml_document, reads_attributes_first_then_elements_then_defaults)
          });
 }
 
+TEST(xml_document, finds_the_first_of_each_name_in_a_long_element)
+{
+    constexpr int count = 300;
+    std::string attributes, children;
+    for (int i = 0; i < 2 * count; ++i)
+    {
+        const std::string name = std::to_string(i % count), value = std::to_string(i);
+        attributes += " a" + name + "='" + value + "'";
+        children += "<c" + name + ">" + value + "</c" + name + "> text ";
+    }
+    read(("<a" + attributes + ">" + children + "</a>").c_str(),
+         [](auto& document, auto* node)
+         {
+             const auto read_number = [&](const std::string& name)
+             {
+                 int32_t value = 0;
+                 document.serialize_i32(node, name.c_str(), value, -1);
+                 return value;
+             };
+             for (int i = count; i-- > 0;)
+             {
+                 EXPECT_EQ(read_number("a" + std::to_string(i)), i);
+                 EXPECT_EQ(read_number("c" + std::to_string(i)), i);
+             }
+             EXPECT_EQ(read_number("a" + std::to_string(count)), -1);
+         });
+}
+
 TEST(xml_document, reads_defaults_from_an_element_that_is_not_there)
 {
     mm_xml_document document(false);
