@@ -1,7 +1,6 @@
 // The Bullet objects behind a physics scene. Include from the scene's source files only.
 #pragma once
 
-#include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
 #include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
@@ -26,7 +25,7 @@ struct mm_physics_scene::library
     mm_collision_dispatcher dispatcher{&configuration};
     mm_pair_filter pair_filter;
     btGhostPairCallback ghost_pair_callback; // installed when the first ghost is created
-    btDbvtBroadphase broadphase;
+    mm_broadphase broadphase;
     btSequentialImpulseConstraintSolver solver;
     mm_physics_world world{&dispatcher, &broadphase, &solver, &configuration};
     btSoftBodyWorldInfo world_info;

@@ -24,8 +24,8 @@ bool mm_pair_filter::needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseP
         return false;
     const auto& first = *static_cast<const btCollisionObject*>(a->m_clientObject);
     const auto& second = *static_cast<const btCollisionObject*>(b->m_clientObject);
-    constexpr int ghost = btCollisionObject::CO_GHOST_OBJECT;
-    if (first.getInternalType() == ghost && second.getInternalType() == ghost)
+    constexpr int ghost_or_rope = btCollisionObject::CO_GHOST_OBJECT | btCollisionObject::CO_SOFT_BODY;
+    if (first.getInternalType() == second.getInternalType() && first.getInternalType() & ghost_or_rope)
         return false;
     const int overlap_group = first.getUserIndex2(); // -1 by default, for objects other than rigid bodies
     return overlap_group <= 0 || overlap_group != second.getUserIndex2();
@@ -99,6 +99,7 @@ void mm_collision_dispatcher::dispatchAllCollisionPairs(btOverlappingPairCache* 
 {
     period = 1 + wanted / max_large_pair_time;
     wanted = spent = 0;
+    new_pairs = 0;
     ++substep;
     btCollisionDispatcher::dispatchAllCollisionPairs(pairs, info, dispatcher);
 }
@@ -155,6 +156,9 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
     constexpr int calm_manifolds = 4000; // in the whole world; more are too slow to solve
     const auto& a = *static_cast<btCollisionObject*>(pair.m_pProxy0->m_clientObject);
     const auto& b = *static_cast<btCollisionObject*>(pair.m_pProxy1->m_clientObject);
+    constexpr int rope = btCollisionObject::CO_SOFT_BODY;
+    if (a.getInternalType() == rope || b.getInternalType() == rope) // collides with nothing
+        return;
     if (!dispatcher.needsCollision(&a, &b)) // two static or sleeping ones, for example
         return;
     const auto is_out_of_reach = [](const btCollisionObject& mesh, const btCollisionObject& compound)
@@ -164,6 +168,8 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
     };
     if (!is_out_of_reach(a, b) && !is_out_of_reach(b, a))
     {
+        if (!pair.m_algorithm && !static_cast<mm_collision_dispatcher&>(dispatcher).can_add_pair())
+            return;
         if (count_parts(a) * count_parts(b) < large_pair)
             btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
         else
@@ -237,6 +243,18 @@ static bool is_inside(const btVector3& min, const btVector3& max, const btBroadp
 {
     return min.x() >= bounds.m_aabbMin.x() && min.y() >= bounds.m_aabbMin.y() && min.z() >= bounds.m_aabbMin.z() &&
            max.x() <= bounds.m_aabbMax.x() && max.y() <= bounds.m_aabbMax.y() && max.z() <= bounds.m_aabbMax.z();
+}
+
+void mm_broadphase::setAabb(btBroadphaseProxy* proxy, const btVector3& min, const btVector3& max,
+                            btDispatcher* dispatcher)
+{
+    if (static_cast<const btCollisionObject*>(proxy->m_clientObject)->getInternalType() !=
+        btCollisionObject::CO_SOFT_BODY)
+        return btDbvtBroadphase::setAabb(proxy, min, max, dispatcher);
+    constexpr btScalar margin = 0.5;
+    const btVector3 room(margin, margin, margin);
+    if (!is_inside(min, max, *proxy))
+        btDbvtBroadphase::setAabb(proxy, min - room, max + room, dispatcher);
 }
 
 void mm_physics_world::update_bounds(btRigidBody& body)

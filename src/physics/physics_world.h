@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
 #include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
@@ -19,6 +20,14 @@ struct mm_pair_filter final : btOverlapFilterCallback
     bool needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const override;
 };
 
+// Leaves room for motion around ropes, because each change of an object's bounds searches for new neighbors. Ropes
+// collide with nothing; being a neighbor only keeps a body awake.
+struct mm_broadphase final : btDbvtBroadphase
+{
+    void setAabb(btBroadphaseProxy* proxy, const btVector3& min, const btVector3& max,
+                 btDispatcher* dispatcher) override;
+};
+
 // Lets pairs of large shapes take turns if they are too slow for one substep, such as hundreds of bodies that reach
 // through each other. In between, a pair keeps the contacts that it has.
 class mm_collision_dispatcher final : public btCollisionDispatcher
@@ -30,9 +39,15 @@ public:
                                    btDispatcher* dispatcher) override;
     // Tests a pair of large shapes, or keeps its contacts up to date.
     void collide_large_pair(btBroadphasePair& pair, const btDispatcherInfo& info);
+    // Returns whether one more pair may begin to collide in this substep. A new pair takes about 10 us, and a crowd
+    // that appears has tens of thousands of them.
+    bool can_add_pair() { return ++new_pairs <= max_new_pairs; }
 
 private:
+    static constexpr uint32_t max_new_pairs = 1000;
+
     uint32_t substep = 0;
+    uint32_t new_pairs = 0;
     uint64_t period = 1;            // each pair gets one of this many substeps, on average
     uint64_t wanted = 0, spent = 0; // nanoseconds of CPU time, of all pairs and of those that had their turn
 };
