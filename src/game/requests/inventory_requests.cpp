@@ -23,6 +23,7 @@
 #include "serialisation/characters/item_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 // Applies an event now, rather than when the server's own peer receives it.
 template <class event> static void apply_at_once(const c_session& session, event told)
@@ -201,7 +202,12 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_use_rope_hook& request)
 {
+    constexpr uint32_t max_ropes = 2000; // in the world; they take about 10 ms of each physics step
     mm_network_api& network = session.network;
+    const c_scene_ropes& ropes = *session.scene.ropes;
+    const bool is_new = request.attach && sender.character && !ropes.find_held_rope(sender.character->id);
+    if (is_new && ropes.active.size() + ropes.inactive.size() >= max_ropes)
+        return network.warn_about_peer(sender, "can't tie a rope, because the world has too many");
     if (request.attach && !sender.is_loopback && !network.get_budget(sender).objects.take(network.network_tick))
         return network.warn_about_peer(sender, "ties ropes too quickly; some are not tied");
     network.send_to_all<c_server_to_client_event_use_rope_hook>(sender.peer_id, request.component, request.slot_index,

@@ -461,6 +461,8 @@ void c_scene_ropes::activate_vehicle_ropes(uint32_t vehicle_id)
 
 void c_scene_ropes::activate_waiting_ropes(mm_physics_scene& physics)
 {
+    constexpr uint32_t max_activations = 50; // per update; thousands at once would stop the game for seconds
+    uint32_t activations = 0;
     const auto lacks_hook = [&](const c_rope_anchor& anchor, const c_rope_hook* hook)
     { return !hook && vehicles.find_vehicle(anchor.vehicle_id); };
     const auto is_resting = [&](const c_rope_anchor& anchor)
@@ -491,6 +493,8 @@ void c_scene_ropes::activate_waiting_ropes(mm_physics_scene& physics)
                     rope.rope_length = static_cast<float>(distance);
                 activate_rope(physics, rope, *hook_a, *hook_b);
                 active.push_back(inactive.take_at(i));
+                if (++activations == max_activations)
+                    return static_cast<void>(is_activation_due = true);
             }
             else if (g_is_server)
             {

@@ -262,6 +262,39 @@ TEST_F(ropes, player_sees_the_length_to_which_a_winch_has_wound_its_rope)
     EXPECT_TRUE(run_until([&] { return seen().ropes->active[0]->rope_length == 14; }, 3000));
 }
 
+TEST_F(ropes, hundreds_of_ropes_are_attached_over_several_ticks)
+{
+    constexpr uint32_t count = 300, max_per_tick = 50;
+    tie_boats("rope_hook", e_rope_type::rope);
+    for (uint32_t i = 0; i < count; ++i)
+        scene.ropes->add_pending_rope(tug, hook_voxel, barge, hook_voxel, e_rope_type::rope, 10);
+    for (uint32_t last = 1; last < 1 + count; last = scene.ropes->active.size())
+    {
+        run(1);
+        ASSERT_GT(scene.ropes->active.size(), last);
+        ASSERT_LE(scene.ropes->active.size(), last + max_per_tick);
+    }
+}
+
+TEST_F(ropes, player_ties_none_in_a_world_that_has_too_many)
+{
+    constexpr uint32_t max_ropes = 2000, unknown_vehicle = 99;
+    tie_boats("rope_hook", e_rope_type::rope);
+    teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
+    const auto can_tie = [&]
+    {
+        client->ask<c_client_to_server_request_use_rope_hook>(
+            c_component_address{barge, 0, hook_voxel}, 0, c_item_data{.item = c_item_data::inventory_equipment_rope},
+            true);
+        return run_until([&] { return scene.ropes->find_held_rope(get_player().character->id); }, 30);
+    };
+    while (scene.ropes->active.size() + scene.ropes->inactive.size() < max_ropes)
+        scene.ropes->add_pending_rope(unknown_vehicle, {}, barge, hook_voxel, e_rope_type::rope, 10);
+    EXPECT_FALSE(can_tie());
+    scene.ropes->destroy_vehicle_ropes(*scene.physics, unknown_vehicle);
+    EXPECT_TRUE(can_tie());
+}
+
 TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
 {
     tie_boats("rope_hook", e_rope_type::rope);
