@@ -21,4 +21,6 @@ struct c_vehicle_serialize_context
     uint32_t flags = 0;
     bool marks_plain_runs = false;          // when writing XML; see vehicle_snapshot.h
     c_component_printer* printer = nullptr; // when writing XML; takes the components
+    // When reading XML, unless it is null: how many more components with a tick may be read. The rest is left out.
+    uint32_t* dynamic_components_left = nullptr;
 };

@@ -30,6 +30,13 @@
 
 namespace
 {
+// What costs as much as a body. In the physics, a wheel or a sensor volume does, and a rope costs more. So many other
+// parts need as much memory, and as much time in each tick and whenever the vehicle is saved.
+constexpr uint32_t bodies_per_rope = 4;
+constexpr uint32_t working_components_per_body = 20, compartments_per_body = 20, components_per_body = 2000,
+                   program_nodes_per_body = 200, text_length_per_body = 128 << 10;
+constexpr const char* too_many_parts = "it has too many bodies, ropes, wheels, compartments and other working parts";
+
 // Of all formulas of a vehicle, in characters. The editor takes 128 for each, and a compiled one needs about 100 bytes
 // for each character.
 constexpr uint64_t max_formula_length = 500'000;
@@ -86,6 +93,29 @@ uint64_t count_program_nodes(const c_microprocessor_component_group& group)
     return count;
 }
 
+// Returns the number of bodies, and of what costs as much. Leaves out the compartments.
+uint32_t count_bodies(const c_scene_vehicle& vehicle)
+{
+    const auto is_rope = [](const c_vehicle_logic_node_link& link) { return link.type == e_logic_node_type::rope; };
+    uint32_t bodies = vehicle.bodies.size() +
+                      static_cast<uint32_t>(std::ranges::count_if(vehicle.logic_node_links, is_rope)) * bodies_per_rope;
+    uint32_t working_components = 0, components = 0;
+    uint64_t program_nodes = 0;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+    {
+        components += body->components.size();
+        for (c_scene_vehicle_component_dynamic_base* const component : body->dynamic_components)
+        {
+            bodies += component->get_physics_object_count();
+            ++working_components;
+            if (const auto* const microprocessor = component->as_microprocessor())
+                program_nodes += count_program_nodes(microprocessor->design.group);
+        }
+    }
+    return bodies + working_components / working_components_per_body + components / components_per_body +
+           static_cast<uint32_t>(program_nodes / program_nodes_per_body);
+}
+
 // Returns the amount that was taken.
 int32_t charge_for_vehicle(c_game_data& game_data, int64_t price)
 {
@@ -109,9 +139,14 @@ struct c_vehicle_spawner::order
         if (has_too_many_xml_nodes(sent))
             return "it has too many XML nodes";
         constexpr uint32_t flags = 1 << c_vehicle_serialize_context::design;
+        uint32_t dynamic_components_left = max_body_count * working_components_per_body;
         c_scene_vehicle vehicle({});
-        if (!vehicle.read({&definitions, nullptr, flags}, sent, e_archive_format::xml))
+        if (!vehicle.read(
+                {.library = &definitions, .flags = flags, .dynamic_components_left = &dynamic_components_left}, sent,
+                e_archive_format::xml))
             return "it can't be read";
+        if (dynamic_components_left == 0)
+            return too_many_parts;
         if (vehicle.bodies.size() > max_body_count)
             return "it has too many bodies";
         vehicle.drop_invalid_parts();
@@ -121,31 +156,21 @@ struct c_vehicle_spawner::order
             return "its formulas are too long";
 
         bill = c_vehicle_bill(vehicle);
-        // A rope, a wheel or a sensor volume costs the physics at least as much as a body. So many other components
-        // need as much memory, and as much time in each tick and whenever the vehicle is saved.
-        constexpr uint32_t working_components_per_body = 20, components_per_body = 2000, program_nodes_per_body = 200;
-        const auto is_rope = [](const c_vehicle_logic_node_link& link) { return link.type == e_logic_node_type::rope; };
-        body_count =
-            vehicle.bodies.size() + static_cast<uint32_t>(std::ranges::count_if(vehicle.logic_node_links, is_rope));
-        uint32_t working_components = 0, components = 0;
-        uint64_t program_nodes = 0;
+        body_count = count_bodies(vehicle);
+        if (body_count > max_body_count)
+            return too_many_parts;
+        uint32_t compartments = 0;
         for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         {
-            components += body->components.size();
-            for (c_scene_vehicle_component_dynamic_base* const component : body->dynamic_components)
-            {
-                body_count += component->get_physics_object_count();
-                ++working_components;
-                if (const auto* const microprocessor = component->as_microprocessor())
-                    program_nodes += count_program_nodes(microprocessor->design.group);
-            }
+            body->build_hull(vehicle_id);
+            compartments += body->simulation.compartments.size();
         }
-        body_count += working_components / working_components_per_body + components / components_per_body +
-                      static_cast<uint32_t>(program_nodes / program_nodes_per_body);
+        body_count += compartments / compartments_per_body;
         if (body_count > max_body_count)
-            return "it has too many bodies, ropes, wheels and other working parts";
+            return too_many_parts;
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
-        return nullptr;
+        body_count += text.length() / text_length_per_body;
+        return body_count > max_body_count ? "its design is too long" : nullptr;
     }
 
     mm_file_system& files;

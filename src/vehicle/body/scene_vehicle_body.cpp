@@ -200,6 +200,18 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
     if (compute_local_bounds(local_bounds))
         bounds_about_center = {local_bounds.min - vec3d_init_from_vec3(centre_of_mass),
                                local_bounds.max - vec3d_init_from_vec3(centre_of_mass)};
+    build_hull(vehicle_id);
+    physics_cells->build_groups();
+    if (meshes)
+        build_debug_mesh();
+    physics_cells->build_shapes(centre_of_mass);
+    fire.fit_to(simulation);
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+        component->bind_neighbours(simulation, vehicle_id, unique_id);
+}
+
+void c_scene_vehicle_body::build_hull(uint32_t vehicle_id)
+{
     physics_cells = std::make_unique<c_vehicle_body_physics_cells>();
     collect_voxel_shapes();
     build_door_openings(vehicle_id);
@@ -208,13 +220,6 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
         if (component->has_valid_rotation())
             component->add_to_hull(simulation);
     simulation.build(door_openings, opening_ends, *physics_cells);
-    physics_cells->build_groups();
-    if (meshes)
-        build_debug_mesh();
-    physics_cells->build_shapes(centre_of_mass);
-    fire.fit_to(simulation);
-    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
-        component->bind_neighbours(simulation, vehicle_id, unique_id);
 }
 
 // A component with an invalid rotation collides as full voxels and has neither hull surfaces nor a collision box.

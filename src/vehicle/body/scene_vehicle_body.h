@@ -88,6 +88,8 @@ public:
 
     // Derives the center of mass, collision shapes, hull and compartments from the components.
     void build_after_load(uint32_t vehicle_id);
+    // Only derives the hull with its compartments.
+    void build_hull(uint32_t vehicle_id);
     // Pairs the free couplings of neighboring components.
     void link_couplings();
 

@@ -109,10 +109,12 @@ void c_scene_vehicle_body::read_components_xml(mm_archive& archive, const c_vehi
                                                uint32_t data_version)
 {
     const component_xml_names& name = data_version == 0 ? version_0_component_names : component_names;
+    uint32_t* const dynamic_left = context.dynamic_components_left;
     archive.serialize_items("components", name.item, 0,
                             [&](uint32_t)
                             {
-                                if (voxel_map.count() > max_vehicle_voxels) // the vehicle will be refused
+                                // Otherwise the vehicle will be refused.
+                                if (voxel_map.count() > max_vehicle_voxels || (dynamic_left && *dynamic_left == 0))
                                     return;
                                 mm_string definition_name;
                                 uint32_t mirror_bits = 0;
@@ -129,6 +131,8 @@ void c_scene_vehicle_body::read_components_xml(mm_archive& archive, const c_vehi
                                 }
                                 if (!component)
                                     return;
+                                if (dynamic_left && component->as_dynamic())
+                                    --*dynamic_left;
                                 archive.serialize(name.state, *component, context);
                                 has_misfits |= !place_loaded_component(std::move(component));
                             });

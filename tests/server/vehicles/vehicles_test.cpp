@@ -41,6 +41,19 @@ std::string tied_hooks(int link_count)
     return text.insert(text.find("</vehicle>"), "<logic_node_links>" + links + "</logic_node_links>");
 }
 
+// Many loose blocks, and a lattice whose cells are closed compartments of one voxel.
+std::string lattice_and_blocks(int cells, int blocks)
+{
+    std::vector<std::string> bodies(static_cast<size_t>(blocks), row_of_blocks(1));
+    std::string& lattice = bodies.emplace_back();
+    for (int x = 0; x <= 2 * cells; ++x)
+        for (int y = 0; y <= 2 * cells; ++y)
+            for (int z = 0; z <= 2 * cells; ++z)
+                if (x % 2 == 0 || y % 2 == 0 || z % 2 == 0)
+                    lattice += part_at("01_block", x, y, z);
+    return vehicle_text(bodies);
+}
+
 // Function blocks and microcontrollers with the longest formulas that a file can have.
 std::string calculating_vehicle(int blocks, int microcontrollers)
 {
@@ -83,8 +96,10 @@ TEST_F(vehicles, are_priced_from_their_xml)
         {"without the unknown part", vehicle_text({part("unknown", 9) + row_of_blocks(1)}), 100, 98},
         {"many bodies", vehicle_text(std::vector(1024, row_of_blocks(1))), 2048, 0},
         {"too many", vehicle_text(std::vector(1025, row_of_blocks(1))), 3000, {}},
-        {"many ropes", tied_hooks(1023), 100, 80, true},
-        {"too many ropes", tied_hooks(1024), 100, {}, true},
+        {"many ropes", tied_hooks(255), 100, 80, true},
+        {"too many ropes", tied_hooks(256), 100, {}, true},
+        {"many compartments", lattice_and_blocks(7, 998), 8060, 0},
+        {"too many compartments", lattice_and_blocks(8, 998), 20000, {}},
         {"many long formulas", calculating_vehicle(61, 61), 8000, 70, true},
         {"too many in blocks", calculating_vehicle(62, 61), 8000, {}, true},
         {"too many in microcontrollers", calculating_vehicle(61, 62), 8100, {}, true},
