@@ -275,6 +275,14 @@ bool c_scene_projectiles::advance(c_projectile& projectile, c_scene& scene, mm_n
     return true;
 }
 
+bool c_scene_projectiles::take_shot(uint32_t tick, uint32_t weight)
+{
+    constexpr size_t tests_per_shot = 3000, max_in_flight = 2000; // for about 1,000 shots per second
+    if (std::exchange(last_shot_tick, tick) != tick)
+        shots.begin_tick();
+    return projectiles.size() < max_in_flight && shots.take(weight * tests_per_shot);
+}
+
 void c_scene_projectiles::update_projectiles(c_scene& scene, mm_network_api& network)
 {
     // Survivors move forward over the ended ones. A vacated slot keeps no sphere, so shoot_down finds each rocket once.

@@ -9,6 +9,7 @@
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/math/matrix.h"
 #include "physics/physics_user_record.h"
+#include "vehicle/framework/work_share.h"
 #include "world_objects/weapons/projectile_types.h"
 
 class c_particle_emitter;
@@ -97,6 +98,9 @@ public:
     void apply_projectile_hit(const c_projectile& projectile, mm_physics_scene_object* hit_object,
                               const mm_vec3d& point, const mm_vec3& normal, const mm_vec3& direction);
 
+    // Returns whether a vehicle's gun or launcher may fire now. If too many want to, they take turns. The weight is
+    // what it costs, compared with a gun's shot.
+    bool take_shot(uint32_t tick, uint32_t weight = 1);
     void update_projectiles(c_scene& scene, mm_network_api& network);
     // Turns the pending ejections into cartridge objects and sends them to the players. Server only.
     void spawn_ejected_cartridges(c_scene& scene, mm_network_api& network);
@@ -114,5 +118,7 @@ private:
     void detonate(const c_projectile& rocket);
     void shoot_down(const mm_physics_scene_object& sphere);
 
+    c_search_turns shots;
+    uint32_t last_shot_tick = 0;
     c_physics_user_record sphere_owner = {.kind = e_physics_user::projectile};
 };

@@ -8,6 +8,7 @@
 #include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/component_tick.h"
+#include "world_objects/weapons/projectiles.h"
 
 static constexpr struct
 {
@@ -53,7 +54,9 @@ auto c_scene_vehicle_component_flare_launcher::list_required_links() const -> st
 void c_scene_vehicle_component_flare_launcher::update(const c_component_tick& context)
 {
     constexpr float launch_speed = 50; // m/s
-    if (is_used || !read_bool(0) || get_condition() == 0)
+    constexpr uint32_t weight = 8;     // each flare is an object that the players see
+    if (is_used || !read_bool(0) || get_condition() == 0 ||
+        (g_is_server && !context.projectiles.take_shot(context.tick, weight)))
         return;
     is_used = true;
     if (!g_is_server)

@@ -8,6 +8,7 @@
 #include "serialisation/game_settings.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -31,6 +32,28 @@ struct connected_machines : testing::Test, vehicle_rig
     size_t count_shots() const { return scene.projectiles->projectiles.size(); }
 };
 } // namespace
+
+TEST_F(connected_machines, two_hundred_guns_take_turns)
+{
+    constexpr int count = 200;
+    constexpr size_t max_shots_per_tick = 34;
+    get_game_mode_settings().infinite_ammo = true;
+    vehicle_design design;
+    design.add("gate_constant_on", {-1, 0, 0});
+    for (int x = 0; x < count; ++x)
+        design.add("weapon_rocket_launcher", {x, 0, 0}).link({-1, 0, 0}, {x, 0, 0}, e_logic_node_type::on_off);
+    spawn(design.make_static(), {0, 20, 0});
+    std::set<double> places;
+    for (int i = 0; i < 300; ++i)
+    {
+        tick(1);
+        ASSERT_LE(count_shots(), max_shots_per_tick);
+        for (const c_projectile& rocket : scene.projectiles->projectiles)
+            places.insert(std::round(rocket.position.x / voxel_size));
+        scene.projectiles->projectiles.clear();
+    }
+    EXPECT_EQ(places.size(), size_t{count}) << "each gun gets its turn";
+}
 
 TEST_F(connected_machines, every_gun_fires_what_its_feed_holds)
 {

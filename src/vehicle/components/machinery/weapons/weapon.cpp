@@ -229,7 +229,8 @@ void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
         reload_ticks -= reload_ticks > 0;
         if (kind == e_weapon_kind::gun && ammo == 0 && (reload_ticks == 1 || context.tick % feed_interval == 0))
             take_round_from_feed();
-        if (read_bool(0) && ammo > 0 && reload_ticks == 0 && get_condition() > 0 && !get_game_mode_settings().ceasefire)
+        if (read_bool(0) && ammo > 0 && reload_ticks == 0 && get_condition() > 0 &&
+            !get_game_mode_settings().ceasefire && (!g_is_server || context.projectiles.take_shot(context.tick)))
             fire(context);
     }
     write_bool(0, get_round_count() > 0);
