@@ -87,8 +87,9 @@ struct server_process
     {
         std::filesystem::create_directory(folder);
         std::ofstream(folder / "server_config.xml")
-            << "<server_data port='" << port << "' password='" << password << "'><blacklist><id value='"
-            << get_account_id(banned) << "'/></blacklist><authorized><id value='" << get_account_id(builder);
+            << "<server_data infinite_resources='true' ceasefire='false' port='" << port << "' password='" << password
+            << "'><blacklist><id value='" << get_account_id(banned) << "'/></blacklist><authorized><id value='"
+            << get_account_id(builder);
         for (uint32_t account = accomplice; account < stranger; ++account)
             std::ofstream(folder / "server_config.xml", std::ios::app) << "'/><id value='" << get_account_id(account);
         std::ofstream(folder / "server_config.xml", std::ios::app) << "'/></authorized></server_data>";
@@ -667,6 +668,18 @@ std::string make_xml_of_one_part(const std::string& definition, const std::strin
     return make_xml_of_one_body("<c d=\"" + definition + "\">" + state + "</c>");
 }
 
+// Far more parts than the server takes.
+std::string make_oversized_xml(const std::string& definition)
+{
+    constexpr int count = 330'000, side = 500; // as many as there may be elements
+    std::string parts;
+    for (int i = 0; i < count; ++i)
+        parts += "<c d=\"" + definition + R"("><o r="1,0,0,0,1,0,0,0,1"><vp x=")" + std::to_string(i % side - 250) +
+                 "\" y=\"" + std::to_string(i / side / side) + "\" z=\"" + std::to_string(i / side % side - 250) +
+                 "\"/></o></c>";
+    return make_xml_of_one_body(parts);
+}
+
 std::string make_xml_of_authors(int count)
 {
     std::string authors, xml = make_xml_of_one_part("01_block", "<o/>");
@@ -863,6 +876,32 @@ std::vector<std::string> make_script_vehicles(size_t count, const std::string& s
                                   "</o></c></components></body></bodies></vehicle>");
 }
 
+// Parts that form a network each.
+std::vector<std::string> make_network_vehicles()
+{
+    constexpr int count = 19'000;
+    return {make_vehicle("trans_omni", count, 2), make_vehicle("fluid_port", count, 2),
+            make_vehicle("jet_engine_duct_t", count, 2), make_vehicle("battery_small", count, 2)};
+}
+
+// Scripts whose time and memory go into functions of the Lua library.
+std::vector<std::string> make_library_scripts()
+{
+    constexpr size_t count_of_each = 16;
+    const std::string scripts[] = {
+        "t={} function onTick() for i=1,2e5 do t[i]=(i*7919)%200003 end table.sort(t) end",
+        "s=(\"ab\"):rep(2e5) function onTick() s:gsub(\"(a)(b)\",\"%2%1\") end",
+        "function onTick() (\"a\"):rep(3e4):find((\"a*\"):rep(20)..\"b\") end",
+        "t={} for i=1,1e5 do t[i]=i end function onTick() for i=1,1e3 do table.insert(t,1,i) table.remove(t,1) end end",
+        "function onTick() a=\"x\" for i=1,30 do a=a..a end end",
+        "function onTick() t={} while true do t[#t+1]={{},{}} end end",
+    };
+    std::vector<std::string> vehicles;
+    for (const std::string& script : scripts)
+        std::ranges::copy(make_script_vehicles(count_of_each, script), std::back_inserter(vehicles));
+    return vehicles;
+}
+
 // A microcontroller whose program adds numbers.
 std::string make_program_vehicle(int count)
 {
@@ -872,6 +911,81 @@ std::string make_program_vehicle(int count)
     return make_xml_of_one_part(
         "microprocessor",
         upright + (">" + microcontroller_xml(e_test_link::number, e_test_link::number, program, 3)) + "</o>");
+}
+
+// Two rows of anchors. Each anchor has a rope to one of the other row, and most ropes cross others.
+std::string make_roped_vehicle(int count)
+{
+    constexpr int side = 30, gap = 40;
+    const auto print_voxel = [](int i, int row)
+    {
+        return " x=\"" + std::to_string(i % side * 2) + "\" y=\"" + std::to_string(row * gap) + "\" z=\"" +
+               std::to_string(i / side * 2) + "\"/>";
+    };
+    std::string xml = R"(<vehicle data_version="3"><bodies>)";
+    for (int row = 0; row < 2; ++row)
+    {
+        xml += "<body unique_id=\"" + std::to_string(row + 1) + "\"><components>";
+        for (int i = 0; i < count; ++i)
+            xml += make_placed_part("rope_hook", i % side * 2, row * gap, i / side * 2);
+        xml += "</components></body>";
+    }
+    xml += "</bodies><logic_node_links>";
+    for (int i = 0; i < count; ++i)
+        xml += "<logic_node_link type=\"8\"><voxel_pos_0" + print_voxel(i, 0) + "<voxel_pos_1" +
+               print_voxel(i * 7 % count, 1) + "</logic_node_link>";
+    return xml + "</logic_node_links></vehicle>";
+}
+
+// A lattice whose cells are closed compartments of one voxel.
+std::string make_lattice(int side)
+{
+    std::string parts;
+    for (int x = 0; x < side; ++x)
+        for (int y = 0; y < side; ++y)
+            for (int z = 0; z < side; ++z)
+                if (x % 2 == 0 || y % 2 == 0 || z % 2 == 0)
+                    parts += make_placed_part("01_block", x - side / 2, y, z - side / 2);
+    return make_xml_of_one_body(parts);
+}
+
+// Parts whose first input is on from the start.
+std::string make_switched_on_vehicle(const std::string& definition, int count)
+{
+    constexpr int side = 110;
+    std::string parts = make_placed_part("gate_constant_on", -1 - side / 2, 0, 0), links;
+    for (int i = 0; i < count; ++i)
+    {
+        const int x = i % side - side / 2, z = i / side - side / 2;
+        parts += make_placed_part(definition, x, 0, z);
+        links += "<logic_node_link><voxel_pos_0 x=\"" + std::to_string(-1 - side / 2) + "\"/><voxel_pos_1 x=\"" +
+                 std::to_string(x) + "\" z=\"" + std::to_string(z) + "\"/></logic_node_link>";
+    }
+    return R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)" + parts +
+           "</components></body></bodies><logic_node_links>" + links + "</logic_node_links></vehicle>";
+}
+
+// A closed hull with loose bodies inside.
+std::string make_crowded_hull(int side, int bodies)
+{
+    constexpr int spacing = 3;
+    std::string xml = R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)";
+    const auto is_at_end = [&](int voxel) { return voxel == 0 || voxel == side - 1; };
+    for (int x = 0; x < side; ++x)
+        for (int y = 0; y < side; ++y)
+            for (int z = 0; z < side; ++z)
+                if (is_at_end(x) || is_at_end(y) || is_at_end(z))
+                    xml += make_placed_part("01_block", x, y, z);
+    xml += "</components></body>";
+    const int row = (side - 2) / spacing;
+    for (int i = 0; i < bodies; ++i)
+    {
+        const int x = 2 + i % row * spacing, y = 2 + i / row / row * spacing, z = 2 + i / row % row * spacing;
+        xml += "<body unique_id=\"" + std::to_string(i + 2) + "\"><components>" +
+               make_placed_part(i % 2 ? "ski" : "magall", x, y, z) + make_placed_part("02_wedge", x, y + 1, z) +
+               "</components></body>";
+    }
+    return xml + "</bodies></vehicle>";
 }
 
 constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+-";
@@ -983,11 +1097,20 @@ const vehicle_attack vehicle_attacks[] = {
     {"4 x 19,000 distance sensors", [] { return std::vector(4, make_vehicle("sensor_distance", 19'000, 1)); }},
     {"4 x 19,000 shaft meters", [] { return std::vector(4, make_vehicle("shaft_meter", 19'000, 1)); }},
     {"4 x 19,000 formulas", [] { return std::vector(4, make_calculating_vehicle()); }},
-    {"4 programs of 67,000 parts", [] { return std::vector(4, make_program_vehicle(67'000)); }},
+    {"4 x 19,000 networks", make_network_vehicles, 30},
+    {"4 x 245 ropes", [] { return std::vector(4, make_roped_vehicle(245)); }, 20},
+    {"4 x 13,800 compartments", [] { return std::vector(4, make_lattice(49)); }, 20},
+    {"4 hulls with 450 loose bodies", [] { return std::vector(4, make_crowded_hull(40, 450)); }},
+    {"4 x 12,000 rocket launchers",
+     [] { return std::vector(4, make_switched_on_vehicle("weapon_rocket_launcher", 12'000)); }, 30},
+    {"4 x 12,000 flare launchers", [] { return std::vector(4, make_switched_on_vehicle("flare_launcher", 12'000)); },
+     30},
+    {"4 programs of 60,000 parts", [] { return std::vector(4, make_program_vehicle(60'000)); }},
     {"100 random vehicles", make_random_vehicles, 30},
     {"100 scripts of 7 ms",
      [] { return make_script_vehicles(100, "function onTick() for i = 1, 4e5 do local s = i * i end end"); }, 5},
     {"100 endless scripts", [] { return make_script_vehicles(100, "while true do end"); }, 5},
+    {"96 scripts in library functions", make_library_scripts, 5},
     {"100 endless comparisons",
      [] { return make_script_vehicles(100, "table.sort({1, 2, 3}, function() while true do end end)"); }, 5},
     {"16 designs of 5 MB at 10 Mbit/s", make_large_designs, 30, 1250},
@@ -1031,6 +1154,8 @@ const attack attacks[] = {
     {"malformed vehicles", spawn_malformed_vehicles},
     {"261,000 coupled parts", [](attack_run& run) { spawn_before_rafts(run, {make_xml_of_coupled_parts(261'000)}); },
      false, 1000},
+    {"designs of 330,000 sensors",
+     [](attack_run& run) { spawn_before_rafts(run, {make_oversized_xml("sensor_distance")}); }, false, 500},
     {"vehicles of 1,024 bodies", [](attack_run& run) { spawn_vehicles(run, make_xml_of_many_bodies()); }},
 };
 
