@@ -21,6 +21,7 @@
 
 bool seat_creature(c_scene& scene, c_scene_object_creature& creature, c_scene_vehicle_component_seat& seat)
 {
+    prepare_for_seat(scene, creature.owner, seat);
     if (!attach_creature_to_seat(*scene.physics, creature, seat))
         return false;
     scene.scripts->call_on_creature_sit(creature.id, seat.vehicle_id, seat.get_name());

@@ -23,8 +23,10 @@
 #include "wildlife/sea_animals/animal.h"
 #include "wildlife/wildlife_actions.h"
 #include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, const c_component_address& address)
 {
@@ -90,11 +92,28 @@ static void present_seat_change(const c_character_context& context, c_scene_obje
     enforce_view_settings(context);
 }
 
+void prepare_for_seat(c_scene& scene, const c_pseudo_object& object, const c_scene_vehicle_component_seat& seat)
+{
+    constexpr double reach = 10; // meters; a script may seat somebody from any distance
+    if (seat.has_occupant() || !seat.body->physics_object)
+        return;
+    const mm_vec3d place = get_seat_frame(seat).columns[3].xyz;
+    c_scene_object_character* const character = object.get_character();
+    if (character && vec3d_distance(object.get_position(), place) > reach)
+    {
+        scene.ropes->drop_held_rope(*scene.physics, object.id);
+        character->release_handle_1();
+        character->release_handle_2();
+    }
+    move_bombs_with(object, place, *scene.dynamics, *scene.physics);
+}
+
 bool seat_character(const c_character_context& context, c_scene_object_character& character,
                     c_scene_vehicle_component_seat& seat)
 {
     if (!seat.has_occupant())
         get_up(context, character);
+    prepare_for_seat(context.scene, *character.record, seat);
     if (!attach_character_to_seat(context.physics, character, seat))
         return false;
     present_seat_change(context, character);

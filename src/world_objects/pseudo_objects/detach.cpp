@@ -166,7 +166,12 @@ void detach_for_move(c_pseudo_object& object, const mm_vec3d& destination, c_pse
         free_drill_rod(*object.drill_rod, physics);
     if (mm_physics_scene_object* const body = object.live ? object.live->get_body() : nullptr)
         body->notify_of_removal(physics); // releases magnets
+    move_bombs_with(object, destination, objects, physics);
+}
 
+void move_bombs_with(const c_pseudo_object& object, const mm_vec3d& destination, c_pseudo_object_table& objects,
+                     mm_physics_scene& physics)
+{
     const mm_vec3d shift = destination - object.get_position();
     for (const std::unique_ptr<c_pseudo_object>& other : objects.objects)
         if (other->type == e_dynamic_object_type::bomb && !other->is_bomb_on_vehicle() &&

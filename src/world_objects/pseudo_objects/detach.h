@@ -41,6 +41,9 @@ void detach_all_from(const c_detach_target& target, e_removal removal, c_pseudo_
 // first.
 void detach_for_move(c_pseudo_object& object, const mm_vec3d& destination, c_pseudo_object_table& objects,
                      mm_physics_scene& physics);
+// Call it before the object itself is moved. The bombs that stick to it keep their joints.
+void move_bombs_with(const c_pseudo_object& object, const mm_vec3d& destination, c_pseudo_object_table& objects,
+                     mm_physics_scene& physics);
 
 // Moves the fires on a vehicle whose record is moved while the vehicle isn't there to take them along.
 void move_fires_with_vehicle(uint32_t vehicle_id, const mm_mat4d& from, const mm_mat4d& to,

@@ -11,6 +11,8 @@
 #include "vehicle/components/propulsion/ground/wheel.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "vehicle/propulsion/propulsion_rig.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/ropes/ropes.h"
 
 namespace
@@ -169,6 +171,49 @@ TEST_F(despawned_partners_slow, a_script_can_move_either_side_of_a_coupling)
         }
     }
     EXPECT_EQ(log.text().find("is released"), std::string::npos) << "nothing was left to the last resort";
+}
+
+TEST_F(despawned_partners_slow, a_script_can_seat_somebody_far_away)
+{
+    constexpr float max_speed = 100; // meters per second
+    const vehicle_design raft =
+        vehicle_design().fill({0, 0, 0}, {8, 0, 4}).add("rope_hook", {0, 1, 0}).add("seat_bed", {4, 1, 0});
+    const std::vector<uint32_t> ships =
+        spawn_at(raft, {sea + mm_vec3d{10, 0, 0}, sea + mm_vec3d{10, 0, 500}, sea + mm_vec3d{10, 0, -500}});
+    c_pseudo_object& person =
+        scene.dynamics->spawn_character(placed_at(sea + mm_vec3d{11, 2, 1}), e_char_type::npc, 0, 0, {});
+    c_pseudo_object& dog = *scene.dynamics->spawn_creature(1, placed_at(sea + mm_vec3d{10, 2, 1}), 18);
+    ASSERT_TRUE(run_until([&] { return person.live && dog.live; }, 100));
+    for (c_pseudo_object* const sitter : {&person, &dog})
+    {
+        c_pseudo_object& bomb = *scene.dynamics->spawn_object(sitter->transform, e_dynamic_object_type::bomb);
+        bomb.bomb_unique_id = sitter->id;
+        ASSERT_TRUE(run_until([&] { return bomb.live && bomb.live->movable->is_attached(); }, 100));
+        if (sitter == &person)
+        {
+            auto& hook = get_component<c_scene_vehicle_component_rope_hook>(*find_vehicle(scene, ships[0]), {0, 1, 0});
+            ASSERT_TRUE(scene.ropes->create_held_rope(*scene.physics, hook,
+                                                      {.character_id = person.id, .body = person.live->get_body()},
+                                                      e_rope_type::rope, 0));
+        }
+        const double gap = vec3d_distance(bomb.get_position(), sitter->get_position());
+        const uint32_t ship = ships[sitter == &person ? 1 : 2];
+        EXPECT_EQ(evaluate_on_server(*this, addon,
+                                     "server.setSeated(" + std::to_string(sitter->id) + ", " + std::to_string(ship) +
+                                         ", 4, 1, 0)"),
+                  "");
+        float highest = 0;
+        for (int tick = 0; tick < 60; ++tick)
+        {
+            run(1);
+            for (const mm_physics_scene_object* const body :
+                 {person.live->get_body(), dog.live->get_body(), bomb.live->get_body(), &get_body(ships[0])})
+                highest = std::max(highest, vec3_length(body->linear_velocity));
+        }
+        EXPECT_LT(highest, max_speed);
+        EXPECT_LT(vec3d_distance(sitter->get_position(), place_of(*find_vehicle(scene, ship))), 5);
+        EXPECT_NEAR(vec3d_distance(bomb.get_position(), sitter->get_position()), gap, 0.5);
+    }
 }
 
 TEST_F(despawned_partners_slow, either_end_of_a_rope_can_go)
