@@ -88,13 +88,24 @@ def get_strip(line, center, width, height):
     return [[(x, height, z) for x, z in (left[i], right[i], right[i + 1], left[i + 1])] for i in range(SEGMENTS)]
 
 
+def add_deck(mesh, strip):
+    """Adds a bridge's deck below the strip."""
+    def lower(corner):
+        return corner[0], corner[1] - 0.8, corner[2]
+
+    for quad in strip:
+        a, b, c, d = quad
+        mesh.add_polygon(quad, CONCRETE).add_polygon([*map(lower, reversed(quad))], DARK)
+        for start, end in ((a, d), (c, b)):
+            mesh.add_polygon([start, end, lower(end), lower(start)], CONCRETE)
+
+
 def write_line(line):
     """Writes one line's mesh and collision, which all tiles with that line share, and returns their path."""
     path = "meshes/tiles/railway_%d_%d" % line
     deck = get_strip(line, 0, DECK_WIDTH, RAIL_HEIGHT - 0.2)
     mesh = Mesh()
-    for quad in deck:
-        mesh.add_polygon(quad, CONCRETE).add_polygon([(x, y - 0.5, z) for x, y, z in reversed(quad)], DARK)
+    add_deck(mesh, deck)
     for side in (-GAUGE / 2, GAUGE / 2):
         for quad in get_strip(line, side, 0.12, RAIL_HEIGHT):
             mesh.add_polygon(quad, METAL)

@@ -42,8 +42,7 @@ def add_track(tile, name, points, joins=None):
     """Adds a track along the points, which starts at the node `joins` if that is given."""
     deck = get_strip(points, 0, railway.DECK_WIDTH, GROUND)
     mesh = Mesh()
-    for quad in deck:
-        mesh.add_polygon(quad, railway.CONCRETE).add_polygon([(x, y - 0.5, z) for x, y, z in reversed(quad)], DARK)
+    railway.add_deck(mesh, deck)
     for side in (-railway.GAUGE / 2, railway.GAUGE / 2):
         for quad in get_strip(points, side, 0.12, railway.RAIL_HEIGHT):
             mesh.add_polygon(quad, METAL)
