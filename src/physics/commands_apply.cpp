@@ -407,6 +407,10 @@ void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene&)
         return;
     if (object->owner && object->owner->kind == e_physics_user::character)
         body->setUserIndex(physics_character_body_index);
+    // Scenery pushes bodies to the side that they are on, but its seams are as smooth as those of other meshes.
+    if (body->getCollisionShape()->getShapeType() == TRIANGLE_MESH_SHAPE_PROXYTYPE &&
+        !(flags & physics_flag_custom_material))
+        flags |= physics_flag_custom_material | physics_flag_two_sided;
     const int changed = flags ^ body->getCollisionFlags();
     if (!(flags & physics_flag_passive))
         body->setCollisionFlags(flags);

@@ -7,7 +7,9 @@
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
+#include <BulletCollision/CollisionShapes/btBvhTriangleMeshShape.h>
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 #include <BulletDynamics/ConstraintSolver/btConeTwistConstraint.h>
 #include <BulletDynamics/ConstraintSolver/btFixedConstraint.h>
 #include <BulletDynamics/ConstraintSolver/btHingeConstraint.h>
@@ -323,7 +325,45 @@ void mm_physics_scene::remove_all_constraints(mm_ring_queue<std::unique_ptr<reco
 
 // ---- contacts with triangle meshes ----
 
-// Flips the normal to the triangle's front side, so that nothing is pushed through a mesh.
+namespace
+{
+// Finds the triangle that a short ray crosses from its front.
+struct c_face_finder final : btTriangleRaycastCallback
+{
+    using btTriangleRaycastCallback::btTriangleRaycastCallback;
+
+    btScalar reportHit(const btVector3& hit_normal, btScalar fraction, int, int) override
+    {
+        normal = hit_normal;
+        return fraction;
+    }
+    btVector3 normal = {0, 0, 0};
+};
+} // namespace
+
+// Returns whether a body that lies across the edge of a triangle touches the neighboring triangle there instead. The
+// contact's direction is then no real one: a wheel that rolls over level ground would stumble over every seam of its
+// mesh.
+static bool is_seam(const btManifoldPoint& point, const btVector3& normal, const btCollisionObjectWrapper& triangle)
+{
+    constexpr btScalar reach = 0.01, depth = 0.02; // meters
+    const btCollisionShape* const shape = triangle.getCollisionObject()->getCollisionShape();
+    const btVector3 aside = point.m_normalWorldOnB - normal.dot(point.m_normalWorldOnB) * normal;
+    if (shape->getShapeType() != TRIANGLE_MESH_SHAPE_PROXYTYPE || aside.length2() < 1e-4)
+        return false;
+    const btTransform& to_world = triangle.getWorldTransform();
+    const btVector3 beyond = point.m_positionWorldOnB + aside.normalized() * reach;
+    c_face_finder neighbor(to_world.invXform(beyond + normal * depth), to_world.invXform(beyond - normal * depth));
+    const_cast<btBvhTriangleMeshShape*>(static_cast<const btBvhTriangleMeshShape*>(shape))
+        ->performRaycast(&neighbor, neighbor.m_from, neighbor.m_to);
+    if (neighbor.normal.isZero())
+        return false;
+    // A real ridge can push in any direction between those of its two sides.
+    const btVector3 next = to_world.getBasis() * neighbor.normal;
+    return next.dot(aside) <= 0 || next.dot(normal) > point.m_normalWorldOnB.dot(normal);
+}
+
+// Turns the normal to the triangle's front side, unless the mesh is two-sided, and makes seams smooth.
 bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCollisionObjectWrapper*, int, int,
                                               const btCollisionObjectWrapper* second, int, int)
 {
@@ -333,7 +373,11 @@ bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCo
     const btVector3 local_normal = (corners[1] - corners[0]).cross(corners[2] - corners[0]).normalized();
     const btVector3 normal = second->getWorldTransform().getBasis() * local_normal;
     const btScalar d = normal.dot(point.m_normalWorldOnB);
-    if (d <= 0)
+    const bool is_two_sided = second->getCollisionObject()->getCollisionFlags() & physics_flag_two_sided;
+    if (d <= 0 && !is_two_sided)
         point.m_normalWorldOnB -= 2 * d * normal;
+    const btVector3 side = d < 0 && is_two_sided ? -normal : normal;
+    if (is_seam(point, side, *second))
+        point.m_normalWorldOnB = side;
     return false;
 }

@@ -12,6 +12,9 @@
 // island's bounds are large, so a compound shape without a triangle near it is left out.
 void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
 
+// The collision flag of a triangle mesh that pushes bodies to the side that they are on, not to its front.
+inline constexpr int32_t physics_flag_two_sided = 8192;
+
 // Declaration order matters: later members use earlier ones.
 struct mm_physics_scene::library
 {

@@ -98,6 +98,46 @@ TEST(triangle_mesh, never_pushes_bodies_out_of_its_back_side)
     EXPECT_GT(position_of(ball).y, 19.4);
 }
 
+TEST(triangle_mesh, lets_a_fast_ball_roll_smoothly_over_its_seams)
+{
+    const struct
+    {
+        float curb; // height, halfway
+        bool is_smooth;
+    } roads[] = {{0, true}, {0.1f, false}};
+    for (const auto& road : roads)
+    {
+        SCOPED_TRACE(road.curb);
+        ticking_world world;
+        std::vector<mm_vec3> triangles;
+        const auto add_strip = [&](const mm_vec2& start, const mm_vec2& end) // x and y
+        {
+            const mm_vec3 corners[] = {
+                {start.x, start.y, -20}, {end.x, end.y, -20}, {start.x, start.y, 20}, {end.x, end.y, 20}};
+            for (const int i : {0, 1, 2, 1, 3, 2})
+                triangles.push_back(corners[i]);
+        };
+        for (float x = 0; x < 200; x += 5)
+            add_strip({x, x < 100 ? 0 : road.curb}, {x + 5, x < 100 ? 0 : road.curb});
+        if (road.curb > 0)
+            add_strip({100, 0}, {100, road.curb});
+        const mm_physics_mesh_data* const set = world.physics.add_triangle_mesh_set(mesh_of(triangles));
+        world.physics.set_collision_flags(set->mesh_objects[0], physics_flag_static); // as scenery does
+        auto* ball = world.physics.create_sphere({2, 0.33, 0.5}, 0.325f, 8, 0, 0, false);
+        world.physics.set_friction(ball, 0);
+        world.tick(60);
+        world.physics.set_linear_velocity(ball, {34, 0, 0});
+        float highest_speed = 0;
+        for (int i = 0; i < 300 && position_of(ball).x < 190 && position_of(ball).x > 1; ++i)
+        {
+            world.tick();
+            highest_speed = std::max(highest_speed, std::abs(ball->linear_velocity.y));
+        }
+        EXPECT_EQ(highest_speed < 0.1f, road.is_smooth) << highest_speed;
+        EXPECT_EQ(ball->linear_velocity.x > 33.9f, road.is_smooth) << ball->linear_velocity.x;
+    }
+}
+
 TEST(triangle_mesh, carries_a_compound_body_that_can_leave_and_come_back)
 {
     ticking_world world;
