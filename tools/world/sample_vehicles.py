@@ -13,6 +13,7 @@ LAND, WATER, RAILS = (0, -3, 0), (0, -1.5, 0), (0, -2.25, 0)
 RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
 UP_LEFT = WHEEL # a ladder at the left of a wall
 TOGGLE = 1
+VERTICAL = 3 # mode of a speed sensor
 
 
 def label_keys(axes=(), keys=(), held_keys=()):
@@ -324,73 +325,98 @@ def build_helicopter():
 
 
 def build_plane():
-    """An electric plane for two. Its gyro keeps the wings level and the height while the pilot lets go of the keys."""
+    """An electric plane for two. It keeps its height, its attitude and a safe speed while the pilot lets go of the keys, and
+    sinks gently, flares and brakes when they close the throttle."""
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
-                    "An electric plane for two. Taxi to the runway with a little throttle, then give all of it. "
-                    "It flies level while you let go of the keys.",
+                    "An electric plane for two. Hold the throttle key until it takes off. It flies level while you let go of "
+                    "the keys. To land, turn toward the runway half a kilometer before it and close the throttle: the plane "
+                    "sinks, touches down and brakes by itself.",
                     (0, -2, 0.75))
-    seat = plane.add("seat", (0, 1, 4), control_mode_3=1,
-                     **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays)"], ["Lights"], ["Brakes"]))
+    seat = plane.add("seat", (0, 1, 4), control_mode_3=1, axis_sensitivity_0=0.2, axis_sensitivity_3=0.07,
+                     **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays; closed: land, brake)"],
+                                  ["Lights"]))
     plane.add("seat_passenger", (0, 1, 0))
     gyro = plane.add("gyro", (0, 1, -4))
-    on = plane.add("gate_constant_on", (2, 1, -2))
-    plane.link(on, "On", gyro, "Auto Hover")
-    free_places = iter([(x, 1, z) for z in (-7, -9, -11, -13) for x in (-1, 0, 1)])
+    beside_crew = [(-2, 1, 5), (2, 1, 5), (-2, 1, -5), (2, 1, -5)]
+    free = {x: -6 for x in (-1, 0, 1)} # the first free place behind the gyro, in each column
 
-    # In fast flight the gyro holds the nose at the height that its pitch input sets. A bank needs more lift.
-    plane.compute("x*0.7", next(free_places), seat, "Axis 1", (gyro, "Roll"), custom_name="Bank")
-    pitch = plane.add("gate_function_3", (2, 1, 5), property_text="0.2-z*0.03+x*0.5-abs(y)*0.12", custom_name="Nose")
-    for axis, variable in ((2, "x"), (1, "y"), (4, "z")):
-        plane.link(seat, f"Axis {axis}", pitch, variable)
-    plane.link(pitch, "Result", gyro, "Pitch")
-    plane.link(seat, "Axis 3", gyro, "Yaw")
+    def place(length):
+        column = max(free, key=free.get)
+        free[column] -= length
+        return column, 1, free[column] + 1
 
-    # The lift grows with the speed, so that the speed holds the height: 40 m/s, and up to 8 m/s more while it sinks.
-    meter = plane.add("sensor_wind", (2, 1, 3), custom_name="Airspeed")
-    power = plane.add("gate_function_3", (-2, 1, 5), property_text="clamp((x*(40+8*z)-y)*0.5,0,1)",
-                      custom_name="Throttle")
-    for source, label, variable in ((seat, "Axis 4", "x"), (meter, "Wind Speed", "y"), (gyro, "Stabilized Collective", "z")):
-        plane.link(source, label, power, variable)
+    def combine(name, formula, *sources):
+        """Returns the output of a function block for up to three sources, each a part and its output's label. The last one
+        also fills the spare inputs, which the editor would mark."""
+        gate = plane.add("gate_function_3", beside_crew.pop() if beside_crew else place(4), property_text=formula,
+                         custom_name=name)
+        for i, variable in enumerate("xyz"):
+            plane.link(*sources[min(i, len(sources) - 1)], gate, variable)
+        return gate, "Result"
+
+    airspeed = plane.add("sensor_wind", (2, 1, 3), custom_name="Airspeed"), "Wind Speed"
+    ground_speed = plane.add("sensor_speed", place(1), custom_name="Ground Speed"), "Speed"
+    climb = plane.add("sensor_speed", place(1), lss_mode=VERTICAL, custom_name="Climb"), "Speed"
+    nose = plane.add("sensor_tilt", place(1), Y_AHEAD, custom_name="Nose"), "Tilt"
+    bank = plane.add("sensor_tilt", place(1), Y_TO_LEFT, custom_name="Bank"), "Tilt"
+    clearance = plane.add("sensor_distance", (0, -1, 3), UPSIDE_DOWN, custom_name="Clearance"), "Distance"
+    altitude = plane.add("sensor_altimeter", (0, 1, 9)), "Altitude"
+    height = combine("Height", "min(x,y)", clearance, altitude)
+    # With the throttle closed, or without a pilot, it lands.
+    lever = plane.add("gate_junction", place(3), custom_name="Throttle")
+    plane.link(seat, "Occupied", lever, "Switch")
+    plane.link(seat, "Axis 4", lever, "Input")
+    throttle = lever, "On Path"
+
+    # Its climb in m/s: up to 6 by the keys, 3 down with a closed throttle, less near the ground, and a little up after the
+    # start.
+    wanted_climb = combine("Wanted Climb", "max(0-6*x-clamp(3-6*y,0,3),max(0-0.5-z/2.5,0-2.4-z/6))"
+                           "+clamp(y*10-6,0,1)*clamp(3-z*0.1,0,3)", (seat, "Axis 2"), throttle, height)
+    # The lift depends on the speed alone, so that the speed holds the climb. A bank needs more.
+    wanted_speed = combine("Wanted Speed", "42+clamp(0.9*(x-y),0-4,8)+600*z*z", wanted_climb, climb, bank)
+    flying = combine("Power in the Air", "clamp(0.56+(x-y)*0.3,0,1)", wanted_speed, airspeed)
+    # On the ground, the throttle sets the speed. A closed one brakes.
+    rolling = combine("Power on the Ground", "clamp((x*(20+40*max(x,0))-y)*0.5-max(0.03-x,0)*200,-5,1)", throttle, ground_speed)
+    power = combine("Power", "clamp(lerp(y,x,clamp(z*0.9-0.45,0,1)),0,1)", flying, rolling, height)
     for x in (-8, 8):
         motor = plane.add("motor_large", (x, 1, 5), TURNED_AROUND)
-        plane.link(power, "Result", motor, "Throttle")
+        plane.link(*power, motor, "Throttle")
         # The propellers push toward their mounts, so these pull with reversed blades.
         screw = plane.add("aircraft_propeller", (x, 1, 6), Y_AHEAD)
         blades = plane.add("gate_constant_number", (x, 1, 3), children=[typed_number("property_output_float_val", -1)])
         plane.link(blades, "Value", screw, "Pitch")
 
+    # The gyro dampens what these correct. Angles are in turns.
+    plane.link(*combine("Pitch", "2*(6.28*y-clamp((x-z)*0.05+x/60,0-0.15,0.12)-0.05)", wanted_climb, nose, climb), gyro, "Pitch")
+    plane.link(*combine("Roll", "0.9*x-8*y", (seat, "Axis 1"), bank), gyro, "Roll")
+    plane.link(*combine("Yaw", "0.7*x+y", bank, (seat, "Axis 3")), gyro, "Yaw")
     elevators = []
     for side, rotation in ((-1, Y_TO_LEFT), (1, Y_TO_RIGHT)):
         for x in (half_span - 9, half_span - 4):
             plane.link(gyro, "Stabilized Roll", plane.add("control_surface_medium", (side * x, 0, -5), rotation), "Rotation")
         elevators.append([(plane.add("control_surface_medium", (side, 1, z), rotation), "Rotation") for z in (tail, tail + 3)])
-    plane.compute("x", next(free_places), gyro, "Stabilized Pitch", *elevators[0], custom_name="Left Elevators")
-    plane.compute("0-x", next(free_places), gyro, "Stabilized Pitch", *elevators[1], custom_name="Right Elevators")
+    plane.compute("x", place(2), gyro, "Stabilized Pitch", *elevators[0], custom_name="Left Elevators")
+    plane.compute("0-x", place(2), gyro, "Stabilized Pitch", *elevators[1], custom_name="Right Elevators")
     rudders = [(plane.add("control_surface_medium", (0, 2, z)), "Rotation") for z in (tail, tail + 3)]
-    plane.compute("0-x", next(free_places), gyro, "Stabilized Yaw", *rudders, custom_name="Rudders")
+    plane.compute("0-x", place(2), gyro, "Stabilized Yaw", *rudders, custom_name="Rudders")
 
-    wheels = [plane.add("wheel_medium", (-4, -2, -6), WHEEL), plane.add("wheel_medium", (4, -2, -6), WHEEL, MIRROR_Y),
-              plane.add("wheel_medium", (1, -2, 9), WHEEL)]
-    plane.fill(span((-3, -2, -6), (3, -2, -6)) + [(0, -1, -6), (1, -1, 9)], color=DARK)
-    steering = plane.add("gate_function_3", (0, 1, -17), property_text="clamp(x+y,-1,1)*min(0.6,2/max(z,1))",
-                         custom_name="Nose Wheel")
-    ground_speed = plane.add("sensor_speed", (1, 1, -17))
-    for source, label, variable in ((seat, "Axis 1", "x"), (seat, "Axis 3", "y"), (ground_speed, "Speed", "z")):
-        plane.link(source, label, steering, variable)
-    plane.link(steering, "Result", wheels[2], "Steering")
-    parked = plane.add("gate_not", next(free_places), custom_name="Parking Brake")
-    plane.link(seat, "Occupied", parked, "A")
-    brake = plane.add("gate_or", (-1, 1, -17), custom_name="Brakes")
-    plane.link(parked, "Result", brake, "A")
-    plane.link(seat, "Hotkey 2", brake, "B")
-    for wheel in wheels[:2]:
+    # A lower grip lets them roll more easily, so that the runway is long enough.
+    main_wheels, nose_wheels = ([plane.add("wheel_medium", (side * x, -2, z), WHEEL, MIRROR_Y if side > 0 else 0, grip_factor=grip)
+                                 for side in (-1, 1)] for x, z, grip in ((4, -6, 0.8), (1, 9, 0.2)))
+    plane.fill(span((-3, -2, -6), (3, -2, -6)) + [(0, -1, -6), (0, -2, 9), (0, -1, 9)], color=DARK)
+    steering = combine("Nose Wheels", "clamp(x+y,-1,1)*min(0.6,15/max(z*z,1))", (seat, "Axis 1"), (seat, "Axis 3"), ground_speed)
+    for wheel in nose_wheels:
+        plane.link(*steering, wheel, "Steering")
+    brake = plane.add("gate_threshold", place(1), custom_name="Brakes",
+                      children=[typed_number("min_threshold", -10), typed_number("max_threshold", -1.5)])
+    plane.link(*rolling, brake, "Input")
+    for wheel in main_wheels + nose_wheels:
         plane.link(brake, "Result", wheel, "Brake")
 
     plane.fill([(x, 1, z) for x in (-3, -2, 2, 3) for z in range(-1, 3)], "battery_small")
-    add_dial(plane, (-1, 2, 9), Y_ASTERN, meter, "Wind Speed", "Airspeed (m/s)", 60)
-    altimeter = plane.add("sensor_altimeter", (0, 1, 9))
-    add_dial(plane, (1, 2, 9), Y_ASTERN, altimeter, "Altitude", "Altitude (m)", 300)
+    add_dial(plane, (-1, 2, 9), Y_ASTERN, *airspeed, "Airspeed (m/s)", 60)
+    add_dial(plane, (1, 2, 9), Y_ASTERN, *altitude, "Altitude (m)", 300)
     plane.link(seat, "Hotkey 1", plane.add("light_small", (0, 1, 10)), "Light Switch")
     # Wings and fuselage are of foam, since blocks would be too heavy.
     foam = "float_block"

@@ -2,6 +2,7 @@
 // limited fuel and batteries, and with damage.
 #include "characters/character.h"
 #include "environment/ocean/scene_ocean.h"
+#include "environment/weather/scene_weather.h"
 #include "propulsion_rig.h"
 #include "scene/track_graph.h"
 #include "vehicle/components/crew/seat.h"
@@ -267,61 +268,83 @@ TEST_F(example_vehicles, helicopter_flies_300_meters_and_back_and_lands)
     expect_sound();
 }
 
-TEST_F(example_vehicles, plane_takes_off_from_the_runway_flies_a_circuit_and_lands)
+TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
 {
     constexpr float ground = 10, runway = 280;
-    add_ground(ground);
-    load("rom/data/vehicles/plane.xml", {0, ground + 1, -500});
-    tick(300);
-    const mm_vec3d start = place_of(*vehicle);
-    sit_down();
-    tick(300);
-    EXPECT_LT(vec3d_distance(place_of(*vehicle), start), 1) << "it waits for the throttle";
-
-    const auto get_height = [&] { return place_of(*vehicle).y - start.y; };
-    hold({climb});
-    ASSERT_TRUE(run_until([&] { return get_height() > 1; }, 900));
-    EXPECT_LT(place_of(*vehicle).z - start.z, runway * 2 / 3);
-    hold({climb, back});
-    ASSERT_TRUE(run_until([&] { return get_height() > 80; }, 1800)) << get_height();
-
-    // It keeps its height and its heading while the pilot touches no key.
-    hold({});
-    tick(300);
-    const double cruising_height = get_height(), course = get_heading();
-    tick(3600);
-    EXPECT_NEAR(get_height(), cruising_height, 60);
-    EXPECT_NEAR(std::remainder(get_heading() - course, 2 * pi), 0, 0.2);
-    EXPECT_GT(object_of(*vehicle).transform.columns[1].xyz.y, 0.98) << "level wings";
-
-    for (const uint32_t side : {right, left})
+    (void)physics.create_box({0, ground - 10, 0}, {10000, 10, 10000}, 0, 0, 0, false, false);
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.override_weather = rules.override_wind = true;
+    struct c_wind
     {
-        const double heading = get_heading(), height = get_height();
-        hold({side});
+        float strength, direction; // 0.133 is 8 m/s
+    };
+    for (const c_wind& wind : {c_wind{0, 0}, {0.133f, pi}, {0.133f, pi / 2}})
+    {
+        SCOPED_TRACE(testing::Message() << wind.strength << " " << wind.direction);
+        scene.weather->wind_override = {wind.strength, wind.strength};
+        scene.weather->wind_direction_override = wind.direction;
+        load("rom/data/vehicles/plane.xml", {0, ground + 1, -500});
+        tick(300);
+        const mm_vec3d start = place_of(*vehicle);
+        sit_down();
+        tick(300);
+        EXPECT_LT(vec3d_distance(place_of(*vehicle), start), 1) << "it waits for the throttle";
+
+        const auto get_height = [&] { return place_of(*vehicle).y - start.y; };
+        hold({climb});
+        ASSERT_TRUE(run_until([&] { return get_height() > 1; }, 900));
+        EXPECT_LT(place_of(*vehicle).z - start.z, runway * 2 / 3);
+        hold({climb, back});
+        ASSERT_TRUE(run_until([&] { return get_height() > 80; }, 1800)) << get_height();
+
+        // It keeps its height while the pilot touches no key, and turns only slowly into a side wind.
+        hold({});
+        tick(300);
+        const double cruising_height = get_height(), course = get_heading();
+        tick(1800);
+        EXPECT_NEAR(get_height(), cruising_height, 20);
+        EXPECT_NEAR(std::remainder(get_heading() - course, 2 * pi), 0, wind.strength > 0 ? 0.4 : 0.05);
+        EXPECT_GT(object_of(*vehicle).transform.columns[1].xyz.y, 0.98) << "level wings";
+
+        for (const uint32_t side : {right, left})
+        {
+            const double heading = get_heading(), height = get_height();
+            hold({side});
+            ASSERT_TRUE(run_until(
+                [&]
+                {
+                    const double turned = std::remainder(get_heading() - heading, 2 * pi);
+                    return (side == right ? turned : -turned) > 3;
+                },
+                1500));
+            EXPECT_NEAR(get_height(), height, 20);
+            hold({});
+            tick(300);
+        }
+
+        // With a closed throttle it sinks gently, touches down and brakes by itself.
+        hold({descend});
+        float sink = 0;
         ASSERT_TRUE(run_until(
             [&]
             {
-                const double turned = std::remainder(get_heading() - heading, 2 * pi);
-                return (side == right ? turned : -turned) > 3;
+                sink = -object_of(*vehicle).linear_velocity.y;
+                EXPECT_LT(sink, 5);
+                return get_height() < 0.3;
             },
-            3600));
-        EXPECT_NEAR(get_height(), height, 100);
-        hold({});
+            7200))
+            << get_height();
+        EXPECT_LT(sink, 3);
+        const mm_vec3d touchdown = place_of(*vehicle);
+        ASSERT_TRUE(run_until([&] { return speed_of(*vehicle) < 0.5f; }, 1800)) << speed_of(*vehicle);
+        EXPECT_LT(vec3d_distance(place_of(*vehicle), touchdown), runway / 2);
+        stand_up();
         tick(300);
+        EXPECT_LT(speed_of(*vehicle), 0.1f) << "parked";
+        expect_sound();
+        remove(*vehicle);
+        seat = nullptr;
     }
-
-    hold({forward});
-    ASSERT_TRUE(run_until([&] { return get_height() < 12; }, 3600)) << get_height();
-    hold({descend});
-    ASSERT_TRUE(run_until([&] { return get_height() < 0.2; }, 1200)) << get_height();
-    const mm_vec3d touchdown = place_of(*vehicle);
-    hold({descend, character_button_hotkey_1 + 1});
-    ASSERT_TRUE(run_until([&] { return speed_of(*vehicle) < 0.5f; }, 1800)) << speed_of(*vehicle);
-    EXPECT_LT(vec3d_distance(place_of(*vehicle), touchdown), runway / 2);
-    stand_up();
-    tick(300);
-    EXPECT_LT(speed_of(*vehicle), 0.1f) << "parked";
-    expect_sound();
 }
 
 TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
