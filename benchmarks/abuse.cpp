@@ -87,9 +87,9 @@ struct server_process
     {
         std::filesystem::create_directory(folder);
         std::ofstream(folder / "server_config.xml")
-            << "<server_data infinite_resources='true' ceasefire='false' port='" << port << "' password='" << password
-            << "'><blacklist><id value='" << get_account_id(banned) << "'/></blacklist><authorized><id value='"
-            << get_account_id(builder);
+            << "<server_data infinite_resources='true' ceasefire='false' vehicle_damage='true' port='" << port
+            << "' password='" << password << "'><blacklist><id value='" << get_account_id(banned)
+            << "'/></blacklist><authorized><id value='" << get_account_id(builder);
         for (uint32_t account = accomplice; account < stranger; ++account)
             std::ofstream(folder / "server_config.xml", std::ios::app) << "'/><id value='" << get_account_id(account);
         std::ofstream(folder / "server_config.xml", std::ios::app) << "'/></authorized></server_data>";
@@ -965,6 +965,20 @@ std::string make_switched_on_vehicle(const std::string& definition, int count)
            "</components></body></bodies><logic_node_links>" + links + "</logic_node_links></vehicle>";
 }
 
+// Full ammunition drums side by side, and a rocket launcher below them.
+std::string make_powder_magazine(int side, int layers)
+{
+    constexpr int height = 10;
+    std::string parts =
+        make_placed_part("gate_constant_on", -1, 0, 0) + make_placed_part("weapon_rocket_launcher", 0, 0, 0);
+    for (int i = 0; i < side * side * layers; ++i)
+        parts +=
+            make_placed_part("weapon_drum", i % side * 2 - side, height + i / side / side, i / side % side * 2 - side);
+    return R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)" + parts +
+           R"(</components></body></bodies><logic_node_links><logic_node_link><voxel_pos_0 x="-1"/><voxel_pos_1/>)"
+           "</logic_node_link></logic_node_links></vehicle>";
+}
+
 // A closed hull with loose bodies inside.
 std::string make_crowded_hull(int side, int bodies)
 {
@@ -1105,6 +1119,7 @@ const vehicle_attack vehicle_attacks[] = {
      [] { return std::vector(4, make_switched_on_vehicle("weapon_rocket_launcher", 12'000)); }, 30},
     {"4 x 12,000 flare launchers", [] { return std::vector(4, make_switched_on_vehicle("flare_launcher", 12'000)); },
      30},
+    {"4 x 17,500 ammunition drums", [] { return std::vector(4, make_powder_magazine(50, 7)); }, 30},
     {"4 programs of 60,000 parts", [] { return std::vector(4, make_program_vehicle(60'000)); }},
     {"100 random vehicles", make_random_vehicles, 30},
     {"100 scripts of 7 ms",

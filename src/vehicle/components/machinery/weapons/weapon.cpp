@@ -221,8 +221,10 @@ void c_scene_vehicle_component_weapon::detonate(mm_network_api& network)
 void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
 {
     constexpr uint32_t detonation_damage = 10, feed_interval = 10;
+    constexpr uint32_t detonation_weight = 16; // it damages everything around
     const e_weapon_kind kind = get_kind();
-    if (kind == e_weapon_kind::drum && g_is_server && damage >= detonation_damage && get_round_count() > 0)
+    if (kind == e_weapon_kind::drum && g_is_server && damage >= detonation_damage && get_round_count() > 0 &&
+        context.projectiles.take_shot(context.tick, detonation_weight))
         detonate(context.network);
     if (kind == e_weapon_kind::gun || kind == e_weapon_kind::rocket_launcher)
     {
