@@ -965,6 +965,17 @@ std::string make_switched_on_vehicle(const std::string& definition, int count)
            "</components></body></bodies><logic_node_links>" + links + "</logic_node_links></vehicle>";
 }
 
+// Storages side by side, each with its drill rod.
+std::string make_rod_storages(int count)
+{
+    constexpr int side = 8, spacing = 3;
+    std::string parts;
+    for (int i = 0; i < count; ++i)
+        parts +=
+            make_placed_part("oil_rig_storage", i % side * spacing, 0, i / side * spacing, "has_spawn_rod=\"true\"");
+    return make_xml_of_one_body(parts);
+}
+
 // Full ammunition drums side by side, and a rocket launcher below them.
 std::string make_powder_magazine(int side, int layers)
 {
@@ -1119,6 +1130,7 @@ const vehicle_attack vehicle_attacks[] = {
      [] { return std::vector(4, make_switched_on_vehicle("weapon_rocket_launcher", 12'000)); }, 30},
     {"4 x 12,000 flare launchers", [] { return std::vector(4, make_switched_on_vehicle("flare_launcher", 12'000)); },
      30},
+    {"4 x 60 drill rods", [] { return std::vector(4, make_rod_storages(60)); }},
     {"4 x 17,500 ammunition drums", [] { return std::vector(4, make_powder_magazine(50, 7)); }, 30},
     {"4 programs of 60,000 parts", [] { return std::vector(4, make_program_vehicle(60'000)); }},
     {"100 random vehicles", make_random_vehicles, 30},

@@ -27,12 +27,14 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/machinery/plants/oil_rig.h"
 
 namespace
 {
 // What costs as much as a body. In the physics, a wheel or a sensor volume does, and a rope costs more. So many other
 // parts need as much memory, and as much time in each tick and whenever the vehicle is saved.
 constexpr uint32_t bodies_per_rope = 4;
+constexpr uint32_t bodies_per_drill_rod = 16; // a storage's; rods are long, and collide with all rods around them
 constexpr uint32_t working_components_per_body = 20, compartments_per_body = 20, components_per_body = 2000,
                    program_nodes_per_body = 200, text_length_per_body = 128 << 10;
 constexpr const char* too_many_parts = "it has too many bodies, ropes, wheels, compartments and other working parts";
@@ -107,6 +109,8 @@ uint32_t count_bodies(const c_scene_vehicle& vehicle)
         for (c_scene_vehicle_component_dynamic_base* const component : body->dynamic_components)
         {
             bodies += component->get_physics_object_count();
+            if (const auto* const rig = component->as_oil_rig(); rig && rig->has_spawn_rod)
+                bodies += bodies_per_drill_rod;
             ++working_components;
             if (const auto* const microprocessor = component->as_microprocessor())
                 program_nodes += count_program_nodes(microprocessor->design.group);

@@ -35,7 +35,6 @@ public:
 
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     bool can_rename() const override { return true; }
-    uint32_t get_physics_object_count() const override { return has_spawn_rod; } // the rod
     void build_property_panel(c_property_rows& rows) override;
     void on_vehicle_built(const c_vehicle_build_services& services, bool is_reset) override;
     void on_vehicle_released(const c_vehicle_build_services& services) override;
