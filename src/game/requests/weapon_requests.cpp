@@ -15,9 +15,19 @@
 #include "world_objects/weapons/explosions.h"
 #include "world_objects/weapons/projectiles.h"
 
+// Returns the speed at which a handheld weapon fires this type, in m/s, or 0 if only vehicles fire it.
+static float get_handheld_speed(int32_t projectile_type)
+{
+    return projectile_type == projectile_spear    ? 80
+           : projectile_type == projectile_pistol ? 650
+           : projectile_type == projectile_rifle  ? 800
+                                                  : 0;
+}
+
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_spawn_projectile& request)
 {
+    constexpr float rounding = 1;                         // m/s
     constexpr ptrdiff_t max_projectiles_per_player = 256; // in flight; an automatic weapon has about 20
     if (!is_projectile_type(request.projectile_kind))
         return;
@@ -28,6 +38,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         launch.shooter_peer_id = sender.peer_id;
         if (!(vec3d_length(launch.offset) < max_request_distance)) // from the shooter
             return;
+        const float speed = get_handheld_speed(launch.projectile_kind);
+        if (speed == 0 || !(vec3_length(launch.velocity) < speed + rounding) ||
+            launch.ammunition_kind != static_cast<int32_t>(e_ammunition::kinetic))
+            return log_once("Player %u fires what no handheld weapon does; such shots are dropped.", sender.peer_id);
         if (std::ranges::count(session.scene.projectiles->projectiles, sender.peer_id, &c_projectile::owner) >=
             max_projectiles_per_player)
             return log_once("Player %u has too many projectiles in flight; further shots are dropped.", sender.peer_id);

@@ -9,6 +9,7 @@
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/weapons/explosions.h"
+#include "world_objects/weapons/projectile_types.h"
 
 namespace
 {
@@ -98,8 +99,8 @@ TEST_F(object_requests, weapons_need_to_be_allowed)
 {
     const auto shoot = [&](mm_network_peer& sender)
     {
-        ask<c_client_to_server_request_spawn_projectile>(sender, 0, 0, mm_vec3d(), mm_vec3{0, 600, 0}, mm_vec3(),
-                                                         uint16_t{0});
+        ask<c_client_to_server_request_spawn_projectile>(sender, projectile_pistol, 0, mm_vec3d(), mm_vec3{0, 600, 0},
+                                                         mm_vec3(), uint16_t{0});
         return take<c_server_to_client_event_spawn_projectile>(player).size() == 1;
     };
     const auto count_thrown = [&]

@@ -21,6 +21,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/seat.h"
+#include "world_objects/weapons/projectile_types.h"
 
 namespace
 {
@@ -146,8 +147,8 @@ protected:
                 return shared_world::hold(client, {character_button_up});
             ++done["shot"];
             const mm_vec3 heading = vec3_normalized({draw_part(), -0.1f, draw_part()});
-            return client.ask<c_client_to_server_request_spawn_projectile>(0, 0, mm_vec3d{0, 1.5, 0}, heading * 400,
-                                                                           heading, client.network->own_peer_id);
+            return client.ask<c_client_to_server_request_spawn_projectile>(
+                projectile_pistol, 0, mm_vec3d{0, 1.5, 0}, heading * 400, heading, client.network->own_peer_id);
         }
     }
     void spawn(simulated_machine& client, const mm_vec3d& position)

@@ -113,12 +113,20 @@ TEST_F(weapons, every_projectile_type_ends)
     EXPECT_TRUE(run_until([&] { return scene.projectiles->projectiles.empty(); }));
 }
 
-TEST_F(weapons, unknown_projectile_type_is_ignored)
+TEST_F(weapons, players_fire_only_what_handheld_weapons_do)
 {
-    for (const int32_t type : {-1, 15, 100000})
-        client->ask<c_client_to_server_request_spawn_projectile>(type, 0, mm_vec3d(), mm_vec3{0, 600, 0}, mm_vec3(),
-                                                                 uint16_t{0});
+    const auto shoot = [&](int32_t type, float speed, e_ammunition ammunition = e_ammunition::kinetic)
+    {
+        client->ask<c_client_to_server_request_spawn_projectile>(type, static_cast<int32_t>(ammunition), mm_vec3d(),
+                                                                 mm_vec3{0, speed, 0}, mm_vec3(), uint16_t{0});
+    };
+    for (const int32_t type : {-1, 15, 100000, int32_t{projectile_bertha_cannon}, int32_t{projectile_large_rocket}})
+        shoot(type, 600);
+    shoot(projectile_pistol, 600, e_ammunition::high_explosive);
+    shoot(projectile_rifle, 5000);
     EXPECT_FALSE(run_until([&] { return !scene.projectiles->projectiles.empty(); }, 60));
+    shoot(projectile_rifle, 800);
+    EXPECT_TRUE(run_until([&] { return !scene.projectiles->projectiles.empty(); }, 60));
 }
 
 TEST_F(weapons, grenade_breaches_a_boat_which_floods_on_both_sides)
