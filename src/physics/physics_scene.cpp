@@ -363,8 +363,8 @@ static bool is_seam(const btManifoldPoint& point, const btVector3& normal, const
     return next.dot(aside) <= 0 || next.dot(normal) > point.m_normalWorldOnB.dot(normal);
 }
 
-// Turns the normal to the triangle's front side, unless the mesh is two-sided, and makes seams smooth.
-bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCollisionObjectWrapper*, int, int,
+// Turns the normal to the triangle's front side, unless the mesh is two-sided, and drops contacts with seams.
+bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCollisionObjectWrapper* first, int, int,
                                               const btCollisionObjectWrapper* second, int, int)
 {
     if (second->getCollisionShape()->getShapeType() != TRIANGLE_SHAPE_PROXYTYPE)
@@ -377,7 +377,18 @@ bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCo
     if (d <= 0 && !is_two_sided)
         point.m_normalWorldOnB -= 2 * d * normal;
     const btVector3 side = d < 0 && is_two_sided ? -normal : normal;
-    if (is_seam(point, side, *second))
-        point.m_normalWorldOnB = side;
+    if (!is_seam(point, side, *second))
+        return false;
+    // A ball rests on the neighbor alone. Bullet drops a contact whose points are far apart; one below the ball may
+    // have replaced that of the neighbor.
+    constexpr btScalar least_slant = 0.1;
+    const bool is_kept = first->getCollisionShape()->getShapeType() != SPHERE_SHAPE_PROXYTYPE ||
+                         side.dot(point.m_normalWorldOnB) > 1 - least_slant * least_slant / 2;
+    point.m_normalWorldOnB = side;
+    if (is_kept)
+        return false;
+    point.m_positionWorldOnB -= side;
+    point.m_localPointB = second->getWorldTransform().invXform(point.m_positionWorldOnB);
+    point.m_distance1 = 1;
     return false;
 }
