@@ -4,6 +4,7 @@
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/framework/component_base.h"
 
 #include <set>
 
