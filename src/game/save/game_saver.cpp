@@ -319,17 +319,6 @@ std::set<uint32_t> c_game_saver::find_station_groups() const
     return found;
 }
 
-// Writing to new memory can take longer than what is written there. So each tick before the save touches a part of what
-// its document will need; the allocator keeps it.
-static void touch_free_memory(uint32_t part)
-{
-    constexpr size_t page_size = 4096, part_size = 16 * page_size, part_count = 64;
-    const auto memory = std::make_unique_for_overwrite<uint8_t[]>(part_count * part_size);
-    volatile uint8_t* const start = memory.get() + part % part_count * part_size;
-    for (size_t i = 0; i < part_size; i += page_size)
-        start[i] = 0;
-}
-
 // The save writes the characters and objects at its start. A vehicle that has exchanged something with them since its
 // snapshot gets a new one, or the thing would exist twice or not at all in the save. For the same reason, vehicles that
 // are linked at any time during the snapshots get theirs in the same tick.
@@ -339,7 +328,6 @@ bool c_game_saver::take_early_snapshots()
     constexpr uint32_t max_ticks = 600;          // then the save takes all missing snapshots at once
     const bool is_overdue = early_snapshot_age > max_ticks;
     group_linked_vehicles();
-    touch_free_memory(early_snapshot_age);
 
     struct member
     {
