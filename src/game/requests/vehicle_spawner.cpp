@@ -173,8 +173,8 @@ struct c_vehicle_spawner::order
         if (body_count > max_body_count)
             return too_many_parts;
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
-        body_count += text.length() / text_length_per_body;
-        return body_count > max_body_count ? "its design is too long" : nullptr;
+        body_count = std::max(body_count, text.length() / text_length_per_body);
+        return nullptr;
     }
 
     mm_file_system& files;
