@@ -249,59 +249,84 @@ struct example_rides_slow : testing::Test
 // Along the runway, whose ends are 350 m of road from the bench, and back.
 const std::vector<mm_vec2> runway_and_back = {{40, 55}, {110, 70}, {-110, 70}, {60, 70}, {20, 40}};
 
-// Presses the keys that taxi the example plane from the start island's pad to the east end of the runway, and take off.
+// Presses the keys that fly the example plane from the start island's pad out to sea, and back onto the runway.
 class c_plane_pilot
 {
 public:
+    bool is_parked = false;
+
     // Expects one call per tick.
-    std::set<std::string> choose_keys(const mm_mat4d& hull, double speed)
+    std::set<std::string> choose_keys(const mm_mat4d& hull, const mm_vec3& velocity)
     {
         const mm_vec3d& place = hull.columns[3].xyz;
-        const mm_vec3d& forward = hull.columns[2].xyz;
+        const double height = place.y - 2.9, speed = vec3_length(velocity),
+                     bank = -hull.columns[0].xyz.y; // to the right
+        const bool is_flying = height > 1;
+        // The wind carries the plane sideways, so in the air its course counts.
+        const mm_vec3d way = is_flying ? vec3d_init_from_vec3(velocity) : hull.columns[2].xyz;
+        const double course = std::atan2(way.x, way.z);
+        const auto get_rate = [](double value, double& last) // per second
+        { return std::remainder(value - std::exchange(last, value), 2 * pi) * 60; };
+        const double turn = get_rate(course, last_course), roll = get_rate(bank, last_bank),
+                     gain = get_rate(speed, last_speed);
+
         std::set<std::string> keys;
-        const double heading = std::atan2(forward.x, forward.z);
-        const double turn = std::remainder(heading - last_heading, 2 * pi) * 60; // rad/s
-        last_heading = heading;
-        const auto turn_to = [&](double x, double z, double tolerance)
+        const auto turn_to = [&](double x, double z)
         {
-            const double error = std::remainder(std::atan2(x, z) - heading - turn * 1.5, 2 * pi);
-            if (std::abs(error) > tolerance)
-                keys.insert(error > 0 ? "d" : "a");
+            const double error = std::remainder(std::atan2(x, z) - course, 2 * pi);
+            const double excess = is_flying ? std::clamp(error * 2, -0.6, 0.6) - bank - roll * 0.6 : error - turn * 1.5;
+            if (std::abs(excess) > 0.05)
+                keys.insert(excess > 0 ? "d" : "a");
             return std::abs(error);
         };
-        const auto follow_runway = [&](double tolerance) // westward
-        { return turn_to(-1, std::clamp((70 - place.z) * 0.006, -0.7, 0.7), tolerance); };
-        const double gain = (speed - last_speed) * 60; // m/s2
-        last_speed = speed;
+        const auto follow_runway = [&](double direction, double steepness) // 1: eastward
+        { return turn_to(direction, std::clamp((70 - place.z) * steepness, -1.0, 1.0)); };
         const auto keep_speed = [&](double wanted)
         {
             const double soon = speed + gain * 2;
-            if (soon < wanted - 1)
-                keys.insert("up");
-            else if (soon > wanted + 1)
-                keys.insert("down");
-            if (speed > wanted + 1)
-                keys.insert("2");
+            if (std::abs(soon - wanted) > 1)
+                keys.insert(soon < wanted ? "up" : "down");
         };
-        if (phase == e_phase::taxi)
+        switch (phase)
         {
-            turn_to(115 - place.x, 62 - place.z, 0.1);
+        case e_phase::taxi:
+            turn_to(115 - place.x, 60 - place.z);
             keep_speed(6);
-            if (place.x > 105)
-                phase = e_phase::turn_around;
-        }
-        else if (phase == e_phase::turn_around)
-        {
+            if (place.x > 100)
+                phase = e_phase::line_up;
+            break;
+        case e_phase::line_up:
             keep_speed(4);
-            if (follow_runway(0.1) < 0.2)
-                phase = e_phase::take_off;
-        }
-        else
-        {
+            if (follow_runway(-1, 0.06) < 0.1 && std::abs(place.z - 70) < 3)
+                phase = e_phase::fly_out;
+            break;
+        case e_phase::fly_out:
+            follow_runway(-1, is_flying ? 0.002 : 0.01);
             keys.insert("up");
-            follow_runway(0.03);
-            if (speed > 25)
+            if (is_flying && height < 60)
                 keys.insert("s");
+            if (place.x < -1600)
+                phase = e_phase::fly_back;
+            break;
+        case e_phase::fly_back:
+        {
+            follow_runway(1, 0.004);
+            // With a closed throttle, the plane sinks along this slope by itself.
+            const double slope = std::max(-100 - place.x - velocity.x * 2, 0.0) * 0.075;
+            const double excess = height + velocity.y * 2 - slope;
+            is_sinking = is_sinking || excess > 0;
+            if (is_sinking)
+                keys.insert("down");
+            if (is_sinking && std::abs(excess) > 5)
+                keys.insert(excess > 0 ? "w" : "s");
+            if (height < 0.3)
+                phase = e_phase::brake;
+            break;
+        }
+        case e_phase::brake:
+            follow_runway(1, 0.01);
+            keys.insert("down");
+            is_parked = speed < 0.5;
         }
         return keys;
     }
@@ -310,11 +335,14 @@ private:
     enum class e_phase
     {
         taxi,
-        turn_around,
-        take_off
+        line_up,
+        fly_out,
+        fly_back,
+        brake
     };
     e_phase phase = e_phase::taxi;
-    double last_heading = 0, last_speed = 0;
+    bool is_sinking = false;
+    double last_course = 0, last_speed = 0, last_bank = 0;
 };
 
 constexpr mm_vec3d land_bench = {6, 2.6, -12}, boat_bench = {1.5, 2.6, -44};
@@ -383,23 +411,30 @@ TEST_F(example_rides_slow, helicopter)
     park(flight);
 }
 
-// The wind doesn't keep the plane from turning on the runway.
-TEST_F(example_rides_slow, plane_taxis_and_takes_off)
+TEST_F(example_rides_slow, plane)
 {
     const c_ride flight = {"Plane", land_bench, {0, 1, 4}, {0, 1, 0}, {}};
     board(flight);
     ASSERT_FALSE(HasFatalFailure());
     c_plane_pilot pilot;
     const mm_vec3d& place = get_hull().transform.columns[3].xyz;
+    double farthest = 0;
     EXPECT_TRUE(session.run_until(
         [&]
         {
-            hold(pilot.choose_keys(get_hull().transform, vec3_length(get_hull().linear_velocity)));
-            return place.y > 60 && get_distance() > 320;
+            hold(pilot.choose_keys(get_hull().transform, get_hull().linear_velocity));
+            farthest = std::max(farthest, get_distance());
+            return pilot.is_parked;
         },
-        6000))
+        15000))
         << "at " << place.x << " " << place.y << " " << place.z;
-    expect_passenger_aboard(flight.passenger_seat);
+    EXPECT_GT(farthest, 320);
+    EXPECT_NEAR(place.x, 0, 140) << "on the runway";
+    EXPECT_NEAR(place.z, 70, 10);
+    park(flight);
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : copy_on(server).bodies)
+        for (const c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
+            EXPECT_EQ(part->damage, 0u);
 }
 
 TEST_F(example_rides_slow, train)
