@@ -196,16 +196,15 @@ void c_prompt_composer::describe_weapon(c_scene_vehicle_component_weapon& weapon
 void c_prompt_composer::describe_fuel_store(const c_scene_vehicle_component_steam& store)
 {
     const bool holds_fuel = held.item == c_item_data::inventory_equipment_coal;
-    text = store.get_tooltip_name(state.target_point) + "\n";
     if (holds_fuel && store.has_room())
-        text += hint(both_keys + word(e_text::load) + " " + get_name(held) + "\n");
+        text = hint(both_keys + word(e_text::load) + " " + get_name(held));
     else if (!holds_fuel && store.holds_coal() &&
              c_free_slot(inventory, {.item = c_item_data::inventory_equipment_coal}))
-        text += hint(both_keys + word(e_text::unload) + " " +
-                     get_resource_item_name(static_cast<int32_t>(store.get_content_kind())) + "\n");
+        text = hint(both_keys + word(e_text::unload) + " " +
+                    get_resource_item_name(static_cast<int32_t>(store.get_content_kind())));
     else
         tooltip.can_interact = false;
-    text += store.get_tooltip_text(state.target_point, detail);
+    append_line(store.get_tooltip_text(state.target_point, detail));
 }
 
 void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook)

@@ -6,6 +6,7 @@
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/movables/scene_object_movable.h"
 
 namespace
@@ -144,7 +145,11 @@ TEST_F(carrying, a_player_loads_coal_and_shells_from_lockers)
         for (uint32_t i = 0; i < 11 && inventory.get_active_item().item != goods.item; ++i)
             player.key(action_equipment_cycle_next, true, 10);
         EXPECT_EQ(inventory.get_active_item().item, goods.item);
-        look_at(store);
+        const std::string prompt = look_at(store);
+        const std::string name =
+            on_server<c_scene_vehicle_component_base>(store).definition->get_display_name().c_str();
+        EXPECT_NE(prompt.find(name), std::string::npos) << prompt;
+        EXPECT_EQ(prompt.find(name), prompt.rfind(name)) << prompt;
         player.tap(row.key);
         EXPECT_EQ(row.get_stored(), 1u);
         EXPECT_LE(ada_on_server().record->inventory.get_active_item().uses, 0);
