@@ -239,6 +239,7 @@ protected:
     {
         std::printf("SAME_WORLD_SEED=%u\n", seed);
         connect_addon(*this, addon);
+        addon.script.run_source("function onVehicleDamaged() end"); // otherwise it keeps millions of calls
         run(5);
         get_content_pack_flags().arid_content_enabled = get_content_pack_flags().weapons_content_enabled = true;
         scene.dlc = 3;
@@ -452,9 +453,6 @@ protected:
 
 TEST_F(same_world_slow, everybody_has_it_whenever_they_join)
 {
-    // Some runs still fail: people may lie elsewhere for those who join late.
-    if (!std::getenv("SAME_WORLD_SEED"))
-        GTEST_SKIP() << "runs only with SAME_WORLD_SEED=NUMBER";
     simulated_machine& early = join(10);
     populate();
     run(200);
