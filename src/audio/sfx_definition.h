@@ -26,7 +26,7 @@ struct c_sfx_definition
     void serialize(mm_archive& archive);
 
     mm_string sfx_name;        // The name that components look up.
-    float sfx_range_inner = 1; // metres
+    float sfx_range_inner = 1; // meters
     float sfx_range_outer = 10;
     float sfx_priority = 0.5f;
     bool sfx_is_underwater_affected = true;

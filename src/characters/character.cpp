@@ -242,7 +242,7 @@ void c_scene_object_character::place(mm_physics_scene& physics, const mm_mat4d& 
 
 void c_scene_object_character::set_position(mm_physics_scene& physics, const mm_vec3d& position)
 {
-    constexpr double max_glide = 2; // metres; moving further in one step would fling whatever it hits
+    constexpr double max_glide = 2; // meters; moving further in one step would fling whatever it hits
 
     const double distance = vec3d_distance(position, get_position());
     transform.columns[3].xyz = limit_position(position);
@@ -322,7 +322,7 @@ void c_scene_object_character::read_back_from_physics(mm_physics_scene& physics)
 
 void c_scene_object_character::serialize_state(mm_archive& archive, mm_physics_scene& physics)
 {
-    constexpr double tolerated_ragdoll_error = 0.5; // metres
+    constexpr double tolerated_ragdoll_error = 0.5; // meters
 
     archive.serialize("character_health", record->pseudo_health);
     archive.serialize("attach_state", record->attach_state);

@@ -247,7 +247,7 @@ public:
         float water_level = 0;
     } compartment;
     float submersion = 0;  // 0 dry, 1 completely under water
-    float swim_depth = 0;  // metres of water above the shoulders
+    float swim_depth = 0;  // meters of water above the shoulders
     float water_level = 0; // of the sea or of the compartment, in the last tick
 
     // Where a non-player character has been sent to, until it arrives or the time is up.
@@ -269,7 +269,7 @@ public:
     } pending_jump;
 
     c_network_path network_path;
-    mm_vec3d network_step; // metres per tick that it moves at, without jumps
+    mm_vec3d network_step; // meters per tick that it moves at, without jumps
 
     bool snap_pending = false; // it is placed on the ground once the spawning state ends
     uint32_t ground_snap_ticks = 0;

@@ -52,7 +52,7 @@ static void record_ladder_waypoint(c_scene_object_character& character, c_follow
 void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                 const c_ladder_link& ladder)
 {
-    constexpr double end_margin = 0.2; // metres; any closer to an end, the character would leave again at once
+    constexpr double end_margin = 0.2; // meters; any closer to an end, the character would leave again at once
 
     c_scene_ladder_segment& segment = *ladder.segment;
     detach_character_from_ladder(physics, character, {});

@@ -55,7 +55,7 @@ private:
     const mm_vec3d position;
 
     mm_physics_scene_object* deck = nullptr; // the vehicle part below it
-    mm_vec3 deck_point;                      // relative to the part's centre
+    mm_vec3 deck_point;                      // relative to the part's center
     float water_level = 0;
     float water_rise = 0; // the speed at which a wave lifts the surface here, m/s
     mm_vec3 water_velocity;
@@ -100,7 +100,7 @@ void c_character_movement::sense_vehicles()
 
 void c_character_movement::sense_water()
 {
-    constexpr float current_depth = 10; // metres; the sea's current fades out down to here
+    constexpr float current_depth = 10; // meters; the sea's current fades out down to here
     constexpr float shoulder_height = 0.4f;
 
     const bool is_at_sea = character.compartment.vehicle_id == 0;
@@ -183,7 +183,7 @@ void c_character_movement::read_input()
 
 void c_character_movement::aim_at_move_target()
 {
-    constexpr float arrival = 0.05f; // metres
+    constexpr float arrival = 0.05f; // meters
 
     const mm_vec3 offset = vec3_init_from_vec3d(character.move_target - position);
     buttons = character.is_sprinting ? uint64_t{1} << character_button_sprint : 0;

@@ -12,7 +12,7 @@ c_npc_idle_state::c_npc_idle_state() : idle_countdown(draw_idle_countdown()) {}
 
 static void face_player(const c_scene_object_character* player, c_scene_object_character& character)
 {
-    constexpr float far_range = 50, near_range = 10; // metres
+    constexpr float far_range = 50, near_range = 10; // meters
     constexpr float tolerated_angle = 1;             // radians, between the two ranges
 
     c_npc_idle_state& idle = character.idle;

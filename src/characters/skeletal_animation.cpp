@@ -12,7 +12,7 @@ namespace
 
 bool is_plausible_offset(const mm_vec3& offset)
 {
-    constexpr float max_offset = 1000;                            // metres
+    constexpr float max_offset = 1000;                            // meters
     return vec3_length_squared(offset) < max_offset * max_offset; // false for NaN
 }
 

@@ -320,7 +320,7 @@ void mm_physics_scene::set_overlap_group(mm_physics_scene_object* object, int32_
 
 void mm_physics_scene::set_ccd(mm_physics_scene_object* object, float swept_sphere_radius)
 {
-    constexpr float motion_threshold = 0.08f; // metres in one substep
+    constexpr float motion_threshold = 0.08f; // meters in one substep
     post(event_set_ccd{object, motion_threshold, swept_sphere_radius});
 }
 

@@ -32,7 +32,7 @@ struct mm_physics_joint
 // A fixed, cone-twist, slider or hinge joint.
 struct mm_physics_constraint final : mm_physics_joint
 {
-    // A slider's position along its axis, in metres, or a hinge's angle, after the last step.
+    // A slider's position along its axis, in meters, or a hinge's angle, after the last step.
     float get_value() const { return value; }
     void create_hinge(btDynamicsWorld& world);
 

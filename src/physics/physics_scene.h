@@ -107,7 +107,7 @@ public:
     mm_physics_scene_object_sphere* create_sphere(const mm_vec3d& position, float radius, float mass, int32_t group,
                                                   int32_t mask, bool keep_awake);
     void destroy_sphere(mm_physics_scene_object_sphere* object);
-    // The height is the distance between the centres of the two end spheres.
+    // The height is the distance between the centers of the two end spheres.
     mm_physics_scene_object_capsule* create_capsule(const mm_vec3d& position, float radius, float height, float mass,
                                                     int32_t group, int32_t mask, bool driven, bool keep_awake,
                                                     int32_t axis);
@@ -179,7 +179,7 @@ public:
     void set_ccd(mm_physics_scene_object* object, float swept_sphere_radius);
     void set_linear_velocity(mm_physics_scene_object* object, const mm_vec3& velocity);
     void set_angular_velocity(mm_physics_scene_object* object, const mm_vec3& velocity);
-    // Despite the name, applies a force during the next step. The position is relative to the body's centre, in world
+    // Despite the name, applies a force during the next step. The position is relative to the body's center, in world
     // axes.
     void set_impulse(mm_physics_scene_object* object, const mm_vec3& impulse, const mm_vec3& relative_position,
                      bool wake);

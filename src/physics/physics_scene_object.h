@@ -156,7 +156,7 @@ struct mm_physics_scene_object_capsule final : mm_physics_scene_object
 
     std::unique_ptr<btCapsuleShape> shape;
     float radius; // 0.01 to 256000, limited when the body is built
-    float height; // between the centres of the two end spheres
+    float height; // between the centers of the two end spheres
     bool driven;
     bool keep_awake;
     int32_t axis; // 1 = x, 3 = z, any other value = y

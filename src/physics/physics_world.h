@@ -7,7 +7,7 @@
 #include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
-// The solver leaves contacts as deep as this, in metres.
+// The solver leaves contacts as deep as this, in meters.
 inline constexpr btScalar tolerated_penetration = 0.05f;
 
 // The Bullet user index of characters' bodies. It lets the physics thread recognize them without reading game records.

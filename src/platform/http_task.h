@@ -20,7 +20,7 @@ public:
     void set_request(const mm_string& to_host, const mm_string& target, uint32_t timeout, uint32_t to_port);
 
     // Once the result isn't http_unfinished, the task no longer changes and the response may be read. A task that its
-    // thread cancelled stays unfinished.
+    // thread canceled stays unfinished.
     e_http_result get_result() const;
 
     void run() override { result = http_completed; }

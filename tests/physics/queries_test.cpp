@@ -93,7 +93,7 @@ TEST(triangle_mesh, never_pushes_bodies_out_of_its_back_side)
     ticking_world world;
     const mm_vec3 triangle[] = {{-5, 20, -5}, {5, 20, -5}, {-5, 20, 5}};
     world.physics.add_triangle_mesh_set(mesh_of(triangle));
-    auto* ball = world.physics.create_sphere({-2, 19.9, -2}, 0.5f, 1, 0, 0, false); // its centre is behind
+    auto* ball = world.physics.create_sphere({-2, 19.9, -2}, 0.5f, 1, 0, 0, false); // its center is behind
     world.tick(120);
     EXPECT_GT(position_of(ball).y, 19.4);
 }

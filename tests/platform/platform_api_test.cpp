@@ -62,7 +62,7 @@ int glfwGetKey(GLFWwindow*, int key)
 TEST(platform_api, follows_the_size_of_its_window)
 {
     mm_platform_api& platform = with_window();
-    platform.update_framebuffer_size(); // a minimised window has none
+    platform.update_framebuffer_size(); // a minimized window has none
     EXPECT_EQ(platform.window_width, 1);
     EXPECT_EQ(platform.framebuffer_height, 1);
     EXPECT_EQ(platform.aspect_ratio, 1);

@@ -14,7 +14,7 @@ enum class e_chooser_item_kind : uint32_t
     microcontroller    // one that the player has saved
 };
 
-// Exactly one of the pointers is set. The library, the catalogue and the store never delete what they point to.
+// Exactly one of the pointers is set. The library, the catalog and the store never delete what they point to.
 struct component_chooser_item
 {
     e_chooser_item_kind get_kind() const

@@ -19,7 +19,7 @@ struct c_scene_ocean::surface_sample
 static constexpr mm_vec2 first_wind = {0, 5};
 static constexpr float first_amplitude = 0.00005f;
 static constexpr uint32_t map_side = 256;
-static constexpr double map_scale = 1.0 / 256000; // per metre
+static constexpr double map_scale = 1.0 / 256000; // per meter
 
 // Moves a value towards its target by no more than a step.
 static float approach(float value, float target, float step)
@@ -233,7 +233,7 @@ mm_aabb c_scene_ocean::expand_bounds_for_tsunami(const mm_aabb& box) const
     const double angle = clamped((distance - diagonal) * 0.005, -pi_f64, pi_f64);
     if ((std::cos(angle) + 1) * 0.5 * magnitude > 1e-4)
     {
-        // Water that may be turned around the centre from anywhere at this distance.
+        // Water that may be turned around the center from anywhere at this distance.
         const double reach = distance + diagonal + 113.144;
         result.min = {tsunami.origin.x - reach, -magnitude * 100, tsunami.origin.y - reach};
         result.max = {tsunami.origin.x + reach, 0, tsunami.origin.y + reach};

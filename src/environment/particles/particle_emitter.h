@@ -10,7 +10,7 @@ struct c_particle
 {
     mm_vec3d position;
     float size = 0;
-    mm_vec3 velocity;   // metres a tick
+    mm_vec3 velocity;   // meters a tick
     float life = 1;     // falls to 0
     float lifetime = 1; // seconds
     float random_a = 0; // 0 to 1, for the shaders
@@ -25,7 +25,7 @@ struct c_particle
 struct c_particle_source
 {
     mm_vec3d position;
-    mm_vec3 velocity; // metres a second
+    mm_vec3 velocity; // meters a second
     mm_vec3 extents;  // Size of the spawn box along the axes.
     float scale = 1;  // Scales the definition's velocity.
     mm_vec3 axis_x = {0, 0, 1};
@@ -44,7 +44,7 @@ public:
     void emit(const c_particle_source& source, float magnitude);
     void emit_single(const c_particle_source& source);
 
-    void update(const mm_vec3& wind); // metres a tick
+    void update(const mm_vec3& wind); // meters a tick
 
     const c_particle_definition& definition;
     mm_ring_queue<c_particle> particles; // oldest first

@@ -58,7 +58,7 @@ private:
 class c_particle_ambient_field
 {
 public:
-    static constexpr float cell_size = 5; // metres, the side of the cube
+    static constexpr float cell_size = 5; // meters, the side of the cube
 
     struct mote
     {

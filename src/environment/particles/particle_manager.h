@@ -24,7 +24,7 @@ public:
 
     bool is_blood_shown = true;                          // Follows the local player's graphics setting.
     void follow_settings(e_particle_effect_level level); // Applies the local player's graphics setting.
-    void update(const mm_vec3& wind);                    // once a tick; metres a tick
+    void update(const mm_vec3& wind);                    // once a tick; meters a tick
 
     // ---- Emitters. An unknown definition index gives a null emitter ----
 

@@ -11,7 +11,7 @@ struct c_particle_spark
     mm_vec3 direction;
     mm_vec3 side;     // Perpendicular to `direction`.
     mm_vec3 binormal; // Perpendicular to both.
-    float speed = 0;  // metres a tick
+    float speed = 0;  // meters a tick
     float length = 0;
     float time_left = 0; // seconds
 };

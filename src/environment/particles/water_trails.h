@@ -18,7 +18,7 @@ struct c_particle_water_point
     };
 
     mm_vec3d position;
-    mm_vec3 velocity; // metres a tick
+    mm_vec3 velocity; // meters a tick
     e_state state = e_state::attached;
     uint32_t ticks_left = 0;
     float offset_a = 0; // -0.5 to 0.5, for the shaders

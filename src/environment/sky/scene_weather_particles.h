@@ -28,7 +28,7 @@ struct c_weather_particle_burst
 class c_scene_weather_particles
 {
 public:
-    static constexpr double cube_side = 75; // metres
+    static constexpr double cube_side = 75; // meters
 
     struct pool
     {

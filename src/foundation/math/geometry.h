@@ -134,7 +134,7 @@ bool oriented_box_overlap(const mm_oriented_box& a, const mm_oriented_box& b);
 bool ray_dir_sphere_intersect(const mm_ray_dir& ray, const mm_sphere& sphere, mm_ray_hit& hit);
 
 // Hits only from the back, along the counter-clockwise normal. The hit's distance is the ray parameter; its normal is
-// blended from the corners and not normalised.
+// blended from the corners and not normalized.
 bool ray_dir_triangle_intersect(const mm_ray_dir& ray, const mm_triangle& triangle, mm_ray_hit& hit);
 
 // ---- helpers ----

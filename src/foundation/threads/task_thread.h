@@ -21,7 +21,7 @@ public:
     // Lets the running task finish and cancels the queued ones.
     ~mm_task_thread();
 
-    // Queues a task. The caller keeps it alive until it is done or cancelled, and may push it again after that.
+    // Queues a task. The caller keeps it alive until it is done or canceled, and may push it again after that.
     void push_task(mm_thread_task* task);
     // Queues several tasks and wakes the thread once.
     void push_tasks(std::span<mm_thread_task* const> tasks);

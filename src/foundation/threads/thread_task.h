@@ -29,7 +29,7 @@ public:
     // Queued is also the state of a task that was never pushed. May be read from any thread.
     e_thread_task_state get_state() const { return state; }
 
-    // Waits until the task is done or cancelled. Blocks forever if the task is never pushed.
+    // Waits until the task is done or canceled. Blocks forever if the task is never pushed.
     void wait();
 
     // Waits until no task thread holds the task. Returns immediately if it was never pushed.

@@ -40,7 +40,7 @@ bool can_be_carried(const c_pseudo_object& object);
 // Returns the controls of the character's seat or active remote control, or null.
 const c_seat_controls* find_operated_controls(const c_scene_object_character& character);
 
-// Composes one line per labelled control. Returns whether there is any.
+// Composes one line per labeled control. Returns whether there is any.
 bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_control_names, mm_string& seat_name,
                         mm_string& lines);
 // Sends the hints of the local character's seat to the interface, or clears them.

@@ -65,7 +65,7 @@ std::optional<mm_vec3d> resolve_network_position(const c_scene& scene, const c_n
 // hits.
 void follow_network_positions(const c_character_context& context, c_scene_object_character& character)
 {
-    constexpr double max_step_change = 0.05; // metres per tick; 3 m/s
+    constexpr double max_step_change = 0.05; // meters per tick; 3 m/s
 
     character.network_path.advance();
     if (character.is_seated() || character.is_held())

@@ -328,7 +328,7 @@ void c_equipment_upkeep::loop_cue(const c_item_data& item, std::string_view cue,
     has_loop = true;
 }
 
-// The velocity is in metres per tick.
+// The velocity is in meters per tick.
 void c_equipment_upkeep::spray(const mm_vec3d& position, const mm_vec3& velocity)
 {
     if (!effects.spray)

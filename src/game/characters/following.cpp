@@ -25,7 +25,7 @@ void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint)
 
 void record_path(const c_scene& scene, c_scene_object_character& leader)
 {
-    constexpr double spacing = 0.25; // metres
+    constexpr double spacing = 0.25; // meters
     if (!leader.follow.follower || leader.is_on_ladder())
     {
         leader.pending_jump = {};

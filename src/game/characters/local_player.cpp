@@ -203,7 +203,7 @@ static c_bomb_placement find_bomb_placement(const c_character_context& context,
 void update_local_player(const c_character_context& context)
 {
     constexpr float reference_easing = 0.25f;
-    constexpr float max_first_person_offset = 0.5f; // metres
+    constexpr float max_first_person_offset = 0.5f; // meters
 
     c_bomb_preview& preview = context.scene.projectiles->bomb_preview;
     const bool was_shown = std::exchange(preview.is_shown, false);

@@ -54,7 +54,7 @@ struct c_local_player
 
     // As the camera controller last reported them.
     mm_mat3 camera_rotation;
-    float camera_offset = 0;   // metres behind the head
+    float camera_offset = 0;   // meters behind the head
     float camera_distance = 0; // the offset that it is moving to
     c_local_view view;
     mm_mat3 reference_rotation; // follows the character's heading smoothly

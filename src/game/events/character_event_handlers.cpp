@@ -322,7 +322,7 @@ static float get_damage_factor(c_item_data::e_item outfit, bool is_blunt, bool i
     {
         float blunt, blunt_severe, piercing, piercing_severe;
     };
-    // The bomb disposal suit, the chest rig, and the three armoured vests.
+    // The bomb disposal suit, the chest rig, and the three armored vests.
     static constexpr factors armour[] = {
         {0.2f, 0.6f, 0.5f, 2}, {1, 3, 0.8f, 1.5f}, {1, 3, 0.8f, 3}, {1, 3, 0.6f, 1}, {1, 3, 0.4f, 0.5f}};
     const auto index = static_cast<uint32_t>(outfit - c_item_data::inventory_outfit_wep_bomb_disposal);

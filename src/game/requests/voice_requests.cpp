@@ -11,7 +11,7 @@
 namespace
 {
 
-constexpr float voice_range = 15; // metres
+constexpr float voice_range = 15; // meters
 
 float get_loudness(double distance, float range)
 {

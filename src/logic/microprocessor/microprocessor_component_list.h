@@ -1,4 +1,4 @@
-// The list of program component types, from which their ids, the factory and the catalogue are generated.
+// The list of program component types, from which their ids, the factory and the catalog are generated.
 //
 // row(id in files, class, category, icon, name, input labels, output labels, description)
 // Labels are separated by '|' and follow the declaration order of the class's nodes.

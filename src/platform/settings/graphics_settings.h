@@ -49,7 +49,7 @@ struct c_persistent_data_graphics
         e_graphics_quality light_volume_quality = e_graphics_quality::medium;
         e_graphics_quality tree_quality = e_graphics_quality::medium;
         e_graphics_quality monitor_quality = e_graphics_quality::medium;
-        uint32_t view_distance = 8000; // metres
+        uint32_t view_distance = 8000; // meters
         uint32_t camera_shake = 100;   // percent
         e_antialiasing_mode antialiasing_mode = e_antialiasing_mode::fxaa;
         uint32_t resolution_width = 1280;

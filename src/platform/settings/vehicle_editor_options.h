@@ -10,7 +10,7 @@ struct c_vehicle_editor_options
 {
     c_vehicle_editor_options();
 
-    // Whether to show the centre of mass, rotation labels, direction arrows, grid lines, measurements, warnings.
+    // Whether to show the center of mass, rotation labels, direction arrows, grid lines, measurements, warnings.
     bool toggles[6] = {false, true, true, true, true, true};
     uint32_t view_mode = 0;  // of the camera: 0 circles the vehicle, 1 moves freely
     uint32_t paint_mode = 0; // 0 brush, 1 replace a color, 2 fill a plane, 3 additive

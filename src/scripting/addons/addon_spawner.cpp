@@ -87,7 +87,7 @@ c_pseudo_object* spawn_addon_animal(c_pseudo_object_table& objects, int32_t anim
 // A playlist gives the ground that it stands on, its record the middle of its body.
 c_pseudo_object* spawn_addon_creature(c_pseudo_object_table& objects, int32_t creature_type, mm_mat4d transform)
 {
-    constexpr float clearance = 0.06f; // metres
+    constexpr float clearance = 0.06f; // meters
     const c_creature_definition* const definition = get_creature_definition(creature_type);
     if (!definition)
         return nullptr;

@@ -14,7 +14,7 @@ struct c_addon_component;
 struct c_addon_location;
 struct c_vehicle_record;
 
-// How far out locations of the open ocean may lie, in metres.
+// How far out locations of the open ocean may lie, in meters.
 struct c_addon_ocean_range
 {
     float temperate; // from the world's origin

@@ -59,7 +59,7 @@ struct c_item_sound
     const char* name;
     bool is_loop = false;
     float gain = 1;
-    float range = 20; // metres
+    float range = 20; // meters
 };
 
 extern const std::array<c_item_definition, c_item_data::item_count> g_inventory_item_table;

@@ -1,5 +1,5 @@
 // The list of all items, in id order starting at 1: key, name, category and the non-zero properties. Ammunition for
-// vehicle weapons has five kinds per calibre: kinetic, high explosive, fragmentation, armour piercing and incendiary.
+// vehicle weapons has five kinds per caliber: kinetic, high explosive, fragmentation, armor piercing and incendiary.
 #pragma once
 
 // clang-format off

@@ -287,7 +287,7 @@ void c_scene_vehicle_body::configure_wake()
     if (is_static || g_is_dedicated_server)
         return;
     const mm_vec3d extent = local_bounds.max - local_bounds.min;
-    const double diagonal = std::hypot(extent.x - voxel_size, extent.z - voxel_size); // between the voxels' centres
+    const double diagonal = std::hypot(extent.x - voxel_size, extent.z - voxel_size); // between the voxels' centers
     spray.wake_patches.configure(static_cast<float>(diagonal), c_wake_patch_set::max_body_patches);
 }
 
@@ -502,7 +502,7 @@ mm_physics_scene_object* c_scene_vehicle_body::find_component_object(const mm_ve
 
 mm_vec3i c_scene_vehicle_body::world_to_voxel(const mm_vec3d& point) const
 {
-    constexpr double far = 1000; // metres
+    constexpr double far = 1000; // meters
     const mm_vec3d place = mat4d_inverse(physics_object->transform) * point + vec3d_init_from_vec3(centre_of_mass);
     return position_to_voxel(vec3d_length(place) < far ? place : mm_vec3d{far, far, far});
 }

@@ -167,8 +167,8 @@ public:
     mm_mat4 local_transform;            // in the vehicle, now
     mm_mat4 previous_local_transform;   // at the last drawn frame; kept by the renderer
     mm_aabb bounds_about_center;        // local_bounds relative to the center of mass
-    mm_aabb local_bounds;               // metres
-    mm_vec3 centre_of_mass;             // metres; the physics object's origin
+    mm_aabb local_bounds;               // meters
+    mm_vec3 centre_of_mass;             // meters; the physics object's origin
     float physics_mass = 0;             // balanced with the other bodies of the vehicle
     float gravity = 10;                 // gives that mass the weight of the components
     uint32_t crash_cooldown = 0;        // ticks until the next crash is reported

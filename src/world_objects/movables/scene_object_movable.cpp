@@ -208,7 +208,7 @@ bool c_scene_object_movable::raycast_box(mm_ring_queue<c_movable_hit>& hits, con
     return true;
 }
 
-static constexpr float rod_grip = 0.25f; // metres, at each end
+static constexpr float rod_grip = 0.25f; // meters, at each end
 
 bool drill_rod_can_grab_at(const c_scene_object_movable& movable, float along)
 {

@@ -108,7 +108,7 @@ public:
     // ---- Common fields ----
 
     e_pseudo_object_state state = e_pseudo_object_state::dormant;
-    bool marked_for_removal = false; // deleted by the next world synchronisation
+    bool marked_for_removal = false; // deleted by the next world synchronization
     bool is_discard = false;         // removed instead of going dormant when the players leave
     e_dynamic_object_type type;
     mm_mat4d transform;

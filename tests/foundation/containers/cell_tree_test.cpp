@@ -247,7 +247,7 @@ TEST(summary_octree, sums_up_boxes_weights_and_centres)
     EXPECT_EQ(tree.find({8, 0, 0})->depth, 5u);
     EXPECT_EQ(tree.find({9, 0, 0}), nullptr);
 
-    // The octant that holds only the weightless cell still has a centre.
+    // The octant that holds only the weightless cell still has a center.
     const auto& weightless = tree.root().children[3];
     ASSERT_TRUE(weightless);
     EXPECT_EQ(weightless->center, (mm_vec3d{-8, 7.75, 1}));

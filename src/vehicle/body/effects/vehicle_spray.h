@@ -29,7 +29,7 @@ struct c_spray_sources
 struct c_spray_particle
 {
     mm_vec3d position;
-    mm_vec3 velocity;   // metres a tick
+    mm_vec3 velocity;   // meters a tick
     uint32_t life = 0;  // remaining ticks
     float jitter_a = 0; // -0.5 to 0.5, for the shaders
     float jitter_b = 0;
@@ -63,7 +63,7 @@ struct c_wake_patch
     uint16_t age = 0; // age and lifetime are in ticks
     uint16_t lifetime = 0;
     mm_vec3d position;
-    mm_vec3 velocity; // metres a tick
+    mm_vec3 velocity; // meters a tick
     float angle = 0;  // about the vertical
     float full_half_size = 0;
 };

@@ -440,7 +440,7 @@ void c_vehicle_body_physics_cells::build_groups()
 void c_vehicle_body_physics_cells::add_shapes_to(mm_physics_scene_object_compound_shape& object,
                                                  const mm_vec3& center_of_mass)
 {
-    constexpr float gap = 0.002f; // keeps neighbouring boxes from touching
+    constexpr float gap = 0.002f; // keeps neighboring boxes from touching
     for (c_vehicle_body_physics_group& group : groups)
     {
         mm_mat4d transform;

@@ -63,7 +63,7 @@ struct c_vehicle_body_physics_group
 // A collision shape owned by a component definition.
 struct c_vehicle_body_extra_shape
 {
-    mm_mat4 transform; // from the body's centre of mass
+    mm_mat4 transform; // from the body's center of mass
     btConvexShape* shape = nullptr;
 };
 

@@ -10,7 +10,7 @@ struct face_kind
 {
     mm_vec3i normal;
     uint32_t mate;
-    mm_vec3i corners[6]; // half voxels from the voxel's centre, as many as the family has
+    mm_vec3i corners[6]; // half voxels from the voxel's center, as many as the family has
 };
 
 struct face_family

@@ -2,7 +2,7 @@
 //
 // | kinds    |                                                                                              |
 // | 0 to 5   | the voxel's full faces +x, -x, +y, -y, +z, -z                                                |
-// | 6 to 29  | quarters of them: kind 6 + 6 * quarter + face, a triangle from one side to the face's centre |
+// | 6 to 29  | quarters of them: kind 6 + 6 * quarter + face, a triangle from one side to the face's center |
 // | 30 to 41 | slopes through two opposite edges of the voxel                                               |
 // | 42 to 57 | triangles through three of its corners, 50 to 57 being 42 to 49 seen from behind             |
 #pragma once
@@ -31,7 +31,7 @@ struct voxel_face_edge
 {
     uint32_t id = 0;
     voxel_face_kind kind = 0;
-    mm_vec3i start, end;                     // half voxels from the voxel's centre
+    mm_vec3i start, end;                     // half voxels from the voxel's center
     std::vector<voxel_face_edge_link> links; // the sharpest turn to the inside first
 };
 
@@ -39,7 +39,7 @@ struct voxel_face_kind_entry
 {
     voxel_face_kind kind = 0;
     std::vector<voxel_face_edge> edges; // around the polygon; edge j starts at corner j
-    mm_vec3 reference_point;            // from the voxel's centre in metres: where forces act on the face
+    mm_vec3 reference_point;            // from the voxel's center in meters: where forces act on the face
     mm_mat3i rotation;                  // turns the first polygon of its family (kinds 2, 8, 30, 43, 51) to this one
 };
 
@@ -55,7 +55,7 @@ const voxel_face_table& get_voxel_face_table();
 // Returns the outward normal, or (0, 1, 0) for an invalid kind.
 mm_vec3i voxel_face_kind_normal(voxel_face_kind kind);
 mm_vec3 voxel_face_kind_unit_normal(voxel_face_kind kind);
-// Returns the kind that covers the same area from the other side: in the neighbouring voxel for faces and quarters, in
+// Returns the kind that covers the same area from the other side: in the neighboring voxel for faces and quarters, in
 // the same voxel for the others.
 voxel_face_kind voxel_face_kind_mate(voxel_face_kind kind);
 // Returns the offset from the face's voxel to its mate's.

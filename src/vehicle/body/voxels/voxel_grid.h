@@ -1,23 +1,23 @@
 // The grid that a vehicle body is built on, in the body's own frame with y up.
 //
 // Voxel v is the cube of 0.25 m around v * 0.25. Its corners are the lattice points v to v + (1, 1, 1): lattice point c
-// lies at c * 0.25 - 0.125. Offsets from a voxel's centre are often given in half voxels, so that -1 and 1 are its
+// lies at c * 0.25 - 0.125. Offsets from a voxel's center are often given in half voxels, so that -1 and 1 are its
 // faces.
 #pragma once
 
 #include "foundation/math/vector.h"
 
-inline constexpr float voxel_size = 0.25f; // metres
+inline constexpr float voxel_size = 0.25f; // meters
 inline constexpr float voxel_volume = voxel_size * voxel_size * voxel_size;
 
-// The voxel around a position in metres. Halves are rounded upwards on each axis.
+// The voxel around a position in meters. Halves are rounded upwards on each axis.
 inline mm_vec3i position_to_voxel(const mm_vec3d& position)
 {
     const auto nearest = [](double p) { return static_cast<int32_t>(std::floor(p * 4 + 0.5)); };
     return {nearest(position.x), nearest(position.y), nearest(position.z)};
 }
 
-// The voxel's centre in metres, as seen from `origin`.
+// The voxel's center in meters, as seen from `origin`.
 constexpr mm_vec3 voxel_to_position(const mm_vec3i& voxel, const mm_vec3& origin = {})
 {
     return vec3i_to_vec3(voxel) * voxel_size - origin;

@@ -32,7 +32,7 @@ struct c_voxel_run
     int16_t x = 0, y = 0, first_z = 0, last_z = 0;
     bool is_half = false;
 
-    float volume() const; // cubic metres
+    float volume() const; // cubic meters
     auto operator<=>(const c_voxel_run&) const = default;
 };
 

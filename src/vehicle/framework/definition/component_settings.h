@@ -81,7 +81,7 @@ struct c_component_settings
 
     // Wheels, trains and skis.
     float wheel_radius = 0;
-    float wheel_wishbone_length = 1.25f; // metres
+    float wheel_wishbone_length = 1.25f; // meters
     float wheel_suspension_height = 1;
     float wheel_wishbone_margin = 0.085f;
     float wheel_suspension_offset = 0.25f;

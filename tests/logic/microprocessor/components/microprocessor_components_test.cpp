@@ -21,7 +21,7 @@ const c_vehicle_serialize_context design = {.flags = 1};
 const c_microprocessor_component_catalogue& get_catalogue()
 {
     mm_file_system file_system;
-    fill_localization_table(file_system); // the catalogue is built once and keeps the texts that are loaded then
+    fill_localization_table(file_system); // the catalog is built once and keeps the texts that are loaded then
     return get_microprocessor_catalogue();
 }
 
