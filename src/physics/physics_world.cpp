@@ -54,7 +54,7 @@ static bool is_driven_character(const btCollisionObject& object)
 }
 
 // A driven character doesn't yield. Inside a vehicle, for instance after a teleport, it would fling the vehicle away,
-// and one that is driven relative to the vehicle would push it on for ever.
+// and one that is driven relative to the vehicle would push it on forever.
 static void limit_penetration(const btBroadphasePair& pair)
 {
     constexpr btScalar max_depth = 0.1;
