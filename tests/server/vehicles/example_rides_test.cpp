@@ -214,8 +214,10 @@ struct example_rides_slow : testing::Test
         session.run(60);
         tap("f");
         EXPECT_FALSE(shared_world::own(ada).is_seated());
-        session.run(1200); // A car rolls on for a while.
-        EXPECT_LT(vec3_length(get_hull().linear_velocity), 0.5f) << "parked";
+        session.run(900); // A car rolls on for a while.
+        const mm_vec3d place = get_hull().transform.columns[3].xyz;
+        session.run(300);
+        EXPECT_LT(vec3d_distance(get_hull().transform.columns[3].xyz, place), 2.5) << "parked"; // boats drift
         EXPECT_GT(get_hull().transform.columns[1].xyz.y, 0.95) << "upright";
         expect_passenger_aboard(ride.passenger_seat);
     }
