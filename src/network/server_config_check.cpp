@@ -48,6 +48,13 @@ struct config_checker
     void check_list(const mm_xml_node* list)
     {
         const bool holds_paths = std::string_view(list->name()) == "playlists";
+        const auto warn_about_entry = [&]
+        {
+            warn(std::string("an entry of <") + list->name() + "> is not of the form " +
+                 (holds_paths ? "<path path=\"FOLDER\"/>." : "<id value=\"NUMBER\"/>."));
+        };
+        if (list->first_attribute()) // such as <whitelist id="NUMBER"/>
+            warn_about_entry();
         for (const mm_xml_node* item = list->first_node(); item; item = item->next_sibling())
         {
             const char* const key = holds_paths ? "path" : "value";
@@ -56,8 +63,7 @@ struct config_checker
             uint64_t id = 0;
             if (std::string_view(item->name()) != (holds_paths ? "path" : "id") || !value ||
                 (!holds_paths && !parse_whole_number(value->value(), id)))
-                warn(std::string("an entry of <") + list->name() + "> is not of the form " +
-                     (holds_paths ? "<path path=\"FOLDER\"/>." : "<id value=\"NUMBER\"/>."));
+                warn_about_entry();
         }
     }
 

@@ -237,7 +237,8 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
         {"<server_data save_name='../world'/>", "using \"autosave_server\""},
         {"<server_data save_name=''/>", nullptr},
         {"<server_data><admin><id value='1'/></admin></server_data>", "\"admin\""},
-        {"<server_data><admins><id>1</id></admins></server_data>", "<admins>"}};
+        {"<server_data><admins><id>1</id></admins></server_data>", "<admins>"},
+        {"<server_data><whitelist id='1'/></server_data>", "<whitelist>"}};
     for (const auto& [text, mentioned] : cases)
     {
         write_file(text);

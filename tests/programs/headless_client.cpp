@@ -543,7 +543,8 @@ int main(int argc, char** argv)
     console input;
     std::set<uint32_t> shown_vehicles;
     std::map<uint32_t, mm_vec3d> shown_objects;
-    bool is_running = true;
+    bool is_running = true, has_waited = false;
+    const uint32_t first_start = get_time_milliseconds();
     while (is_running && !application_data.is_disconnected && !application_data.is_exit_requested)
     {
         const uint32_t start = get_time_milliseconds();
@@ -555,6 +556,12 @@ int main(int argc, char** argv)
         {
             const uint64_t frame_ns = get_time_nanoseconds();
             const mm_ticket_lock world = application.lock_world();
+            if (!has_waited && start - first_start > 10000)
+            {
+                has_waited = true;
+                if (network->connection_state == e_connection_state::idle)
+                    std::printf("no answer from %s yet\n", argv[1]);
+            }
             print_vehicles(*application.scene->local_vehicles, shown_vehicles);
             if (shows_loose_objects)
                 print_loose_objects(*application.scene, network->network_tick, shown_objects);

@@ -10,6 +10,7 @@
 #include "platform/platform.h"
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
+#include "serialisation/game_data.h"
 
 #include <algorithm>
 #include <charconv>
@@ -52,15 +53,19 @@ std::string find_mistake(const c_command& command, uint16_t& id)
     return {};
 }
 
+bool acts_on_player(const c_command& command)
+{
+    const auto is_its_name = [&](const char* name) { return command.words[0] == name; };
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"?kick", "?ban", "?add_admin", "?remove_admin", "?add_auth", "?remove_auth"},
+        is_its_name);
+}
+
 bool act_on_player(const c_command& command)
 {
     mm_network_api& network = command.session.network;
     mm_file_system& files = command.session.platform.file_system;
-    const auto is_its_name = [&](const char* name) { return command.words[0] == name; };
-    if (!command.sender.is_admin ||
-        std::ranges::none_of(std::initializer_list<const char*>{"?kick", "?ban", "?add_admin", "?remove_admin",
-                                                                "?add_auth", "?remove_auth"},
-                             is_its_name))
+    if (!command.sender.is_admin || !acts_on_player(command))
         return false;
     uint16_t id = 0;
     if (const std::string mistake = find_mistake(command, id); !mistake.empty())
@@ -95,14 +100,18 @@ bool save(const c_command& command)
         return true;
     }
     c_scene& scene = command.session.scene;
-    const mm_string& wanted = command.words.size() == 2 ? command.words[1] : command.session.application_data.save_name;
+    const bool is_named = command.words.size() == 2;
     const mm_string name =
-        wanted.keep_chars("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_ ").trim_right();
+        is_named ? command.words[1].keep_chars("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_")
+                 : command.session.application_data.save_name;
     if (scene.is_named_save_requested && name != scene.requested_save_name)
     {
         command.answer("Another save hasn't started yet. Please try again.");
         return true;
     }
+    if (is_named && name != command.words[1])
+        command.answer("A save's name can have letters, digits, \"-\" and \"_\". This one is called \"" +
+                       std::string(name.empty() ? default_save_name : name.c_str()) + "\".");
     scene.requested_save_name = name;
     scene.is_named_save_requested = true;
     command.session.host.post_game_to_logic_save_scene();
@@ -139,6 +148,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     }
     c_command command = {session, sender, {}};
     request.message.split(" ", command.words);
-    if (!act_on_player(command) && !save(command) && !reload_scripts(command))
-        scripts.call_on_custom_command(request.message, sender.peer_id, sender.is_admin, sender.is_authorized);
+    if (act_on_player(command) || save(command) || reload_scripts(command))
+        return;
+    scripts.call_on_custom_command(request.message, sender.peer_id, sender.is_admin, sender.is_authorized);
+    if (!sender.is_admin &&
+        (acts_on_player(command) || command.words[0] == "?save" || command.is("?reload_scripts", 1)))
+        command.answer("You aren't an administrator of this server.");
 }

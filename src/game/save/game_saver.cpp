@@ -244,6 +244,7 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
         {
             scene.missions_global->load_addons(files, scene.game_data->active_playlists);
             scene.scripts->reload_scripts(files);
+            network.send_to_all<c_server_to_client_event_chat_message>("The scripts were reloaded.", "[Server]");
         }
     }
 

@@ -147,6 +147,8 @@ mm_background_console::mm_background_console()
 
 mm_background_console::~mm_background_console()
 {
+    if (is_output_a_terminal())
+        get_console_writer().add({STDOUT_FILENO, "\x1b[0m"}); // ends the colors of show_on_terminal
     get_console_writer().stop();
     set_log_sink(nullptr);
 }

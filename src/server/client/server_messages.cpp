@@ -49,6 +49,27 @@ void apply_handshake(const c_session& session, const c_network_message_server_to
     scene.sky_state->rebuild_keyframes();
 }
 
+const char* get_refusal_text(uint32_t reason)
+{
+    switch (reason)
+    {
+    case 0:
+        return " (it needs a password)";
+    case 1:
+        return " (the password is wrong)";
+    case 2:
+        return " (the versions differ)";
+    case 3:
+        return " (it is full)";
+    case 5:
+        return " (the account isn't on its whitelist)";
+    case 6:
+        return " (the account is banned)";
+    default:
+        return "";
+    }
+}
+
 mm_string get_own_disconnect_text(uint32_t reason)
 {
     return get_localized_text(reason == 3   ? e_text::disconnected_by_poor_network
@@ -150,8 +171,8 @@ void c_session_client::handle_server_messages()
         case network_record_id<c_network_message_server_to_client_fail_handshake>:
         {
             const auto& refusal = static_cast<const c_network_message_server_to_client_fail_handshake&>(*message);
-            log_line("The server refused the connection, for reason %u. Its version is %s.", refusal.reason,
-                     refusal.version.c_str());
+            log_line("The server refused the connection, for reason %u%s. Its version is %s.", refusal.reason,
+                     get_refusal_text(refusal.reason), refusal.version.c_str());
             break;
         }
         case network_record_id<c_network_message_server_to_client_update>:
