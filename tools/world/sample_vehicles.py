@@ -46,9 +46,9 @@ def add_hull(boat, stern, bow, beam, deck, colors):
     boat.fill([(x, deck + 1, z) for x, y, z in hull if y == deck and is_edge(x, z) and z > stern + 6], color=rim)
 
 
-def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None):
+def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, throttle=None):
     """Adds an engine with its tank and a hose to fill it, radiator, generator, clutch and gearbox, the propeller and the
-    rudder."""
+    rudder. `throttle`, a part and its input's label, gets the throttle instead of the engine."""
     engine = boat.add("engine", (0, deck + 2, z), max_force_scale=1, rps_limit=rps, custom_name="Engine")
     # A pump lifts the diesel from the tank in the bilge to a small one in the deck, from which the engine draws it.
     boat.add("fluid_tank_small", (-2, deck, z), TURNED_AROUND, fluid_type=DIESEL)
@@ -82,7 +82,7 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None):
     else:
         boat.link(helm, "Axis 1", rudder, "Rotation")
     boat.link(helm, "Occupied", engine, "Starter")
-    boat.compute("abs(x)", gates[0], helm, "Axis 2", (engine, "Throttle"), custom_name="Throttle")
+    boat.compute("abs(x)", gates[0], helm, "Axis 2", throttle or (engine, "Throttle"), custom_name="Throttle")
     boat.compute("min(abs(x)*20,1)", gates[1], helm, "Axis 2", (clutch, "Engagement"), custom_name="Clutch")
     astern = boat.add("gate_threshold", gates[2], custom_name="Astern",
                       children=[typed_number("min_threshold", -1), typed_number("max_threshold", -0.01)])
@@ -161,7 +161,16 @@ def build_speedboat():
                    WATER)
     helm = boat.add("seat", (2, deck + 1, 4), **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     boat.add("seat_passenger", (-2, deck + 1, 4))
-    engine = add_boat_drive(boat, helm, stern + 7, stern, deck, 20, [(0, deck + 1, 8), (-1, deck + 1, 8), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5)
+    # Ahead, the engine eases while a wave lifts the bow. At full throttle the boat would leap off the crest and fall over.
+    throttle = boat.add("gate_multiply", (4, 2, 3), custom_name="Eased Throttle")
+    bow = boat.add("sensor_tilt", (3, 2, 3), Y_AHEAD, custom_name="Bow")
+    ease = boat.add("gate_function_3", (3, 2, 4), property_text="clamp(1.5-15*x-min(20*y,0),0,1)", custom_name="Throttle Range")
+    for source, label, variable in ((bow, "Tilt", "x"), (helm, "Axis 2", "y"), (helm, "Axis 2", "z")):
+        boat.link(source, label, ease, variable)
+    boat.link(ease, "Result", throttle, "B")
+    engine = add_boat_drive(boat, helm, stern + 7, stern, deck, 20,
+                            [(0, deck + 1, 8), (-1, deck + 1, 8), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5, (throttle, "A"))
+    boat.link(throttle, "Result", engine, "Throttle")
     add_dial(boat, (1, deck + 2, 8), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 30)
     add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)

@@ -398,25 +398,27 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
 
 TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_fresh_breeze)
 {
-    uint32_t seed = 5;
-    scene.ocean->start_session(seed, nullptr);
-    scene.ocean->follow_cloud_wind({0.085f, 0.085f}); // 12 m/s, which nine tenths of all winds don't exceed
-    for (const char* const name : {"fishing_boat", "speedboat"})
-    {
-        SCOPED_TRACE(name);
-        load(std::string("rom/data/vehicles/") + name + ".xml", {3000, -0.4f, 0});
-        sit_down();
-        double least_height = 1; // of the mast's direction
-        for (uint32_t i = 0; i < 7200; ++i)
+    for (const uint32_t sea : {1, 11}) // Their waves throw a fast boat into the air.
+        for (const char* const name : {"fishing_boat", "speedboat"})
         {
-            if (i % 300 == 0)
-                hold({forward, i % 600 == 0 ? left : right});
-            scene.ocean->update(network.network_tick + 1);
-            tick();
-            least_height = std::min(least_height, object_of(*vehicle).transform.columns[1].xyz.y);
+            SCOPED_TRACE(testing::Message() << name << " in sea " << sea);
+            uint32_t seed = sea;
+            network.network_tick = 0;
+            scene.ocean->start_session(seed, nullptr);
+            scene.ocean->follow_cloud_wind({0.085f, 0.085f}); // 12 m/s, which nine tenths of all winds don't exceed
+            load(std::string("rom/data/vehicles/") + name + ".xml", {3000, -0.4f, 0});
+            sit_down();
+            double least_height = 1; // of the mast's direction
+            for (uint32_t i = 0; i < 3000; ++i)
+            {
+                if (i % 300 == 0)
+                    hold({forward, i % 600 == 0 ? left : right});
+                scene.ocean->update(network.network_tick + 1);
+                tick();
+                least_height = std::min(least_height, object_of(*vehicle).transform.columns[1].xyz.y);
+            }
+            EXPECT_GT(least_height, 0.3);
+            remove(*vehicle);
+            seat = nullptr;
         }
-        EXPECT_GT(least_height, 0.3);
-        remove(*vehicle);
-        seat = nullptr;
-    }
 }
