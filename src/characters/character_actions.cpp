@@ -410,6 +410,8 @@ void update_character_controller(c_scene& scene, c_pseudo_object& record)
     character->clear_damage_inputs();
     character->reset_network_positions();
     character->update_collision_flags(physics);
+    for (mm_physics_scene_object* const body : {character->capsule, character->capsule_crouched})
+        physics.clear_ignore_collision_checks(body); // with the vehicle that it was reported on
 }
 
 bool has_player_left(const c_pseudo_object& record)

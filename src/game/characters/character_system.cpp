@@ -43,21 +43,40 @@ template <class function> void for_each_live_character(const c_scene& scene, fun
     }
 }
 
+// Returns the vehicle body that a reported position is relative to, or null if there is none here.
+mm_physics_scene_object* find_carrier(const c_scene& scene, const c_network_position& reported)
+{
+    const c_scene_vehicle* const vehicle =
+        reported.vehicle_id != 0 ? scene.local_vehicles->find_vehicle(reported.vehicle_id) : nullptr;
+    return vehicle && reported.body_index < vehicle->bodies.size()
+               ? vehicle->bodies[reported.body_index]->physics_object
+               : nullptr;
+}
+
 // Returns where a reported position will be after `seconds`, or nothing if its vehicle isn't loaded here.
 std::optional<mm_vec3d> resolve_network_position(const c_scene& scene, const c_network_position& reported,
                                                  float seconds)
 {
     if (reported.vehicle_id == 0)
         return reported.position;
-    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(reported.vehicle_id);
-    const mm_physics_scene_object* const body = vehicle && reported.body_index < vehicle->bodies.size()
-                                                    ? vehicle->bodies[reported.body_index]->physics_object
-                                                    : nullptr;
+    const mm_physics_scene_object* const body = find_carrier(scene, reported);
     if (!body)
         return std::nullopt;
     const mm_vec3d offset = mat4d_transform_vector(body->transform, reported.position);
     return body->transform.columns[3].xyz + offset +
            vec3d_init_from_vec3(body->get_point_velocity(vec3_init_from_vec3d(offset)) * seconds);
+}
+
+// A character that moves with a vehicle would keep pushing it with the vehicle's own last movement, and a parked car
+// would shake. So the two don't collide: the character's own process has kept them apart.
+void pass_through_carrier(mm_physics_scene& physics, const c_scene_object_character& character,
+                          mm_physics_scene_object* carrier)
+{
+    mm_physics_scene_object* const body = character.get_body();
+    if (!body->ignored.empty() && body->ignored.back() != carrier)
+        physics.clear_ignore_collision_checks(body);
+    if (carrier && (body->ignored.empty() || body->ignored.back() != carrier))
+        physics.set_ignore_collision_check(body, carrier, true);
 }
 
 // Moves another player's character along its reported positions. It stops at the newest one if no further report
@@ -70,6 +89,9 @@ void follow_network_positions(const c_character_context& context, c_scene_object
     character.network_path.advance();
     if (character.is_seated() || character.is_held())
         return;
+    if (g_is_server)
+        pass_through_carrier(context.physics, character,
+                             find_carrier(context.scene, character.network_path.get_next()));
     // A driven body arrives at the end of the coming step, when its vehicle has moved on.
     const float seconds = character.is_on_ladder() ? 0 : 1 / ticks_per_second;
     const std::optional<mm_vec3d> to =

@@ -150,6 +150,19 @@ TEST_F(aboard, incapacitated_player_stays_on_deck)
         EXPECT_GT(place_on_deck(*machine, id_of(ada)).y, deck - 0.3);
 }
 
+TEST_F(aboard, player_who_disconnects_stays_on_deck)
+{
+    board(bob);
+    session.run(120);
+    const uint32_t sleeper = id_of(bob);
+    const double height = place_on_deck(session.server, sleeper).y;
+    session.server.settings.mode.despawn_on_leave = false;
+    session.stop_client(bob);
+    ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, sleeper).is_player(); }));
+    session.run(120);
+    EXPECT_NEAR(place_on_deck(session.server, sleeper).y, height, 0.2);
+}
+
 TEST_F(aboard, both_stay_aboard_and_leave_with_the_boat)
 {
     sail(60);

@@ -237,6 +237,19 @@ struct example_rides_slow : testing::Test
         EXPECT_GT(way, 400);
         park(ride);
     }
+    // The pilot stands on the car, and the passenger is still in it.
+    void expect_no_shaking()
+    {
+        double way = 0;
+        mm_vec3d place = get_hull().transform.columns[3].xyz;
+        for (int tick = 0; tick < 300; ++tick)
+        {
+            session.run(1);
+            way += vec3d_distance(get_hull().transform.columns[3].xyz, place);
+            place = get_hull().transform.columns[3].xyz;
+        }
+        EXPECT_LT(way, 0.05);
+    }
 
     simulated_session session{60, 1, e_test_world::islands};
     simulated_machine& ada = session.start_client(11, {320, 180});
@@ -353,11 +366,13 @@ constexpr mm_vec3d land_bench = {6, 2.6, -12}, boat_bench = {1.5, 2.6, -44};
 TEST_F(example_rides_slow, car)
 {
     ride_around({"Car", land_bench, {-2, 2, 1}, {2, 2, 1}, runway_and_back}, 18, 8);
+    expect_no_shaking();
 }
 
 TEST_F(example_rides_slow, crane_truck)
 {
     ride_around({"Crane Truck", land_bench, {-2, 2, 6}, {2, 2, 6}, runway_and_back}, 18, 8);
+    expect_no_shaking();
 }
 
 TEST_F(example_rides_slow, fishing_boat)
