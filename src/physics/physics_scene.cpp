@@ -363,7 +363,17 @@ static bool is_seam(const btManifoldPoint& point, const btVector3& normal, const
     return next.dot(aside) <= 0 || next.dot(normal) > point.m_normalWorldOnB.dot(normal);
 }
 
-// Turns the normal to the triangle's front side, unless the mesh is two-sided, and drops contacts with seams.
+static bool is_wheel(const btCollisionObjectWrapper& body)
+{
+    if (body.getCollisionShape()->getShapeType() != SPHERE_SHAPE_PROXYTYPE)
+        return false;
+    const c_physics_user_record* const owner =
+        static_cast<mm_physics_scene_object*>(body.getCollisionObject()->getUserPointer())->owner;
+    return owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component);
+}
+
+// Turns the normal to the triangle's front side, unless the mesh is two-sided, and drops wheels' contacts with seams.
+// The feet of animals need theirs to climb.
 bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCollisionObjectWrapper* first, int, int,
                                               const btCollisionObjectWrapper* second, int, int)
 {
@@ -377,13 +387,12 @@ bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCo
     if (d <= 0 && !is_two_sided)
         point.m_normalWorldOnB -= 2 * d * normal;
     const btVector3 side = d < 0 && is_two_sided ? -normal : normal;
-    if (!is_seam(point, side, *second))
+    if (!is_wheel(*first) || !is_seam(point, side, *second))
         return false;
-    // A ball rests on the neighbor alone. Bullet drops a contact whose points are far apart; one below the ball may
+    // A wheel rests on the neighbor alone. Bullet drops a contact whose points are far apart; one below the wheel may
     // have replaced that of the neighbor.
     constexpr btScalar least_slant = 0.1;
-    const bool is_kept = first->getCollisionShape()->getShapeType() != SPHERE_SHAPE_PROXYTYPE ||
-                         side.dot(point.m_normalWorldOnB) > 1 - least_slant * least_slant / 2;
+    const bool is_kept = side.dot(point.m_normalWorldOnB) > 1 - least_slant * least_slant / 2;
     point.m_normalWorldOnB = side;
     if (is_kept)
         return false;

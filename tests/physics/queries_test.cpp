@@ -1,6 +1,7 @@
 #include "foundation/threads/world_access.h"
 #include "physics/physics_ghost_object.h"
 #include "physics/physics_mesh_data.h"
+#include "physics/physics_user_record.h"
 #include "physics/ticking_world.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -98,13 +99,15 @@ TEST(triangle_mesh, never_pushes_bodies_out_of_its_back_side)
     EXPECT_GT(position_of(ball).y, 19.4);
 }
 
-TEST(triangle_mesh, lets_a_fast_ball_roll_smoothly_over_its_seams)
+TEST(triangle_mesh, lets_a_fast_wheel_roll_smoothly_over_its_seams)
 {
     const struct
     {
         float curb; // height, halfway
         bool is_smooth;
     } roads[] = {{0, true}, {0.1f, false}};
+    c_physics_user_record wheel;
+    wheel.kind = e_physics_user::vehicle_body;
     for (const auto& road : roads)
     {
         SCOPED_TRACE(road.curb);
@@ -124,6 +127,7 @@ TEST(triangle_mesh, lets_a_fast_ball_roll_smoothly_over_its_seams)
         const mm_physics_mesh_data* const set = world.physics.add_triangle_mesh_set(mesh_of(triangles));
         world.physics.set_collision_flags(set->mesh_objects[0], physics_flag_static); // as scenery does
         auto* ball = world.physics.create_sphere({2, 0.33, 0.5}, 0.325f, 8, 0, 0, false);
+        ball->owner = &wheel;
         world.physics.set_friction(ball, 0);
         world.tick(60);
         world.physics.set_linear_velocity(ball, {34, 0, 0});
