@@ -208,6 +208,14 @@ void c_pseudo_data_tile::find_fuel_station_vehicles(c_scene& scene)
     }
 }
 
+static bool has_hole(const c_scene_vehicle_body& body, uint32_t compartment)
+{
+    const auto is_side = [&](const c_vehicle_body_breach_side& side)
+    { return side.key == static_cast<int32_t>(compartment); };
+    return std::ranges::any_of(body.breaches.get(), [&](const c_vehicle_body_breach& breach)
+                               { return std::ranges::any_of(breach.sides, is_side); });
+}
+
 void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_api& network) const
 {
     for (const fuel_station_record& station : fuel_stations)
@@ -225,6 +233,9 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
             }
         }
         if (!tank || station.fluid_type >= fluid_type_count)
+            continue;
+        // What flows into a leaking tank ends in the sea, and the players would pay for it.
+        if (!station.is_sell && has_hole(*vehicle->bodies[body_index], tank_index))
             continue;
 
         // Only the station's own fluid is paid for: anything else would never leave the tank and earn money forever.

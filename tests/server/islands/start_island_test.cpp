@@ -178,3 +178,26 @@ TEST_F(start_island_slow, ships_take_fuel_from_the_station_on_the_dock)
         },
         1500));
 }
+
+TEST_F(start_island_slow, nobody_pays_for_what_a_station_with_a_hole_loses)
+{
+    session.server.settings.mode.infinite_fuel = false;
+    enter(10);
+    const uint32_t id = server.tiles->find_tile_at({})->fuel_stations.at(0).vehicle_id;
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(60);
+    c_scene_vehicle_body& station = *server.local_vehicles->find_vehicle(id)->bodies[0];
+    const auto get_volume = [&]
+    {
+        float volume = 0;
+        for (const auto& tank : station.simulation.compartments)
+            volume = std::max(volume, tank->contents.vol_total);
+        return volume;
+    };
+    const float full = get_volume();
+    const auto money = server.game_data->currency;
+    station.apply_impact_damage({}, 1e6f, 4);
+    ASSERT_FALSE(station.breaches.get().empty());
+    EXPECT_TRUE(session.run_until([&] { return get_volume() < 0.8f * full; }, 20000)) << get_volume() << " of " << full;
+    EXPECT_EQ(server.game_data->currency, money);
+}
