@@ -21,6 +21,19 @@ static void log_removal(const char* action, const mm_network_peer& peer)
              peer.name.c_str());
 }
 
+static void store_lists(mm_network_api& network, mm_file_system& files)
+{
+    if (save_server_config(network.settings, files))
+        return;
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        c_event_list* const events = peer->is_admin ? peer->get_events() : nullptr;
+        if (events)
+            send_record<c_server_to_client_event_chat_message>(
+                *events, "This couldn't be stored yet. The server's log says why.", "[Server]");
+    }
+}
+
 void mm_network_api::announce(const mm_network_peer& peer, const char* text, bool send_rights)
 {
     if (send_rights)
@@ -58,7 +71,7 @@ void mm_network_api::ban_peer(mm_file_system& files, uint16_t id)
         return;
     peers_to_remove.push_back(id);
     settings.blacklist.push_back(peer->steam_id);
-    save_server_config(settings, files);
+    store_lists(*this, files);
     log_removal("Banned", *peer);
     announce(*peer, "[Server] Banned ", false);
 }
@@ -71,7 +84,7 @@ void mm_network_api::add_admin(mm_file_system& files, uint16_t id)
     if (!settings.is_admin(peer->steam_id))
         settings.admins.push_back(peer->steam_id);
     peer->is_admin = peer->is_authorized = true;
-    save_server_config(settings, files);
+    store_lists(*this, files);
     announce(*peer, "Admin ", true);
 }
 
@@ -85,7 +98,7 @@ void mm_network_api::remove_admin(mm_file_system& files, uint16_t id)
     }
     peer->is_admin = false;
     peer->is_authorized = settings.is_authorized(peer->steam_id);
-    save_server_config(settings, files);
+    store_lists(*this, files);
     announce(*peer, "De-Admin ", true);
 }
 
@@ -96,7 +109,7 @@ void mm_network_api::add_auth(mm_file_system& files, uint16_t id)
         return;
     peer->is_authorized = true;
     settings.add_authorized(peer->steam_id);
-    save_server_config(settings, files);
+    store_lists(*this, files);
     announce(*peer, "Authed ", true);
 }
 
@@ -109,6 +122,6 @@ void mm_network_api::remove_auth(mm_file_system& files, uint16_t id)
     while (settings.authorized.remove_value(peer->steam_id))
     {
     }
-    save_server_config(settings, files);
+    store_lists(*this, files);
     announce(*peer, "De-Authed ", true);
 }

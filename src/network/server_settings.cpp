@@ -272,7 +272,7 @@ static bool keep_edited_config(mm_file_system& files, const mm_string& text)
     }
 }
 
-void save_server_config(c_server_settings& settings, mm_file_system& files)
+bool save_server_config(c_server_settings& settings, mm_file_system& files)
 {
     mm_archive archive(e_archive_format::xml, true);
     archive.serialize("server_data", settings);
@@ -284,10 +284,13 @@ void save_server_config(c_server_settings& settings, mm_file_system& files)
     const bool is_readable = files.read_user_text_file(c_server_settings::file_name, on_disk, &is_missing);
     const bool is_edited = is_readable && on_disk != settings.file_text && on_disk != text;
     if (is_edited && text == settings.file_text)
-        return; // nothing new to store, so the edit stays for the next start
+        return true; // nothing new to store, so the edit stays for the next start
     if ((is_readable || is_missing) && (!is_edited || keep_edited_config(files, on_disk)) &&
         files.write_user_text_file(c_server_settings::file_name, text, true)) // private, because it holds the password
+    {
         settings.file_text = text;
-    else
-        log_line("Couldn't write %s: %s", c_server_settings::file_name, get_disk_error().text.c_str());
+        return true;
+    }
+    log_line("Couldn't write %s: %s", c_server_settings::file_name, get_disk_error().text.c_str());
+    return false;
 }

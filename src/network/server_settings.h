@@ -100,5 +100,6 @@ struct c_server_settings
 [[nodiscard]] bool load_server_config(c_server_settings& settings, mm_file_system& files, const mm_string& file_name);
 
 // Writes the file. One that was edited since it was last written is left alone if the settings haven't changed, and
-// otherwise kept as "server_config.xml.edited-N". A failure is logged and leaves the old file.
-void save_server_config(c_server_settings& settings, mm_file_system& files);
+// otherwise kept as "server_config.xml.edited-N". Returns false after a failure, which is logged and leaves the old
+// file.
+bool save_server_config(c_server_settings& settings, mm_file_system& files);

@@ -10,7 +10,10 @@
 #include "network/requests/world_requests.h"
 #include "serialisation/game_settings.h"
 #include "support/session_in_memory.h"
+#include "support/test_folder.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+#include <filesystem>
 
 TEST(requests, route_voices_by_air_and_radio)
 {
@@ -182,6 +185,23 @@ TEST(requests, save_does_not_replace_another_that_waits)
     EXPECT_EQ(count_answers("?save first"), 0u);
     EXPECT_EQ(count_answers("?save second"), 1u);
     EXPECT_EQ(server.application.scene->requested_save_name, "first");
+}
+
+TEST(requests, administrators_read_that_a_ban_is_not_stored)
+{
+    const test_folder folder;
+    session_in_memory server;
+    server_directory_override() = folder.path + "/";
+    std::filesystem::create_directory(folder.path + "/server_config.xml"); // can't be written
+    mm_network_peer& admin = server.join(1, {});
+    mm_network_peer& eve = server.join(2, {});
+    admin.is_admin = true;
+    server.ask<c_client_to_server_request_send_chat_message>(admin, mm_string("?ban 2"));
+    const auto lines = take<c_server_to_client_event_chat_message>(admin);
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_EQ(lines[0].message, "This couldn't be stored yet. The server's log says why.");
+    EXPECT_EQ(take<c_server_to_client_event_chat_message>(eve).size(), 1u);
+    server_directory_override() = mm_string();
 }
 
 TEST(requests, rights_admit_the_right_players)
