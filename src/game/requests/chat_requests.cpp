@@ -28,6 +28,8 @@ struct c_command
     bool is(const char* name, uint32_t word_count) const { return words.size() == word_count && words[0] == name; }
     void answer(const std::string& text) const
     {
+        if (sender.is_loopback)
+            log_line("%s", text.c_str()); // a script's command; on a dedicated server nobody reads the chat message
         sender.send<c_server_to_client_event_chat_message>(mm_string(text), mm_string("[Server]"));
     }
 };
