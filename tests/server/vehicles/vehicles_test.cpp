@@ -13,6 +13,7 @@
 #include "scripting/operators/script_operators.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "server/vehicles/vehicle_session.h"
+#include "server/world/world_session.h"
 #include "support/microcontroller_xml.h"
 #include "support/near.h"
 #include "tiles/map_data.h"
