@@ -198,9 +198,8 @@ void c_editor_paint::apply(const c_editor_pick& pick)
         if (const std::optional<spot> twin = mirror_spot(*target);
             twin && (get_mode() != e_paint_mode::replace || twin->component->as_sign()))
             paint_spot(*twin);
-        document.rebuild_changed_meshes();
     }
-    if (get_mode() == e_paint_mode::replace || get_mode() == e_paint_mode::fill)
+    if (!pick.hits.empty() && (get_mode() == e_paint_mode::replace || get_mode() == e_paint_mode::fill))
         painting = false;
 }
 

@@ -28,7 +28,7 @@ public:
     // Returns the color under the pointer. With `takes_hidden_faces`, invisible surfaces count too.
     std::optional<sample> pick_color(const c_editor_pick& pick, bool is_additive, bool takes_hidden_faces) const;
 
-    // Paints once at the pointer. The replace and fill modes then clear `painting`.
+    // Paints once at the pointer, without the meshes. The replace and fill modes then clear `painting`.
     void apply(const c_editor_pick& pick);
     void replace_color(mm_color8 old_color);
     void fill_from_surface(c_editor_component& component, uint32_t surface_index);

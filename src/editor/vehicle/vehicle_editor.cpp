@@ -108,10 +108,9 @@ void c_vehicle_editor::apply_microcontroller(c_microprocessor_definition& design
 
 // ---- The tick ----
 
-c_editor_pick c_vehicle_editor::pick() const
+c_editor_pick c_vehicle_editor::pick(mm_vec2 position) const
 {
-    return {document, camera.camera, camera.camera.screen_to_ray(pointer_position, surroundings.aspect),
-            is_building_tool()};
+    return {document, camera.camera, camera.camera.screen_to_ray(position, surroundings.aspect), is_building_tool()};
 }
 
 void c_vehicle_editor::update()
@@ -131,9 +130,10 @@ void c_vehicle_editor::update_tool()
     hovered_component.reset();
     logic.hovered.reset();
     placement.clear_preview();
+    const mm_vec2 last_position = std::exchange(brush_position, pointer_position);
     if (is_pointer_blocked())
         return;
-    const c_editor_pick result = pick();
+    const c_editor_pick result = pick(pointer_position);
     if (!result.hits.empty())
         hovered_component = editing::get_cell(*result.hits[0].component);
     if (tool == e_editor_tool::place)
@@ -149,8 +149,7 @@ void c_vehicle_editor::update_tool()
     else if (tool == e_editor_tool::paint)
     {
         placement.update_erase(result, /*is_dragging*/ false); // marks the body under the brush
-        if (paint.painting && !result.hits.empty())
-            paint.apply(result);
+        paint_stroke(last_position);
     }
     else if (tool == e_editor_tool::select)
         for (const c_vehicle_voxel_hit& hit : result.hits)
@@ -159,6 +158,19 @@ void c_vehicle_editor::update_tool()
                 hovered_component = editing::get_cell(*hit.component);
                 break;
             }
+}
+
+// A fast pointer passes many components between two ticks.
+void c_vehicle_editor::paint_stroke(mm_vec2 start)
+{
+    if (!paint.painting)
+        return;
+    constexpr float step = 0.01f;
+    const mm_vec2 way = pointer_position - start;
+    const auto steps = static_cast<int32_t>(std::ceil(max(1.0f, std::sqrt(vec2_length_squared(way)) / step)));
+    for (int32_t i = 1; i <= steps && paint.painting; ++i)
+        paint.apply(pick(start + way * (static_cast<float>(i) / static_cast<float>(steps))));
+    document.rebuild_changed_meshes();
 }
 
 // ---- The mouse ----
@@ -221,7 +233,8 @@ void c_vehicle_editor::press_tool()
         return;
     }
     const bool is_placing = tool == e_editor_tool::place;
-    const auto sample = paint.pick_color(pick(), !is_placing && paint.get_mode() == e_paint_mode::additive, is_placing);
+    const auto sample =
+        paint.pick_color(pick(pointer_position), !is_placing && paint.get_mode() == e_paint_mode::additive, is_placing);
     if (!sample || is_pointer_blocked())
         return;
     paint.color = sample->color;

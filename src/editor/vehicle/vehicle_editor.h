@@ -202,8 +202,9 @@ public:
 private:
     bool is_pointer_blocked() const { return surroundings.is_pointer_blocked || page != e_editor_page::main; }
     bool is_dragging() const { return is_tool_pressed && press_travel > 1e-10f; }
-    c_editor_pick pick() const;
+    c_editor_pick pick(mm_vec2 position) const;
     void update_tool();
+    void paint_stroke(mm_vec2 start);
     void press_tool();
     void release_tool();
     void click_merge();
@@ -230,6 +231,7 @@ private:
     e_editor_page previous_page = e_editor_page::main;
     mm_string pending_file_name;
     mm_vec2 pointer_position;
+    mm_vec2 brush_position; // the pointer at the last update of the tool
     float press_travel = 0;
     bool buttons_down[3] = {};    // left, right, middle
     bool is_tool_pressed = false; // the left button started an edit

@@ -128,6 +128,25 @@ TEST_F(vehicle_editor, redo_restores_paint_that_a_placement_followed)
     EXPECT_EQ(count(), 2u);
 }
 
+TEST_F(vehicle_editor, fast_paint_stroke_leaves_no_gaps)
+{
+    vehicle_design row;
+    for (int32_t x = -3; x <= 3; ++x)
+        row.add("01_block", {x, 0, 0});
+    enter(row);
+    const auto count_painted = [&]
+    {
+        return std::ranges::count_if(editing::list_components(vehicle()), [](const c_editor_component* component)
+                                     { return std::ranges::count(component->surface_colors, red_paint) == 1; });
+    };
+    editor.paint.color = red_paint;
+    editor.set_tool(e_editor_tool::paint);
+    drag({-3, 0, 0}, {3, 0, 0}, 0.12); // within one tick
+    EXPECT_EQ(count_painted(), 7);
+    editor.document.undo();
+    EXPECT_EQ(count_painted(), 0);
+}
+
 TEST_F(vehicle_editor, saves_and_exports_only_under_plain_names)
 {
     editor.handle_action(action::open_save_name);
