@@ -22,6 +22,7 @@
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/drawn_widgets.h"
+#include "ui/widgets/panels/ui_color_picker.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "vehicle/components/crew/seat.h"
@@ -142,6 +143,23 @@ TEST_F(vehicle_panels, escape_closes_what_a_button_has_opened)
         act(std::exchange(ui.escape_action, 0));
         tick(45);
         EXPECT_EQ(ui.escape_action, 0u) << opening;
+    }
+}
+
+TEST_F(vehicle_panels, color_picker_keeps_or_drops_the_new_color)
+{
+    const mm_color8 old_color = {10, 20, 30, 255}, new_color = {40, 50, 60, 255};
+    for (const bool is_kept : {true, false})
+    {
+        editor.paint.color = old_color;
+        tick();
+        click_id(panel_action_color_popup);
+        panels->panel->picker->set_color(ui, new_color, /*set_previous*/ false);
+        tick(2);
+        EXPECT_EQ(editor.paint.color, new_color); // at once, to try it
+        click_id(is_kept ? panel_action_apply_color : panel_action_cancel_color);
+        EXPECT_TRUE(find_visible<c_ui_color_picker>(root).empty());
+        EXPECT_EQ(editor.paint.color, is_kept ? new_color : old_color);
     }
 }
 

@@ -183,12 +183,12 @@ void c_ui_vehicle_editor_panel::add_paint_popups(mm_ui_draw_context& ui)
         {120, 60, 130, 255},  {230, 130, 160, 255}, {80, 170, 180, 255}, {170, 190, 90, 255}};
     auto& popup = add_popup(ui, panel_action_color_popup, {0.7f, 0});
     popup.remove_child(ui, *popup.get_children()[0]); // The picker has a background.
-    picker = &popup.add_child(ui, std::make_unique<c_ui_color_picker>(mm_vec2(), panel_action_color_popup));
+    picker = &popup.add_child(ui, std::make_unique<c_ui_color_picker>(mm_vec2(), panel_action_cancel_color));
     for (const mm_color8 color : palette)
         picker->palette_boxes[2]->add_color(ui, color);
     picker->visible_sections = c_ui_color_picker::section_palette_3 | c_ui_color_picker::section_sliders;
     picker->layout_sections(ui);
-    picker->apply_button->click_action = panel_action_picker_color;
+    picker->apply_button->click_action = panel_action_apply_color;
     popup.size.y = picker->background->size.y + custom_height;
 
     auto& custom = popup.add<c_ui_element_composite_ext>(ui, {0, 0}, {0.7f, custom_height}, e_ui_anchor::bottom);
@@ -513,6 +513,8 @@ bool c_ui_vehicle_editor_panel::handle_action(mm_ui_draw_context& ui, uint32_t a
         const bool opens = !popup->second->is_visible;
         for (const auto& [other, element] : popups)
             element->is_visible = other == action && opens;
+        if (opens && action == panel_action_color_popup)
+            picker->set_color(ui, editor.paint.color, /*set_previous*/ true);
         return true;
     }
     switch (action)
@@ -526,6 +528,12 @@ bool c_ui_vehicle_editor_panel::handle_action(mm_ui_draw_context& ui, uint32_t a
     case panel_action_picker_color:
         editor.paint.color = picker->color;
         return true;
+    case panel_action_cancel_color:
+        editor.paint.color = picker->previous_color;
+        [[fallthrough]];
+    case panel_action_apply_color: // already in use
+        popups[panel_action_color_popup]->is_visible = false;
+        return true;
     case panel_action_edit_custom_colors:
         is_storing_custom_color = !is_storing_custom_color;
         return true;
@@ -538,7 +546,7 @@ bool c_ui_vehicle_editor_panel::handle_action(mm_ui_draw_context& ui, uint32_t a
         else
         {
             editor.paint.color = custom_colors[clicked_custom_color]->get_color();
-            picker->set_color(ui, editor.paint.color, /*set_previous*/ true);
+            picker->set_color(ui, editor.paint.color, /*set_previous*/ false);
         }
         return true;
     case panel_action_toggle_inventory:

@@ -34,7 +34,9 @@ enum e_vehicle_panel_action : uint32_t
     panel_action_edit_custom_colors = 70,
     panel_action_camera_popup = 75,
     panel_action_toggle_inventory = 95,
-    panel_action_toggle_inventory_and_place = 96
+    panel_action_toggle_inventory_and_place = 96,
+    panel_action_apply_color = 140,
+    panel_action_cancel_color = 141
 };
 
 class c_ui_vehicle_editor_panel final : public c_ui_element_composite_ext
