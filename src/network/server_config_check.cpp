@@ -12,104 +12,137 @@
 namespace
 {
 
-// Parses a number that fills the whole text, apart from surrounding spaces.
-template <class number> bool parse_whole_number(std::string_view text, number& value)
+std::string_view trim_spaces(std::string_view text)
 {
-    text = text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n+"), text.size()));
+    constexpr const char* spaces = " \t\r\n";
+    text = text.substr(0, text.find_last_not_of(spaces) + 1);
+    text.remove_prefix(std::min(text.find_first_not_of(spaces), text.size()));
+    return text;
+}
+
+// Parses a number that fills the whole text, apart from surrounding spaces.
+template <class number> bool parse_whole_text(std::string_view text, number& value)
+{
+    text = trim_spaces(text);
+    text.remove_prefix(text.starts_with('+') ? 1 : 0);
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     return error == std::errc() && end == text.data() + text.size();
 }
 
-struct config_checker
+// These flags are written only when true.
+bool is_omitted_flag(std::string_view name)
 {
-    void warn(const std::string& problem)
-    {
-        log_line("[WARNING] %s: %s", c_server_settings::file_name, problem.c_str());
-        ++warnings;
-    }
+    return name == "infinite_money" || name == "sharks" || name == "megalodon" || name == "auto_refuel";
+}
 
-    void check_value(const std::string& name, const std::string& given)
-    {
-        const auto* const attribute = effective->first_attribute(name.c_str());
-        const bool is_omitted_flag = name == "infinite_money" || name == "sharks" || name == "megalodon" ||
-                                     name == "auto_refuel"; // these are written only when true
-        if (!attribute && !is_omitted_flag)
-            return warn("the setting \"" + name + "\" is unknown and is ignored.");
-        const std::string used = attribute ? attribute->value() : "false";
-        double given_number = 0, used_number = 0;
-        if (given == used || (parse_whole_number(given, given_number) && parse_whole_number(used, used_number) &&
-                              std::abs(given_number - used_number) < 1e-5))
-            return;
-        warn(name == "password" ? "the password is too long."
-                                : name + "=\"" + given + "\" is not valid; using \"" + used + "\".");
-    }
+// Returns what the setting must be, or an empty string if the value is of that kind. The default shows the kind.
+std::string find_value_mistake(const mm_xml_node& defaults, const std::string& name, std::string_view value)
+{
+    const auto* const attribute = defaults.first_attribute(name.c_str());
+    const std::string_view example = attribute ? attribute->value() : is_omitted_flag(name) ? "false" : "";
+    double real = 0;
+    int64_t integer = 0;
+    if (example == "true" || example == "false")
+        return parse_config_flag(value) ? "" : "\"true\" or \"false\"";
+    if (!parse_whole_text(example, real)) // a text or an unknown setting
+        return "";
+    if (example.find('.') != example.npos)
+        return parse_whole_text(value, real) && std::isfinite(real) ? "" : "a number such as 0.5";
+    return parse_whole_text(value, integer) ? "" : "a whole number such as 20000";
+}
 
-    void check_list(const mm_xml_node* list)
-    {
-        const bool holds_paths = std::string_view(list->name()) == "playlists";
-        const auto warn_about_entry = [&]
-        {
-            warn(std::string("an entry of <") + list->name() + "> is not of the form " +
-                 (holds_paths ? "<path path=\"FOLDER\"/>." : "<id value=\"NUMBER\"/>."));
-        };
-        if (list->first_attribute()) // such as <whitelist id="NUMBER"/>
-            warn_about_entry();
-        for (const mm_xml_node* item = list->first_node(); item; item = item->next_sibling())
-        {
-            const char* const key = holds_paths ? "path" : "value";
-            const rapidxml::xml_base<char>* value = item->first_attribute(key);
-            value = value ? value : item->first_node(key);
-            uint64_t id = 0;
-            if (std::string_view(item->name()) != (holds_paths ? "path" : "id") || !value ||
-                (!holds_paths && !parse_whole_number(value->value(), id)))
-                warn_about_entry();
-        }
-    }
+// Returns whether an element in one of the lists of accounts or addons has the right form.
+bool is_list_entry(const mm_xml_node& entry, bool is_path)
+{
+    const char* const key = is_path ? "path" : "value";
+    const rapidxml::xml_base<char>* value = entry.first_attribute(key);
+    value = value ? value : entry.first_node(key);
+    if (std::string_view(entry.name()) != (is_path ? "path" : "id"))
+        return false;
+    if (!value) // the server itself writes an account 0 or an empty path as <id/> or <path/>
+        return !entry.first_attribute() && !entry.first_node();
+    uint64_t id = 0;
+    int64_t signed_id = 0; // how the server writes ids of 2^63 and above
+    return is_path || parse_whole_text(value->value(), id) || parse_whole_text(value->value(), signed_id);
+}
 
-    const mm_xml_node* effective; // the loaded settings, written again
-    uint32_t warnings = 0;
-};
-
-// Returns what is wrong with the top level of a text that is XML. Everything but one <server_data> would be ignored.
-std::string find_top_level_mistake(const mm_string& text)
+// Returns the first mistake in a text that is XML, with its line. Whatever can't be understood is one: a default in its
+// place could open a server that was meant to be closed.
+std::string find_mistake(const mm_string& text)
 {
     std::string copy = text.c_str();
     rapidxml::xml_document<> document;
     document.parse<rapidxml::parse_default>(copy.data());
+    const auto describe = [&](const rapidxml::xml_base<char>& item, const std::string& mistake)
+    {
+        const size_t line = get_line_number(text.view(), static_cast<size_t>(item.name() - copy.data()));
+        return "line " + std::to_string(line) + ": " + mistake;
+    };
     uint32_t count = 0;
     for (const mm_xml_node* node = document.first_node(); node; node = node->next_sibling())
     {
-        const std::string name(node->name(), node->name_size());
-        if (node->type() != rapidxml::node_element || (name == "server_data" && ++count == 1))
-            continue;
-        const size_t line = get_line_number(text.view(), static_cast<size_t>(node->name() - copy.data()));
-        return "line " + std::to_string(line) + ": " +
-               (name == "server_data" ? "a second <server_data>; there must be only one"
-                                      : "<" + name + "> must be inside <server_data>");
+        const std::string name = node->name();
+        if (node->type() == rapidxml::node_element && (name != "server_data" || ++count > 1))
+            return describe(*node, name == "server_data" ? "a second <server_data>; there must be only one"
+                                                         : "<" + name + "> must be inside <server_data>");
     }
     if (count == 0)
         return "there is no <server_data>";
 
-    // Only the first one would count, such as an empty password.
+    mm_archive written(e_archive_format::xml, true);
+    c_server_settings default_settings;
+    written.serialize("server_data", default_settings);
+    const mm_xml_node& defaults = *mm_xml_document::first_child(written.node(), "server_data");
     std::set<std::string> names;
-    const auto find_repetition = [&](const rapidxml::xml_base<char>* item)
+    const auto check_setting = [&](const rapidxml::xml_base<char>& item) -> std::string
     {
-        const std::string name(item->name(), item->name_size());
-        const size_t line = get_line_number(text.view(), static_cast<size_t>(item->name() - copy.data()));
-        return names.insert(name).second ? "" : "line " + std::to_string(line) + ": \"" + name + "\" is given twice";
+        const std::string name = item.name();
+        if (!names.insert(name).second) // only the first one would count, such as an empty password
+            return describe(item, "\"" + name + "\" is given twice");
+        const std::string expected = find_value_mistake(defaults, name, item.value());
+        return expected.empty() ? "" : describe(item, name + "=\"" + item.value() + "\" must be " + expected);
+    };
+    const auto check_list = [&](const mm_xml_node& list) -> std::string
+    {
+        const bool holds_paths = std::string_view(list.name()) == "playlists";
+        const std::string form = std::string("an entry of <") + list.name() + "> must be of the form " +
+                                 (holds_paths ? "<path path=\"FOLDER\"/>" : "<id value=\"NUMBER\"/>");
+        if (list.first_attribute()) // such as <whitelist id="NUMBER"/>
+            return describe(list, form);
+        for (const mm_xml_node* entry = list.first_node(); entry; entry = entry->next_sibling())
+            if (!is_list_entry(*entry, holds_paths))
+                return describe(entry->name_size() ? *entry : list, form);
+        return "";
     };
     std::string mistake;
-    const mm_xml_node* const root = document.first_node("server_data");
-    for (const auto* item = root->first_attribute(); item && mistake.empty(); item = item->next_attribute())
-        mistake = find_repetition(item);
-    for (const mm_xml_node* item = root->first_node(); item && mistake.empty(); item = item->next_sibling())
-        if (item->type() == rapidxml::node_element)
-            mistake = find_repetition(item);
+    const mm_xml_node& root = *document.first_node("server_data");
+    for (const auto* item = root.first_attribute(); item && mistake.empty(); item = item->next_attribute())
+        mistake = check_setting(*item);
+    for (const mm_xml_node* item = root.first_node(); item && mistake.empty(); item = item->next_sibling())
+    {
+        if (item->type() != rapidxml::node_element)
+            continue;
+        mistake = check_setting(*item); // an element may stand in for an attribute
+        if (mistake.empty() && defaults.first_node(item->name()))
+            mistake = check_list(*item);
+    }
     return mistake;
 }
 
 } // namespace
+
+std::optional<bool> parse_config_flag(std::string_view text)
+{
+    std::string word(trim_spaces(text));
+    std::ranges::transform(word, word.begin(),
+                           [](char letter)
+                           { return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 32) : letter; });
+    if (word == "true" || word == "yes" || word == "on" || word == "1")
+        return true;
+    if (word == "false" || word == "no" || word == "off" || word == "0")
+        return false;
+    return std::nullopt;
+}
 
 bool is_server_config_usable(const mm_string& text)
 {
@@ -117,7 +150,7 @@ bool is_server_config_usable(const mm_string& text)
 
     std::string mistake = find_xml_mistake(text);
     if (mistake.empty())
-        mistake = find_top_level_mistake(text);
+        mistake = find_mistake(text);
     mm_xml_document document(false);
     if (!mistake.empty() || !document.parse_text(text))
     {
@@ -128,7 +161,7 @@ bool is_server_config_usable(const mm_string& text)
     mm_string port_text;
     document.serialize_string(root, "port", port_text, "1");
     uint32_t port = 0;
-    if (parse_whole_number(port_text, port) && port >= 1 && port <= max_port)
+    if (parse_whole_text(port_text, port) && port >= 1 && port <= max_port)
         return true;
     log_line("[ERROR] %s: port=\"%s\" is not between 1 and %u.", c_server_settings::file_name, port_text.c_str(),
              max_port);
@@ -145,16 +178,33 @@ uint32_t warn_about_ignored_settings(const mm_string& text, const c_server_setti
     mm_archive written(e_archive_format::xml, true);
     c_server_settings settings = loaded;
     written.serialize("server_data", settings);
-    config_checker checker = {mm_xml_document::first_child(written.node(), "server_data")};
+    const mm_xml_node* const effective = mm_xml_document::first_child(written.node(), "server_data");
 
-    for (const auto* attribute = root->first_attribute(); attribute; attribute = attribute->next_attribute())
-        checker.check_value(attribute->name(), attribute->value());
-    for (const mm_xml_node* child = given.first_child(root); child; child = given.next_sibling(child))
+    uint32_t warnings = 0;
+    const auto warn = [&](const std::string& problem)
     {
-        if (!checker.effective->first_node(child->name()))
-            checker.check_value(child->name(), child->value()); // an element may stand in for an attribute
-        else
-            checker.check_list(child);
-    }
-    return checker.warnings;
+        log_line("[WARNING] %s: %s", c_server_settings::file_name, problem.c_str());
+        ++warnings;
+    };
+    const auto check_value = [&](const std::string& name, const std::string& value)
+    {
+        const auto* const attribute = effective->first_attribute(name.c_str());
+        if (!attribute && !is_omitted_flag(name))
+            return warn("the setting \"" + name + "\" is unknown and is ignored.");
+        const std::string used = attribute ? attribute->value() : "false";
+        double given_number = 0, used_number = 0;
+        const bool is_flag = used == "true" || used == "false"; // these are understood or refused
+        if (is_flag || value == used ||
+            (parse_whole_text(value, given_number) && parse_whole_text(used, used_number) &&
+             std::abs(given_number - used_number) < 1e-5))
+            return;
+        warn(name == "password" ? "the password is too long."
+                                : name + "=\"" + value + "\" is not valid; using \"" + used + "\".");
+    };
+    for (const auto* attribute = root->first_attribute(); attribute; attribute = attribute->next_attribute())
+        check_value(attribute->name(), attribute->value());
+    for (const mm_xml_node* child = given.first_child(root); child; child = given.next_sibling(child))
+        if (!effective->first_node(child->name()))
+            check_value(child->name(), child->value());
+    return warnings;
 }

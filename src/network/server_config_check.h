@@ -3,9 +3,16 @@
 
 #include "foundation/string.h"
 
+#include <optional>
+#include <string_view>
+
 struct c_server_settings;
 
-// Returns false, and logs why, if the text isn't XML, has no "server_data" element or names an impossible port.
+// Understands true and false, yes and no, on and off, 1 and 0, in any case.
+std::optional<bool> parse_config_flag(std::string_view text);
+
+// Returns false, and logs the first mistake with its line, if the text isn't XML or holds a value that can't be
+// understood, such as an impossible port.
 [[nodiscard]] bool is_server_config_usable(const mm_string& text);
 
 // Logs one line for each setting of a usable text that is unknown or whose value wasn't taken over into `loaded`.

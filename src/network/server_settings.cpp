@@ -136,15 +136,21 @@ void c_server_settings::serialize(mm_archive& archive)
     if (!xml)
         return;
 
-    // Written even at their defaults, so that an operator finds every key in the file.
+    // Written even at their defaults, so that an operator finds every key in the file. Older names are omitted.
     const auto number = [&](const char* key, uint32_t& value, uint32_t default_value)
     { xml->serialize_u32(archive.node(), key, value, default_value, false); };
     const auto real = [&](const char* key, float& value, float default_value)
     { xml->serialize_f32(archive.node(), key, value, default_value, false); };
     const auto text = [&](const char* key, mm_string& value, const char* default_value)
     { xml->serialize_string(archive.node(), key, value, default_value, false); };
-    const auto flag = [&](const char* key, bool& value, bool default_value)
-    { xml->serialize_bool(archive.node(), key, value, default_value, false); };
+    const auto flag = [&](const char* key, bool& value, bool default_value, bool is_omitted = false)
+    {
+        if (archive.is_writing())
+            return xml->serialize_bool(archive.node(), key, value, default_value, is_omitted);
+        mm_string given;
+        xml->serialize_string(archive.node(), key, given, default_value ? "true" : "false");
+        value = parse_config_flag(given).value_or(default_value);
+    };
 
     number("port", port, 25564);
     text("name", name, "Tidewright-Server");
@@ -155,7 +161,7 @@ void c_server_settings::serialize(mm_archive& archive)
     number("day_night_length", day_night_length, 60);
     real("sunrise", sunrise, 0.25f);
     real("sunset", sunset, 0.791f);
-    archive.serialize("infinite_money", infinite_money);
+    flag("infinite_money", infinite_money, false, true);
     flag("infinite_resources", infinite_resources, false);
     flag("unlock_all_islands", unlock_all_islands, false);
     flag("settings_menu", settings_menu, false);
@@ -178,14 +184,14 @@ void c_server_settings::serialize(mm_archive& archive)
     flag("vehicle_damage", vehicle_damage, false);
     flag("player_damage", player_damage, false);
     flag("npc_damage", npc_damage, false);
-    archive.serialize("sharks", sharks);
+    flag("sharks", sharks, false, true);
     flag("aggressive_animals", aggressive_animals, false);
-    archive.serialize("megalodon", megalodon);
+    flag("megalodon", megalodon, false, true);
     flag("sea_monsters", sea_monsters, false);
     flag("lightning", lightning, false);
     flag("teleport_vehicle", teleport_vehicle, true);
     flag("fast_travel", fast_travel, true);
-    archive.serialize("auto_refuel", auto_refuel);
+    flag("auto_refuel", auto_refuel, false, true);
     number("starting_currency", starting_currency, 20000);
     flag("despawn_on_leave", despawn_on_leave, false);
     flag("map_show_players", map_show_players, true);

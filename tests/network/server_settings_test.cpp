@@ -190,7 +190,20 @@ TEST_F(server_settings, damaged_config_is_refused_with_the_mistake_and_its_line)
         {"<server_data password=''\npassword='x'/>", "line 2: \"password\" is given twice"},
         {"<server_data password=''>\n<password>x</password></server_data>", "line 2: \"password\""},
         {"<server_data>\n<admins/>\n<admins><id value='1'/></admins></server_data>", "line 3: \"admins\""},
-        {"<server_data/>\n<!-- mine -->\n<whitelist><id value='1'/></whitelist>", "line 3: <whitelist>"}};
+        {"<server_data/>\n<!-- mine -->\n<whitelist><id value='1'/></whitelist>", "line 3: <whitelist>"},
+        {"<server_data\nceasefire='ture'/>", "line 2: ceasefire=\"ture\" must be \"true\" or \"false\""},
+        {"<server_data auto_refuel=''/>", "auto_refuel=\"\" must be \"true\""},
+        {"<server_data>\n<settings_menu_lock>y</settings_menu_lock></server_data>", "line 2: settings_menu_lock"},
+        {"<server_data max_players='ten'/>", "max_players=\"ten\" must be a whole number"},
+        {"<server_data starting_currency='20,000'/>", "starting_currency=\"20,000\" must be a whole number"},
+        {"<server_data starting_currency='20.000'/>", "starting_currency=\"20.000\""},
+        {"<server_data seed='1e3'/>", "seed=\"1e3\""},
+        {"<server_data sunrise='6:00'/>", "sunrise=\"6:00\" must be a number such as 0.5"},
+        {"<server_data>\n<admins>\n<id>1</id></admins></server_data>", "line 3: an entry of <admins>"},
+        {"<server_data><admins>1</admins></server_data>", "an entry of <admins>"},
+        {"<server_data><blacklist><id value='Bob'/></blacklist></server_data>", "an entry of <blacklist>"},
+        {"<server_data><playlists><path value='a'/></playlists></server_data>", "<path path=\"FOLDER\"/>"},
+        {"<server_data>\n<whitelist id='1'/></server_data>", "line 2: an entry of <whitelist>"}};
     for (const auto& [text, mentioned] : cases)
     {
         std::ofstream(folder.path + "/" + c_server_settings::file_name) << text;
@@ -230,15 +243,11 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
     const std::pair<const char*, const char*> cases[] = {
         {"<server_data port='65534' sharks='false' sunset='0.50'><password>a</password></server_data>", nullptr},
         {"<server_data pasword='x'/>", "\"pasword\""},
-        {"<server_data lightning='yes'/>", "lightning=\"yes\""},
-        {"<server_data sharks='1'/>", "sharks=\"1\""},
-        {"<server_data max_players='ten'/>", "max_players=\"ten\""},
+        {"<server_data lightning='yes' sharks='1'/>", nullptr},
         {"<server_data max_players='64'/>", "using \"32\""},
         {"<server_data save_name='../world'/>", "using \"autosave_server\""},
         {"<server_data save_name=''/>", nullptr},
-        {"<server_data><admin><id value='1'/></admin></server_data>", "\"admin\""},
-        {"<server_data><admins><id>1</id></admins></server_data>", "<admins>"},
-        {"<server_data><whitelist id='1'/></server_data>", "<whitelist>"}};
+        {"<server_data><admin><id value='1'/></admin></server_data>", "\"admin\""}};
     for (const auto& [text, mentioned] : cases)
     {
         write_file(text);
@@ -253,6 +262,21 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
     files.delete_user_path(c_server_settings::file_name, false);
     ASSERT_TRUE(load(rewritten) && load(rewritten));
     EXPECT_EQ(log.text(), "");
+}
+
+TEST_F(server_settings, flags_are_understood_in_every_common_form)
+{
+    for (const char* const yes : {"true", "True", "1", "yes", "ON", " true "})
+        for (const char* const no : {"false", "FALSE", "0", "No", "off"})
+        {
+            write_file((std::string("<server_data wildlife_enabled='") + yes + "' ceasefire='" + no +
+                        "' auto_refuel='" + yes + "'><lightning>" + yes + "</lightning></server_data>")
+                           .c_str());
+            c_server_settings settings;
+            ASSERT_TRUE(load(settings));
+            EXPECT_TRUE(settings.wildlife_enabled && !settings.ceasefire && settings.auto_refuel && settings.lightning)
+                << yes << no;
+        }
 }
 
 TEST_F(server_settings, comments_are_kept_in_a_copy)
