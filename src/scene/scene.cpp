@@ -1,5 +1,7 @@
 #include "scene/scene.h"
 
+#include <cstring>
+
 #include "audio/audio_environment_manager.h"
 #include "audio/audio_positional_manager.h"
 #include "audio/music_state.h"
@@ -33,6 +35,7 @@
 #include "scene/contacts/contact_log.h"
 #include "scene/contacts/physics_step_task.h"
 #include "scene/ladder_list.h"
+#include "scene/save/save_task.h"
 #include "scene/save/working_folder.h"
 #include "scene/sky_state.h"
 #include "scene/streaming/world_sync.h"
@@ -273,17 +276,20 @@ void c_scene::register_vehicle_transponders(const c_vehicle_record& vehicle)
 static bool read_state_bytes(mm_file_system& files, const mm_string& path, mm_buffer& bytes)
 {
     if (!files.read_user_file(path, bytes))
+    {
+        log_line("The save lacks the file \"%s\". What it holds starts anew.", std::strrchr(path.c_str(), '/') + 1);
         return false;
+    }
     if (mm_buffer unpacked; unpack_verified_buffer(bytes.data, bytes.size, unpacked))
         bytes = std::move(unpacked);
     return true;
 }
 
-// Returns whether the whole state was read, and logs it if not.
-static bool is_state_complete(const mm_byte_stream& stream, const char* path)
+// Returns whether the whole state was read. If not, the next save doesn't replace the file.
+static bool is_state_complete(mm_file_system& files, const mm_byte_stream& stream, const char* path)
 {
     if (stream.has_failed())
-        log_line("The file \"%s\" is truncated. What is missing from it starts anew.", path);
+        set_damaged_file_aside(files, path, "What is missing from it starts anew.");
     return !stream.has_failed();
 }
 
@@ -294,7 +300,7 @@ bool c_scene::load_tree_state(mm_file_system& files)
         return false;
     mm_byte_stream stream(bytes, false);
     trees->read_tree_states(*this, stream);
-    return is_state_complete(stream, working_folder::tree_state_file);
+    return is_state_complete(files, stream, working_folder::tree_state_file);
 }
 
 bool c_scene::load_oil_spill_state(mm_file_system& files)
@@ -304,7 +310,7 @@ bool c_scene::load_oil_spill_state(mm_file_system& files)
         return false;
     mm_byte_stream stream(bytes, false);
     oil_spill->serialize_data(stream);
-    return is_state_complete(stream, working_folder::oil_spill_state_file);
+    return is_state_complete(files, stream, working_folder::oil_spill_state_file);
 }
 
 void c_scene::set_up_tile_world(const c_application_data& session, bool is_new_world)

@@ -156,8 +156,8 @@ TEST_F(environment_session, truncated_state_files_are_reported)
     const captured_log log;
     EXPECT_FALSE(scene().load_tree_state(files));
     EXPECT_FALSE(scene().load_oil_spill_state(files));
-    EXPECT_THAT(log.text(), testing::HasSubstr(working_folder::tree_state_file));
-    EXPECT_THAT(log.text(), testing::HasSubstr(working_folder::oil_spill_state_file));
+    EXPECT_THAT(log.text(), testing::HasSubstr("\"tree_state.bin\""));
+    EXPECT_THAT(log.text(), testing::HasSubstr("\"oil_spill_state.bin\""));
 }
 
 TEST_F(environment_session, new_world_starts_with_summer_noon_weather)

@@ -232,6 +232,59 @@ TEST_F(saves, leave_out_vehicles_that_are_being_removed)
     EXPECT_FALSE(second.platform.file_system.user_file_exists(get_vehicle_state_file_path(removed)));
 }
 
+// Whatever a save lost must be in the log, even before a player comes by, and damaged files may be repaired by hand.
+TEST_F(saves, damaged_and_missing_files_are_reported_and_kept)
+{
+    const std::string save = folder.path + "/saves/autosave_server/";
+    const auto run_with_vehicles = [](std::initializer_list<uint32_t> ids, bool is_new)
+    {
+        session_network network;
+        game_session server("autosave_server");
+        c_logic_to_game_queue events;
+        for (const uint32_t id : ids)
+        {
+            if (!is_new)
+                continue;
+            c_vehicle_record& record = server.scene.vehicles->add_record(at(0, 50, 50.0 * id));
+            record.is_static = record.is_no_sleep = true;
+            ASSERT_EQ(record.id, id);
+            ASSERT_TRUE(server.platform.file_system.write_user_text_file_bin(
+                get_vehicle_file_path(id), vehicle_design().add("01_block", {0, 0, 0}).to_xml().c_str()));
+        }
+        const auto run = [&]
+        {
+            ++network.network.network_tick;
+            server.logic.tick(server.platform, network.network, events, server.application_data);
+            server.scene.range_table->update(server.scene, server.platform.file_system, network.network);
+        };
+        const auto is_loaded = [&](uint32_t id) { return server.scene.local_vehicles->find_vehicle(id) != nullptr; };
+        ASSERT_TRUE(poll_until([&] { return std::ranges::all_of(ids, is_loaded); }, run));
+        server.scene.physics->join_step();
+        server.save();
+    };
+    run_with_vehicles({1, 2, 3, 4}, true);
+    const std::string state = read(save + "vehicles/1_state.xml");
+    ASSERT_GT(state.size(), 20u);
+    std::ofstream(save + "vehicles/1_state.xml") << state.substr(0, state.size() / 2);
+    std::filesystem::remove(save + "vehicles/2_state.xml");
+    std::filesystem::remove(save + "vehicles/3.xml.bin");
+    std::ofstream(save + "vehicles/4_state.xml") << "<html/>";
+    std::filesystem::remove(save + "tree_state.bin");
+    std::ofstream(save + "oil_spill_state.bin") << "short";
+
+    const captured_log log;
+    run_with_vehicles({1, 2, 4}, false);
+    const std::string lines = log.text();
+    for (const char* const expected : {"\"vehicles/1_state.xml.damaged-1\"", "lacks the state of vehicle 2",
+                                       "lacks the file of vehicle 3", "\"vehicles/4_state.xml.damaged-1\"",
+                                       "lacks the file \"tree_state.bin\"", "\"oil_spill_state.bin.damaged-1\""})
+        EXPECT_THAT(lines, testing::HasSubstr(expected));
+    EXPECT_EQ(read(save + "vehicles/1_state.xml.damaged-1"), state.substr(0, state.size() / 2));
+    EXPECT_EQ(read(save + "vehicles/1_state.xml"), state);
+    EXPECT_EQ(read(save + "vehicles/4_state.xml.damaged-1"), "<html/>");
+    EXPECT_EQ(read(save + "oil_spill_state.bin.damaged-1"), "short");
+}
+
 TEST_F(saves, loaded_world_drops_the_sea_animals_that_nobody_met)
 {
     session_network connection;

@@ -70,6 +70,19 @@ static void delete_files_of_removed_vehicles(mm_file_system& files, const c_vehi
     }
 }
 
+// Logs what would otherwise be noticed only by the players who look for it.
+static void report_missing_files(mm_file_system& files, const c_vehicle_record_list& vehicles)
+{
+    for (const std::unique_ptr<c_vehicle_record>& record : vehicles.records)
+    {
+        const mm_string design = get_vehicle_file_path(record->id);
+        if (!files.user_file_exists(design + ".bin") && !files.user_file_exists(design))
+            log_line("The save lacks the file of vehicle %u, which is left out. A backup may have it.", record->id);
+        else if (!record->is_first_spawn && !files.user_file_exists(get_vehicle_state_file_path(record->id)))
+            log_line("The save lacks the state of vehicle %u, which starts as it was built.", record->id);
+    }
+}
+
 bool c_game_saver::load_world(mm_file_system& files, c_application_data& application_data)
 {
     if (!g_is_server) // a client may share its folder with a running server
@@ -87,6 +100,7 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
     if (is_copied && scene.load_scene_file(files))
     {
         delete_files_of_removed_vehicles(files, *scene.vehicles);
+        report_missing_files(files, *scene.vehicles);
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // rogue mode is single-player only
             get_difficulty_settings().rogue_mode = false;

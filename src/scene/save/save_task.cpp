@@ -141,3 +141,20 @@ mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, cons
     }
     return {};
 }
+
+void set_damaged_file_aside(mm_file_system& files, const mm_string& path, const mm_string& effect)
+{
+    constexpr int32_t max_copies = 100;
+    const mm_string name = path.view().substr(std::string_view(working_folder::path).size() + 1);
+    for (int32_t number = 1; number <= max_copies; ++number)
+    {
+        const mm_string suffix = mm_string::from_int(number, ".damaged-%u");
+        if (!files.move_user_path(path, path + suffix))
+            continue;
+        log_line("The file \"%s\" is damaged. %s The saves keep the file as \"%s\".", name.c_str(), effect.c_str(),
+                 (name + suffix).c_str());
+        return;
+    }
+    log_line("The file \"%s\" is damaged. %s It can't be renamed: %s", name.c_str(), effect.c_str(),
+             get_disk_error().text.c_str());
+}

@@ -71,3 +71,7 @@ mm_string get_scene_digest(mm_file_system& files, const mm_string& save_name);
 // Renames the save folder to an unused name built from `reason` and the current time. Returns the new name, or an empty
 // string if the folder doesn't exist or can't be renamed.
 mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, const char* reason);
+
+// Renames a damaged file of the working folder, so that the saves keep it beside its successor, and logs the new name
+// after `effect`.
+void set_damaged_file_aside(mm_file_system& files, const mm_string& path, const mm_string& effect);

@@ -10,6 +10,7 @@
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "scene/occupants.h"
+#include "scene/save/save_task.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_sync.h"
@@ -99,6 +100,20 @@ void log_misfits(const c_scene_vehicle& vehicle)
                 names += (names.empty() ? ": " : ", ") + entry.name;
     log_line("Vehicle %u has components that are no longer defined or no longer fit%s. Its files are kept as they are.",
              vehicle.vehicle_id, names.c_str());
+}
+
+// On the thread that writes the vehicle's next state.
+void keep_damaged_state(c_scene& scene, mm_file_system& files, uint32_t vehicle_id)
+{
+    scene.local_vehicles->jobs.start(
+        *scene.streaming_thread,
+        [&files, vehicle_id]
+        {
+            set_damaged_file_aside(
+                files, get_vehicle_state_file_path(vehicle_id),
+                mm_string::from_int(static_cast<int32_t>(vehicle_id), "Vehicle %u starts as it was built."));
+        },
+        [] {});
 }
 
 void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
@@ -265,6 +280,8 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     }
     if (record.is_unreadable || record.remove_requested || entry.remove_requested)
         return remove(scene, network, record);
+    if (entry.is_state_damaged)
+        keep_damaged_state(scene, files, record.id);
     put_into_world(scene, network, record);
     scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record.id});
     warn_about_loaded_vehicle(network, record);

@@ -54,8 +54,12 @@ public:
         if (state_file.empty())
             return;
         entry.saved_state = std::make_unique<mm_archive>(e_archive_format::xml, false);
-        if (!entry.saved_state->load_text(state_file))
-            log_line("The state file of vehicle %u is unreadable. The vehicle starts without it.", vehicle.vehicle_id);
+        entry.is_state_damaged =
+            !entry.saved_state->load_text(state_file) || !entry.saved_state->begin_object("vehicle_state");
+        if (entry.is_state_damaged)
+            entry.saved_state.reset();
+        else
+            entry.saved_state->end_object();
     }
 
 private:
