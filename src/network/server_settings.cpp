@@ -278,21 +278,61 @@ static bool keep_edited_config(mm_file_system& files, const mm_string& text)
     }
 }
 
-bool save_server_config(c_server_settings& settings, mm_file_system& files)
+static mm_string print_server_config(c_server_settings& settings)
 {
     mm_archive archive(e_archive_format::xml, true);
     archive.serialize("server_data", settings);
     mm_string text;
     archive.get_output_text(text, true);
+    return text;
+}
 
+// Adds the rights and bans that the server has changed since it last wrote its file to the operator's newer file, which
+// applies at the next start. Returns an empty string if that file can't be used. Sets is_complete unless the result
+// lacks something, such as comments.
+static mm_string merge_into_edited_config(const c_server_settings& settings, const mm_string& edited_text,
+                                          bool& is_complete)
+{
+    const auto read = [](const mm_string& text, c_server_settings& out)
+    {
+        mm_archive archive(e_archive_format::xml, false);
+        if (!archive.load_text(text))
+            return false;
+        archive.serialize("server_data", out);
+        return true;
+    };
+    c_server_settings edited, written;
+    if (!is_server_config_usable(edited_text) || !read(edited_text, edited) || !read(settings.file_text, written))
+        return {};
+    is_complete = print_server_config(edited) == edited_text;
+    for (const auto list : {&c_server_settings::admins, &c_server_settings::authorized, &c_server_settings::blacklist})
+    {
+        for (const uint64_t id : written.*list)
+            while (!contains(settings.*list, id) && (edited.*list).remove_value(id))
+                ;
+        for (const uint64_t id : settings.*list)
+            if (!contains(written.*list, id) && !contains(edited.*list, id))
+                (edited.*list).push_back(id);
+    }
+    return print_server_config(edited);
+}
+
+bool save_server_config(c_server_settings& settings, mm_file_system& files)
+{
+    const mm_string text = print_server_config(settings);
     mm_string on_disk;
     bool is_missing = false;
     const bool is_readable = files.read_user_text_file(c_server_settings::file_name, on_disk, &is_missing);
     const bool is_edited = is_readable && on_disk != settings.file_text && on_disk != text;
     if (is_edited && text == settings.file_text)
         return true; // nothing new to store, so the edit stays for the next start
-    if ((is_readable || is_missing) && (!is_edited || keep_edited_config(files, on_disk)) &&
-        files.write_user_text_file(c_server_settings::file_name, text, true)) // private, because it holds the password
+    mm_string merged;
+    bool is_complete = !is_edited;
+    if (is_edited && !settings.file_text.empty())
+        merged = merge_into_edited_config(settings, on_disk, is_complete);
+    if ((is_readable || is_missing) && (is_complete || keep_edited_config(files, on_disk)) &&
+        files.write_user_text_file(c_server_settings::file_name, merged.empty() ? text : merged,
+                                   true)) // private, because it holds the password
     {
         settings.file_text = text;
         return true;

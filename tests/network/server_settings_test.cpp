@@ -291,23 +291,47 @@ TEST_F(server_settings, comments_are_kept_in_a_copy)
     EXPECT_EQ(copy, commented);
 }
 
-TEST_F(server_settings, edit_while_running_is_never_lost)
+TEST_F(server_settings, edit_while_running_keeps_the_bans_and_rights_given_meanwhile)
 {
     c_server_settings settings;
-    ASSERT_TRUE(load(settings));
-    const char* const edited = "<server_data password='new'/>";
-    write_file(edited);
+    settings.admins = {1, 2};
     save_server_config(settings, files);
-    EXPECT_EQ(read_file(), edited);
-
-    for (const uint64_t banned : {7, 8})
+    const std::string written = read_file();
+    std::string edited = written; // in place, so that nothing needs a copy
+    edited.replace(edited.find("password=\"\""), 11, "password=\"new\"");
+    for (const std::string& edit :
+         {edited, std::string("<server_data password='new'><!-- mine --><admins><id value='1'/>"
+                              "<id value='2'/><id value='3'/></admins></server_data>")})
     {
-        settings.blacklist.push_back(banned);
+        write_file(edit.c_str());
         save_server_config(settings, files);
+        EXPECT_EQ(read_file(), edit) << "the server has nothing to store";
+
+        settings.blacklist.push_back(7);
+        save_server_config(settings, files);
+        settings.blacklist.push_back(8);
+        settings.admins = {1};
+        save_server_config(settings, files);
+        c_server_settings next_start;
+        ASSERT_TRUE(load(next_start));
+        EXPECT_EQ(next_start.password, "new");
+        EXPECT_TRUE(next_start.blacklist == (mm_ring_queue<uint64_t>{7, 8}));
+        EXPECT_TRUE(next_start.is_admin(1) && !next_start.is_admin(2));
+        EXPECT_EQ(next_start.is_admin(3), edit != edited);
+        EXPECT_EQ(files.user_file_exists("server_config.xml.edited-1"), edit != edited);
+        EXPECT_FALSE(files.user_file_exists("server_config.xml.edited-2"));
+
+        settings.blacklist.clear();
+        settings.admins = {1, 2};
+        write_file(written.c_str());
+        settings.file_text = written.c_str();
     }
-    EXPECT_EQ(count(read_file(), "<id value="), 2u);
+
+    write_file("<server_data"); // half an edit
+    settings.blacklist.push_back(7);
+    save_server_config(settings, files);
+    EXPECT_EQ(count(read_file(), "<id value=\"7\"/>"), 1u);
     mm_string copy;
-    EXPECT_TRUE(files.read_user_text_file("server_config.xml.edited-1", copy));
-    EXPECT_EQ(copy, edited);
-    EXPECT_FALSE(files.user_file_exists("server_config.xml.edited-2"));
+    EXPECT_TRUE(files.read_user_text_file("server_config.xml.edited-2", copy));
+    EXPECT_EQ(copy, "<server_data");
 }

@@ -127,6 +127,8 @@ void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& na
         if (!aside.empty())
             log_line("The save \"%s\" can't be read. It was renamed to \"%s\"; starting a new world.", name.c_str(),
                      aside.c_str());
+        else if (!is_copied)
+            log_line("There is no save \"%s\"; starting a new world.", name.c_str());
     }
     is_save_inaccessible = has_save(files, name);
 }
