@@ -172,13 +172,18 @@ bool c_editor_placement::turn_line_toward(const mm_vec3i& direction)
 // Aligns the part with the surface under the pointer, or else with the first one next to it.
 void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
 {
-    const bool is_line =
-        definition->type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_transmission_line);
+    constexpr auto line = static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_transmission_line);
+    const bool is_line = definition->type == line;
     const mm_vec3i center = is_line ? hit.adjacent : placement.origin.voxel;
     const auto try_surface = [&](const c_editor_component* component, const mm_vec3i& voxel, const mm_vec3i& facing)
     {
         const c_vehicle_component_surface* const surface = find_facing_surface(component, voxel, facing);
-        if (!surface || (is_line && (surface->shape != surface_shape_round_port || surface->trans_type == 0)))
+        const auto connects = [&] // the ends of another line carry anything, so that they name no kind
+        {
+            return surface->shape == surface_shape_round_port &&
+                   (surface->trans_type != 0 || component->definition->type == line);
+        };
+        if (!surface || (is_line && !connects()))
             return false;
         const mm_mat3i upright = get_surface_rotation(*definition, facing);
         if (is_line ? turn_line_toward(editing::scaled(facing, -1))

@@ -250,6 +250,25 @@ TEST_F(vehicle_editor, pipe_continues_a_shaft_that_the_last_part_was_held_agains
     EXPECT_EQ(std::abs(editor.placement.placement.rotation.columns[2].z), 1);
 }
 
+TEST_F(vehicle_editor, pipe_continues_the_pipe_that_it_is_placed_on)
+{
+    enter(vehicle_design().add("trans_omni", {}));
+    for (const char* const name : {"trans_straight", "trans_angle", "trans_t", "trans_cross"})
+        for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-1, 0, 0}, {0, -1, 0}, {0, 0, -1}})
+        {
+            editor.placement.choose_definition(*library.find_definition(name));
+            const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
+                                    vec3i_to_vec3(mm_vec3i{} - side)};
+            editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+            const auto faces_the_junction = [&](const c_vehicle_component_surface& end) {
+                return editor.placement.placement.rotation * voxel_direction_to_vector(end.orientation) ==
+                       mm_vec3i{} - side;
+            };
+            EXPECT_TRUE(std::ranges::any_of(editor.placement.definition->surfaces, faces_the_junction))
+                << name << " at " << side.x << " " << side.y << " " << side.z;
+        }
+}
+
 TEST_F(vehicle_editor, full_disk_keeps_the_old_file_and_the_page)
 {
     enter(vehicle_design().fill({}, {0, 4, 20}));
