@@ -64,7 +64,10 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
     {
         const mm_ticket_lock world(world_lock);
         view.hud_root.update(now_ms);
-        return place_popups(view, player_camera.view_camera, game_logic.scene, step_timing.get_step(), 1);
+        place_popups(view, player_camera.view_camera, game_logic.scene, step_timing.get_step(), 1);
+        for (c_ui_tutorial_popup_interface* popup : view.popups)
+            popup->is_visible &= !popup->is_in_world; // The map covers the places that they label.
+        return;
     }
     if (std::exchange(view.creative_menu->is_visible, creative_menu_visible) != creative_menu_visible)
     {

@@ -191,6 +191,16 @@ TEST_F(in_game_screens_slow, hud_and_popups_are_drawn_over_the_map)
     const auto [masked_edge, popup] = get_brightness(take_picture("map_with_hud"));
     EXPECT_LT(masked_edge, plain_edge - 50);
     EXPECT_LT(popup, plain_place - 50);
+
+    c_event_logic_to_game_set_popup label; // of a place in the world, which the map covers
+    label.ui_id = 1;
+    label.flag_1 = label.flag_2 = true;
+    post_event(client.application.logic_to_game_queue, label);
+    session.run(2);
+    take_picture();
+    ASSERT_EQ(interface_of(client).popups.size(), 2u);
+    EXPECT_TRUE(interface_of(client).popups[0]->is_visible);
+    EXPECT_FALSE(interface_of(client).popups[1]->is_visible);
 }
 
 TEST_F(in_game_screens_slow, popups_hang_on_their_vehicle)
