@@ -1,12 +1,13 @@
-"""A mesh for each movable object: a box, the shape of the item, or a cylinder for a cartridge."""
+"""A mesh for each movable object: a box, the shape of the item, or a cylinder for a cartridge or a flare."""
 
 from world.characters import OUTFITS
-from world.lib.items import ITEMS, make_folded_outfit, place
+from world.lib.items import ITEMS, RED, make_folded_outfit, place
 from world.lib.mesh import METAL, Mesh
 
 WOOD, BRASS = (150, 110, 70), (205, 160, 70)
 # By the first word of the mesh's name.
 COLORS = {"component": METAL, "oil": METAL}
+FLARE_RADIUS = {"prop_flare": 0.03, "prop_small_flare": 0.03, "prop_big_flare": 0.1}  # of sticks that lie on the ground
 
 # In meters. The names are those in movable_type.cpp; a test checks that each of them has a mesh.
 SIZES = {
@@ -158,6 +159,9 @@ def make():
         color = COLORS.get(name.split("_")[0], WOOD)
         if name.startswith("component_cart"):
             mesh = Mesh().add_cylinder((0, 0, 0), 1, size[0] / 2, size[1], BRASS)
+        elif name in FLARE_RADIUS:
+            radius = FLARE_RADIUS[name]
+            mesh = Mesh().add_cylinder((0, radius - size[1] / 2, 0), 2, radius, size[2], RED)
         else:
             mesh = Mesh().add_box([-extent / 2 for extent in size], [extent / 2 for extent in size], color)
         mesh.write(f"meshes/{name}.mesh")
