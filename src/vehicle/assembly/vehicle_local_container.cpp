@@ -26,6 +26,8 @@
 #include "vehicle/framework/work_share.h"
 #include "world_objects/pseudo_objects/detach.h"
 
+#include <map>
+
 // Loads a vehicle from its file. No other thread touches the vehicle until the task has ended.
 class c_vehicle_local_thread_task_load final : public mm_thread_task
 {
@@ -301,14 +303,23 @@ void c_vehicle_local_container::collect_contact_effects(const c_scene_vehicle_bo
     }
 }
 
+// A hull that is wedged in the ground takes many blows per tick. The scripts get one sum for each component.
 mm_ring_queue<c_vehicle_damage> c_vehicle_local_container::take_damages()
 {
+    constexpr int32_t max_damage = c_scene_vehicle_component_base::max_damage;
     mm_ring_queue<c_vehicle_damage> all;
     for_each_ready(
         [&](const c_vehicle_local_container_entry& entry)
         {
+            std::map<std::tuple<uint32_t, int32_t, int32_t, int32_t>, uint32_t> places; // in `all`
             for (const c_vehicle_damage& damage : std::exchange(entry.vehicle->damages, {}))
-                all.push_back(damage);
+            {
+                const auto& [x, y, z] = damage.voxel;
+                if (const auto [place, is_new] = places.try_emplace({damage.body_index, x, y, z}, all.size()); is_new)
+                    all.push_back(damage);
+                else
+                    all[place->second].amount = min(all[place->second].amount + damage.amount, max_damage);
+            }
         });
     return all;
 }

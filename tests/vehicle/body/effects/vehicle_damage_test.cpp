@@ -82,6 +82,25 @@ TEST_F(vehicle_damage, incendiary_touch_ignites_without_damage)
     EXPECT_TRUE(damages.empty());
 }
 
+TEST_F(vehicle_damage, scripts_receive_one_sum_for_each_component_and_tick)
+{
+    c_scene_vehicle_body& box = spawn_box(5, true);
+    for (const auto& [count, sum] : {std::pair(1, 3), {5, 15}, {1000, 50}})
+    {
+        for (int i = 0; i < count; ++i)
+            hit(box, {0, 1, 4}, 5000, 0.25f);
+        damages.clear();
+        tick(1);
+        EXPECT_EQ(damages.size(), 12u) << count; // the radius includes neighbors
+        EXPECT_EQ(std::ranges::count_if(damages,
+                                        [&, sum = sum](const c_vehicle_damage& damage) {
+                                            return damage.voxel == mm_vec3i{0, 1, 4} && damage.amount == sum;
+                                        }),
+                  1)
+            << count;
+    }
+}
+
 TEST_F(vehicle_damage, repeated_impacts_make_one_breach_and_a_repair_closes_it)
 {
     c_scene_vehicle_body& box = spawn_box(-0.6, true);
