@@ -32,7 +32,6 @@ struct c_character_draw_state
     mm_mat4d lamp_transform;
     mm_mat4d previous_lamp_transform;
     bool was_lamp_lit = false; // in the last frame
-    c_owned_resource<c_resource_object_target> lamp_shadow_target;
 
     mm_vec3 first_person_offset;
     bool use_first_person_offset = false;

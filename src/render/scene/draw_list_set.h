@@ -128,8 +128,7 @@ public:
     // These take a record whose positions and transforms they fill in, shifted into render space.
     void add_monitor(const mm_mat4d& transform, const mm_mat4d& previous_transform, c_draw_monitor monitor);
     void add_omni_light(const mm_vec3d& position, const mm_vec3d& previous_position, c_draw_omni_light light);
-    // Drops the light if `shadow_target` is null. With an empty handle it lights without a shadow.
-    void add_spot_light(const c_draw_placement& at, const c_target_handle* shadow_target, c_draw_spot_light light);
+    void add_spot_light(const c_draw_placement& at, c_draw_spot_light light);
     void add_tornado(const mm_vec3d& base, const mm_vec3d& top, const mm_aabb& bounds, c_draw_tornado tornado);
     void add_ash_cloud(const mm_mat4d& transform, const mm_aabb& bounds, const mm_aabb& height_map_bounds,
                        c_draw_ash_cloud cloud);

@@ -237,7 +237,7 @@ struct c_draw_spot_light
     float cone_angle = 0; // radians
     mm_vec3 direction, color;
     c_texture_handle ies_texture;
-    c_target_handle shadow_target; // Without a resource the light casts no shadow.
+    uint32_t shadow_map = 0; // Index in the renderer. Written by culling.
     bool has_volume = false;
 };
 

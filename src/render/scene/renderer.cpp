@@ -84,7 +84,8 @@ void c_renderer::release(mm_resource_manager& resources)
         material.release(resources);
     main_targets.release(resources);
     secondary_targets.release(resources);
-    resources.targets.release_resource(std::exchange(no_shadow_target, nullptr));
+    for (mm_resource_target*& target : spot_shadow_maps)
+        resources.targets.release_resource(std::exchange(target, nullptr));
     for (mm_resource_texture** texture :
          {&fractal_noise[0], &fractal_noise[1], &blue_noise, &white_noise, &foam_falloff, &ssao_noise})
         resources.textures.release_resource(std::exchange(*texture, nullptr));
@@ -142,8 +143,12 @@ void c_renderer::initialise(const mm_platform& platform, const c_application_dat
     white_noise = load("graphics/noise/white_noise.txtr");
     foam_falloff = load("graphics/effects/foam/foam_particle.txtr");
     create_ssao_samples(resources);
-    no_shadow_target =
-        resources.create_target(1, 1, e_target_format::none, e_target_format::depth_comparison, "no shadow");
+    for (uint32_t i = 0; i < max_spot_lights; ++i)
+    {
+        const uint32_t side = i < 4 ? 512 : 256; // the most prominent lights come first
+        spot_shadow_maps[i] = resources.create_target(side, side, e_target_format::none,
+                                                      e_target_format::depth_comparison, "spot shadow");
+    }
 
     c_render_target_settings view = {
         .width = static_cast<uint32_t>(platform.framebuffer_width),

@@ -73,11 +73,14 @@ struct c_pass_timing
 class c_renderer
 {
 public:
+    // A frame draws only the most prominent lights, because players can build thousands.
+    static constexpr uint32_t max_spot_lights = 32, max_omni_lights = 128;
+
     void initialise(const mm_platform& platform, const c_application_data& application_data,
                     mm_resource_manager& resources, const c_persistent_data_graphics::data& graphics);
     void release(mm_resource_manager& resources); // Returns everything that initialise created.
 
-    // Marks the records that the camera sees, counts them and gathers the heat box.
+    // Marks the records that the camera sees, counts them and gathers the heat box. Gives the spot lights shadow maps.
     void cull_draw_list_set(const mm_platform& platform, c_draw_list_set& set,
                             const mm_camera_perspective& camera) const;
     // Draws into the set's output. The cameras are in world space: now, at the previous tick and at the next one.
@@ -117,7 +120,7 @@ private:
 
     mm_resource_texture *fractal_noise[2] = {}, *blue_noise = nullptr, *white_noise = nullptr;
     mm_resource_texture *foam_falloff = nullptr, *ssao_noise = nullptr;
-    mm_resource_target* no_shadow_target = nullptr; // One texel at depth 1, for spot lights without a shadow map.
+    std::array<mm_resource_target*, max_spot_lights> spot_shadow_maps = {};
     std::vector<mm_vec3> ssao_kernels[3];
     uint32_t ocean_foam_counter = 0, foam_particle_counter = 0;
     float light_noise_time = 0;

@@ -33,14 +33,10 @@ void c_scene_object_light_spot::serialize(mm_archive& archive)
 
 void c_scene_object_light_spot::link_parent(const c_scene_object_link_context& context)
 {
-    constexpr uint32_t shadow_map_side = 256;
     c_scene_object::link_parent(context);
     update_cone();
     resources = context.resources;
     load_texture();
-    if (resources)
-        resources->create_target(shadow_map_side, shadow_map_side, e_target_format::none,
-                                 e_target_format::depth_comparison, shadow_target.bind(*resources));
 }
 
 void c_scene_object_light_spot::update_cone()

@@ -40,7 +40,6 @@ public:
     mm_string texture; // the projected image
     mm_camera_perspective projector;
     c_owned_texture texture_handle;
-    c_owned_resource<c_resource_object_target> shadow_target;
     mm_mat3 cone_scale; // scales a unit cone to the lit volume
 
 private:

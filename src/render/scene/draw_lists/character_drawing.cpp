@@ -98,18 +98,13 @@ public:
             return;
 
         constexpr float angle = 1.4612058f, range = 150;
-        constexpr uint32_t shadow_size = 512;
-        c_resource_manager_deferred& owner = *build.scene.resources;
-        owner.create_target(shadow_size, shadow_size, e_target_format::none, e_target_format::depth_comparison,
-                            state.lamp_shadow_target.bind(owner));
         c_draw_spot_light light;
         light.camera.field_of_view = angle;
         light.camera.far_distance = range;
         mat4_set_scale(light.cone_transform, std::tan(angle) * range, std::tan(angle) * range, range);
         light.color = mm_vec3{0.195f, 0.195f, 0.15f} * build.light_gain;
         light.has_volume = !character.is_local;
-        build.add_spot_light(state.lamp_transform, state.previous_lamp_transform, state.lamp_shadow_target.get(),
-                             light);
+        build.add_spot_light(state.lamp_transform, state.previous_lamp_transform, light);
     }
 
 private:

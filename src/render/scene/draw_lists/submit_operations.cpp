@@ -418,16 +418,12 @@ void c_draw_list_set::add_omni_light(const mm_vec3d& position, const mm_vec3d& p
     omni_lights.push_back(light);
 }
 
-void c_draw_list_set::add_spot_light(const c_draw_placement& at, const c_target_handle* shadow_target,
-                                     c_draw_spot_light light)
+void c_draw_list_set::add_spot_light(const c_draw_placement& at, c_draw_spot_light light)
 {
-    if (!shadow_target)
-        return;
     light.transform = to_render_space(*this, at.transform);
     light.previous_transform = to_render_space(*this, at.previous_transform);
     light.bounds = to_render_space(*this, at.bounds);
     light.position = mat4_get_translation(light.transform);
-    light.shadow_target = *shadow_target;
     spot_lights.push_back(std::move(light));
 }
 

@@ -48,8 +48,7 @@ void draw_tile_lights(const c_world_build& build, const c_scene_tile_definition&
                                   .ies_texture = light.texture_handle.get(),
                                   .has_volume = true};
         mat4_set_rotation(spot.cone_transform, light.cone_scale);
-        build.add_spot_light(light.transform, build.get_previous(&light, light.transform), light.shadow_target.get(),
-                             spot);
+        build.add_spot_light(light.transform, build.get_previous(&light, light.transform), spot);
     }
     for (const c_scene_object_light_tube& light : objects.tube_lights)
         if (light.is_lit)

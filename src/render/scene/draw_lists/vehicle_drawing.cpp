@@ -159,7 +159,7 @@ void draw_light_source(const c_world_build& build, c_light_source_component& sou
                           ((lamp ? settings.light_intensity : 1) * intensity * build.light_gain / 255);
     if (lamp && lamp->spot)
     {
-        return build.add_spot_light(source.transform, source.previous_transform, lamp->spot->shadow_target.get(),
+        return build.add_spot_light(source.transform, source.previous_transform,
                                     {.camera = lamp->spot->camera,
                                      .cone_transform = mat4_init_from_mat4d(lamp->spot->cone_transform),
                                      .color = color,

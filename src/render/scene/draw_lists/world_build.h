@@ -31,8 +31,7 @@ struct c_world_build
     void add_strobe_light(const c_item_data& item, const c_pseudo_object& owner, const c_draw_placement& at,
                           const mm_vec3d& offset) const;
     // Adds a light that shines along the z axis. The record's camera gives the cone's angle and range.
-    void add_spot_light(const mm_mat4d& transform, const mm_mat4d& previous_transform, const c_target_handle& shadow,
-                        c_draw_spot_light light) const;
+    void add_spot_light(const mm_mat4d& transform, const mm_mat4d& previous_transform, c_draw_spot_light light) const;
     // Adds the first piece of a mesh as an additive item.
     void add_glow(const c_resource_mesh& mesh, const mm_mat4d& transform, const mm_mat4d& previous_transform,
                   const c_draw_style& style) const;

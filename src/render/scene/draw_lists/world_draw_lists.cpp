@@ -60,7 +60,7 @@ void c_world_build::add_strobe_light(const c_item_data& item, const c_pseudo_obj
 }
 
 void c_world_build::add_spot_light(const mm_mat4d& transform, const mm_mat4d& previous_transform,
-                                   const c_target_handle& shadow, c_draw_spot_light light) const
+                                   c_draw_spot_light light) const
 {
     light.camera.transform = transform;
     mat4d_get_translation(light.camera.transform) += set.render_offset;
@@ -72,7 +72,7 @@ void c_world_build::add_spot_light(const mm_mat4d& transform, const mm_mat4d& pr
         light.ies_texture = resources.ies_default.get();
     const mm_aabb bounds =
         light_cone_bounds(mat4d_get_translation(transform), light.direction, light.cone_angle, light.range);
-    set.add_spot_light({transform, previous_transform, bounds}, &shadow, std::move(light));
+    set.add_spot_light({transform, previous_transform, bounds}, std::move(light));
 }
 
 void c_world_build::add_glow(const c_resource_mesh& mesh, const mm_mat4d& transform, const mm_mat4d& previous_transform,

@@ -134,10 +134,7 @@ void c_render_frame::draw_spot_lights(e_material id) const
         const bool is_inside = point_in_spot_cone(eye, position, light.cone_angle, camera.forward, light.range);
         set_depth(!is_beam && !is_inside, false);
         cull_front(is_inside);
-        const mm_resource_target* shadow = get_handle_resource(light.shadow_target);
-        if (!shadow || !shadow->gl_framebuffer)
-            shadow = renderer.no_shadow_target;
-        pass.set_texture("texture_shadow", shadow->depth.gl_texture);
+        pass.set_texture("texture_shadow", renderer.spot_shadow_maps[light.shadow_map]->depth.gl_texture);
         pass.set_texture("texture_ies", get_handle_resource(light.ies_texture));
         pass.set("mat_world", mat4_init_from_mat4d(camera.transform) * light.cone_transform);
         pass.set("mat_world_to_shadow", camera.view_projection);

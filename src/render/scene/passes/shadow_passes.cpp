@@ -106,14 +106,12 @@ void c_render_frame::draw_shadow_maps() const
                             {is_editor ? 3.0f : 1.0f, 1}, std::max(i - 1, 0), /*is_rain_pass*/ false);
     }
 
-    renderer.no_shadow_target->clear(false, true, false);
     for (const c_draw_spot_light& light : set.spot_lights)
     {
-        const mm_resource_target* const target = get_handle_resource(light.shadow_target);
-        if (!light.visible || !target || !target->gl_framebuffer)
+        if (!light.visible)
             continue;
         const mm_camera_perspective camera = make_spot_camera(light);
-        target->clear(false, true, false);
+        renderer.spot_shadow_maps[light.shadow_map]->clear(false, true, false);
         draw_shadow_casters(camera, build_view_frustum(camera, 1), {2.5f, 1}, {}, 1, /*is_rain_pass*/ false);
     }
     set_polygon_offset_fill(false);

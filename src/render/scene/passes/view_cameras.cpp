@@ -131,6 +131,26 @@ bool point_in_spot_cone(const mm_vec3d& point, const mm_vec3d& light_position, f
     return along > 0 && along <= range && std::cos(cone_angle) <= vec3_dot(direction, vec3_normalized(from_apex));
 }
 
+// Hides all visible lights but the `max_count` that are the nearest in relation to their reach. Returns these, the most
+// prominent first.
+template <class light_type, class function>
+static std::vector<light_type*> keep_prominent_lights(mm_ring_queue<light_type>& lights, size_t max_count,
+                                                      function get_relative_distance)
+{
+    std::vector<std::pair<float, light_type*>> ranked;
+    for (light_type& light : lights)
+        if (light.visible)
+            ranked.emplace_back(get_relative_distance(light), &light);
+    std::ranges::stable_sort(ranked, {}, [](const auto& entry) { return entry.first; });
+    std::vector<light_type*> kept;
+    for (const auto& [distance, light] : ranked)
+        if (kept.size() < max_count)
+            kept.push_back(light);
+        else
+            light->visible = false;
+    return kept;
+}
+
 void c_renderer::cull_draw_list_set(const mm_platform& platform, c_draw_list_set& set,
                                     const mm_camera_perspective& camera) const
 {
@@ -165,6 +185,17 @@ void c_renderer::cull_draw_list_set(const mm_platform& platform, c_draw_list_set
         cull_sphere(light.visible, light.position, light.radius);
     for (c_draw_tube_light& light : set.tube_lights)
         cull_sphere(light.visible, mat4_get_translation(light.transform), light.length / 2 + light.radius);
+
+    const mm_vec3 eye = vec3_init_from_vec3d(mat4d_get_translation(camera.transform) + set.render_offset);
+    keep_prominent_lights(set.omni_lights, max_omni_lights,
+                          [&](const c_draw_omni_light& light)
+                          { return vec3_distance(light.position, eye) / std::max(light.radius, 0.01f); });
+    uint32_t shadow_map = 0;
+    for (c_draw_spot_light* const light :
+         keep_prominent_lights(set.spot_lights, max_spot_lights,
+                               [&](const c_draw_spot_light& light)
+                               { return vec3_distance(light.position, eye) / std::max(light.range, 0.01f); }))
+        light->shadow_map = shadow_map++;
 
     constexpr double largest = std::numeric_limits<double>::max();
     set.heat_box = {{largest, largest, largest}, {-largest, -largest, -largest}};

@@ -71,7 +71,6 @@ void c_scene_vehicle_component_light::create_resources(c_resource_manager_deferr
 {
     if (!is_spot())
         return;
-    constexpr uint32_t shadow_size = 256;
     const c_component_settings& settings = *definition->settings;
     spot = std::make_unique<spot_resources>();
     spot->camera.field_of_view = settings.light_fov;
@@ -80,8 +79,6 @@ void c_scene_vehicle_component_light::create_resources(c_resource_manager_deferr
     mat4d_set_scale(spot->cone_transform, radius, radius, settings.light_range);
     if (!settings.light_ies_map.empty())
         resources.create_texture(settings.light_ies_map, spot->ies_texture.bind(resources), e_texture_filter::linear);
-    resources.create_target(shadow_size, shadow_size, e_target_format::none, e_target_format::depth_comparison,
-                            spot->shadow_target.bind(resources));
 }
 
 void c_scene_vehicle_component_light::build_property_panel(c_property_rows& rows)

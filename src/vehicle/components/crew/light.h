@@ -46,7 +46,6 @@ public:
         mm_camera_perspective camera; // the renderer sets its transform
         mm_mat4d cone_transform;      // scales a cone of length and radius 1 along z to the light's extent
         c_owned_texture ies_texture;  // empty if the definition names none
-        c_owned_resource<c_resource_object_target> shadow_target;
     };
 
     bool is_spot() const;

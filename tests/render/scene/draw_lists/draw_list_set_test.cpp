@@ -26,8 +26,8 @@ TEST(draw_list_set, records_are_shifted_before_they_lose_precision)
 
     set.add_clip_item({}, at, {}, {1004, {0, 1, 0}});
     EXPECT_EQ(set.clip_items[0].clip_plane.distance, 4);
-    set.add_spot_light(at, nullptr, {});
-    EXPECT_TRUE(set.spot_lights.empty());
+    set.add_spot_light(at, {});
+    EXPECT_EQ(set.spot_lights[0].position, (mm_vec3{0.25f, 5, 0}));
     set.add_foliage_batch(0, 7, /*still*/ true, {}, at);
     EXPECT_EQ(set.foliage_batches_still[0].level_of_detail, 2u);
 }

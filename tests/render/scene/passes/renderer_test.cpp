@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <set>
 
 #include "characters/anim_mesh_data.h"
 #include "environment/particles/particle_draw_data.h"
@@ -163,7 +164,7 @@ TEST(renderer, initialises_without_a_context)
         EXPECT_TRUE(parts.renderer.secondary_targets.bloom_levels.empty());
         EXPECT_EQ(parts.renderer.secondary_targets.foam_depth_target != nullptr, flags != 0);
         EXPECT_EQ(parts.renderer.secondary_targets.light_volume_target->width, 288u);
-        EXPECT_EQ(parts.resources.targets.size(), 1 + (flags ? 42u : 30u)); // With the one of lights without shadows.
+        EXPECT_EQ(parts.resources.targets.size(), c_renderer::max_spot_lights + (flags ? 42u : 30u));
         parts.resources.targets.for_each(
             [](mm_resource& target)
             { EXPECT_EQ(static_cast<const mm_resource_target_base&>(target).gl_framebuffer, 0u); });
@@ -189,6 +190,43 @@ TEST(renderer, culls_against_each_side_and_gathers_the_heat_box)
         EXPECT_EQ(set.opaque_items[i].visible, cases[i].second) << i;
     EXPECT_EQ(set.cull_visible, 3u);
     EXPECT_EQ(set.heat_box, (mm_aabb{{-1, -2, -1}, {-1, -2, -1}}));
+}
+
+// A vehicle with thousands of lights must not take the other players' computers seconds for each frame.
+TEST(renderer, draws_only_the_nearest_of_many_lights)
+{
+    const mm_platform platform;
+    c_draw_list_set set;
+    set.render_offset = {-1000, 0, 0};
+    mm_camera_perspective camera;
+    mat4d_get_translation(camera.transform) = {1000, 0, 0};
+    constexpr uint32_t count = 3000;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const float distance = 5.0f + static_cast<float>(i * 7 % count);
+        set.omni_lights.push_back({.position = {0, 0, distance}, .radius = 10});
+        c_draw_spot_light& spot = set.spot_lights.emplace_back();
+        spot.position = {0, 0, distance};
+        spot.bounds = {{-1, -1, distance - 1.0}, {1, 1, distance + 1.0}};
+        spot.range = 10;
+    }
+    set.omni_lights.push_back({.position = {0, 0, 4000}, .radius = 4000}); // a lighthouse
+    set.omni_lights.push_back({.position = {0, 0, -50}, .radius = 10});    // behind the camera
+
+    c_renderer().cull_draw_list_set(platform, set, camera);
+    std::set<uint32_t> shadow_maps;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const uint32_t rank = i * 7 % count;
+        EXPECT_EQ(set.omni_lights[i].visible, rank + 1 < c_renderer::max_omni_lights) << rank;
+        EXPECT_EQ(set.spot_lights[i].visible, rank < c_renderer::max_spot_lights) << rank;
+        if (set.spot_lights[i].visible)
+            shadow_maps.insert(set.spot_lights[i].shadow_map);
+    }
+    EXPECT_TRUE(set.omni_lights[count].visible);
+    EXPECT_FALSE(set.omni_lights[count + 1].visible);
+    EXPECT_EQ(shadow_maps.size(), c_renderer::max_spot_lights);
+    EXPECT_LT(*shadow_maps.rbegin(), c_renderer::max_spot_lights);
 }
 
 TEST(renderer_slow, box_covers_its_pixels_anywhere_in_the_world)
@@ -349,8 +387,6 @@ TEST(renderer_slow, night_scene_shows_a_spot_light_its_shadow_and_particles)
     EXPECT_GT(lit.at(320, 290).r, dark.at(320, 290).r + 4); // The beam is faint in clear air.
     EXPECT_EQ(lit.at(100, 173), dark.at(100, 173));
 
-    frame.deferred.create_target(256, 256, e_target_format::none, e_target_format::depth_comparison,
-                                 spot.shadow_target);
     frame.add_box(set.shadow_casters, {0, 2, 12}, {0.5f, 0.1f, 0.5f}).rain_only = true;
     EXPECT_LE(get_difference(frame.capture().at(320, 173), lit.at(320, 173)), 5);
     set.shadow_casters.back().rain_only = false;
