@@ -1,5 +1,6 @@
 #include "foundation/log.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -39,10 +40,13 @@ log_state& get_log_state()
     char buffer[max_log_line_length + 1] = {};
     std::vsnprintf(buffer, sizeof(buffer), format, arguments);
     std::string line = buffer;
-    for (char& c : line)
+    const auto is_control = [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\x7f'; };
+    std::ranges::replace_if(line, is_control, ' ');
+    // U+0080 to U+009F, which terminals obey, too.
+    for (size_t i = line.find('\xC2'); i < line.size() - 1; i = line.find('\xC2', i + 1))
     {
-        if (static_cast<unsigned char>(c) < ' ' || c == '\x7f')
-            c = ' ';
+        if (static_cast<unsigned char>(line[i + 1]) < 0xA0)
+            line[i] = line[i + 1] = ' ';
     }
     return line;
 }

@@ -7,8 +7,8 @@
 TEST(log, replaces_control_characters_in_arguments)
 {
     const captured_log log;
-    log_line("%s joined as peer %d", "a\nb\x1b[2J", 3);
-    EXPECT_EQ(log.text(), "a b [2J joined as peer 3\n");
+    log_line("%s joined as peer %d", "a\nb\x1b[2J\xC2\x9BK é", 3);
+    EXPECT_EQ(log.text(), "a b [2J  K é joined as peer 3\n");
 }
 
 TEST(log, once_writes_each_text_once_from_any_thread)
