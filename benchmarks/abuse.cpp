@@ -788,7 +788,9 @@ double get_size_in_bodies(const c_vehicle_component_definition& definition)
     if (!component || !component->as_dynamic())
         return 0;
     component->set_definition(&definition);
-    return share_of_body + component->as_dynamic()->get_physics_object_count();
+    constexpr double monitor_size = 2;
+    return share_of_body + component->as_dynamic()->get_physics_object_count() +
+           (component->as_monitor() ? monitor_size : 0);
 }
 
 // Each takes its share of what the four accounts may have.

@@ -104,6 +104,12 @@ mm_string clean_chat_line(std::string_view text)
     return replace(line, control_characters, "");
 }
 
+mm_string clean_vehicle_name(std::string_view name)
+{
+    constexpr size_t max_length = 255; // bytes
+    return truncate(replace(name.substr(0, 2 * max_length), control_characters, ""), max_length);
+}
+
 mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string>& taken_names)
 {
     std::string clean = replace(replace(replace(name, control_characters, ""), invisible_characters, ""), spaces, " ");

@@ -39,6 +39,16 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
     EXPECT_EQ(clean_player_name(std::string(63, 'x') + "ë"), std::string(63, 'x')) << "no half character";
 }
 
+TEST(player_text, vehicle_names_are_short_and_printable)
+{
+    EXPECT_EQ(clean_vehicle_name("data/vehicles/Zoë's raft.xml"), "data/vehicles/Zoë's raft.xml");
+    EXPECT_EQ(clean_vehicle_name("raft\n\x1B[2J\xC2\x9B"
+                                 "2J"),
+              "raft[2J2J");
+    const std::string accents = "é" + std::string(252, 'x') + "éé";
+    EXPECT_EQ(clean_vehicle_name(accents), accents.substr(0, 254)) << "no character is cut in two";
+}
+
 TEST(player_text, chat_lines_stay_one_line)
 {
     EXPECT_EQ(clean_chat_line("Ahoy!\n[Server]: the server\tstops"), "Ahoy! [Server]: the server stops");

@@ -13,6 +13,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/peer_data.h"
+#include "network/player_text.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
@@ -35,6 +36,7 @@ namespace
 // parts need as much memory, and as much time in each tick and whenever the vehicle is saved.
 constexpr uint32_t bodies_per_rope = 4;
 constexpr uint32_t bodies_per_drill_rod = 16; // a storage's; rods are long, and collide with all rods around them
+constexpr uint32_t bodies_per_monitor = 2;    // players' graphics cards store its images, up to 300 KB
 constexpr uint32_t working_components_per_body = 20, compartments_per_body = 20, components_per_body = 2000,
                    program_nodes_per_body = 200, text_length_per_body = 128 << 10;
 constexpr const char* too_many_parts = "it has too many bodies, ropes, wheels, compartments and other working parts";
@@ -111,6 +113,8 @@ uint32_t count_bodies(const c_scene_vehicle& vehicle)
             bodies += component->get_physics_object_count();
             if (const auto* const rig = component->as_oil_rig(); rig && rig->has_spawn_rod)
                 bodies += bodies_per_drill_rod;
+            if (component->as_monitor())
+                bodies += bodies_per_monitor;
             ++working_components;
             if (const auto* const microprocessor = component->as_microprocessor())
                 program_nodes += count_program_nodes(microprocessor->design.group);
@@ -174,6 +178,7 @@ struct c_vehicle_spawner::order
             return too_many_parts;
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         body_count = std::max(body_count, text.length() / text_length_per_body);
+        file_size = text.length();
         return nullptr;
     }
 
@@ -187,7 +192,7 @@ struct c_vehicle_spawner::order
 
     const char* refusal = nullptr;
     c_vehicle_bill bill;
-    uint32_t body_count = 0;
+    uint32_t body_count = 0, file_size = 0;
     mm_string text;
     uint32_t vehicle_id = 0;
 };
@@ -247,9 +252,10 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
     c_vehicle_record& record = scene.vehicles->add_record(transform, spawn->vehicle_id);
     record.edit_grid_id = message.edit_grid_id;
     record.edit_grid_position = limit_position(message.edit_grid_position);
-    record.source_path = message.vehicle_name;
+    record.source_path = clean_vehicle_name(message.vehicle_name);
     record.spawner_account = spawn->account;
     record.spawned_body_count = spawn->body_count;
+    record.spawned_file_size = spawn->file_size;
 
     c_game_data& game_data = *scene.game_data;
     const int32_t charged = charge_for_vehicle(game_data, spawn->bill.get_price());
@@ -266,12 +272,21 @@ const char* c_vehicle_spawner::find_objection(const order& spawn) const
     if (spawn.refusal)
         return spawn.refusal;
     uint32_t body_count = spawn.body_count;
+    const auto get_counted_size = [](uint64_t size)
+    { return std::max(size, c_vehicle_record_list::min_counted_file_size); };
+    uint64_t file_size = get_counted_size(spawn.file_size);
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
-        if (record->spawner_account == spawn.account && !record->remove_requested && !record->is_unreadable &&
-            (record->entry || record->is_first_spawn))
+    {
+        if (record->spawner_account != spawn.account || record->remove_requested)
+            continue;
+        file_size += get_counted_size(record->spawned_file_size);
+        if (!record->is_unreadable && (record->entry || record->is_first_spawn))
             body_count += record->spawned_body_count;
+    }
     if (body_count > c_vehicle_record_list::max_bodies_per_account && !spawn.is_admin)
         return "the player's vehicles have too many bodies";
+    if (file_size > c_vehicle_record_list::max_file_size_per_account && !spawn.is_admin)
+        return "the player has too many vehicles in the world";
 
     const c_game_mode_settings& rules = get_game_mode_settings();
     if (rules.unlock_all_components)

@@ -50,6 +50,7 @@ struct c_vehicle_record
     mm_string source_path = "Error";                  // the file that it was created from
     uint64_t spawner_account = 0;                     // of the player who bought it
     uint32_t spawned_body_count = 0;                  // its bodies, if a player bought it
+    uint32_t spawned_file_size = 0;                   // bytes of its text, if a player bought it
     mm_string addon_tags;
     mm_string parent_mission_path;
     uint32_t parent_mission_component_id = UINT32_MAX;
@@ -62,6 +63,8 @@ public:
     // For the loaded vehicles that one account has bought, unless it is an administrator's. Loading and ticking grow
     // with the number of pairs of bodies.
     static constexpr uint32_t max_bodies_per_account = 1024;
+    // For the files of all vehicles that one account has bought, loaded or not. Each counts at least the minimum.
+    static constexpr uint64_t max_file_size_per_account = 256 << 20, min_counted_file_size = 64 << 10;
 
     uint32_t reserve_id() { return ++vehicle_counter; }
     c_vehicle_record& add_record(const mm_mat4d& transform) { return add_record(transform, reserve_id()); }

@@ -436,6 +436,34 @@ TEST_F(vehicles, bodies_loaded_per_account_stay_limited_after_a_restart)
     EXPECT_EQ(count_loaded(), 3);
 }
 
+// Otherwise a player could fill the server's disk with vehicles, leaving each lot behind before spawning the next.
+TEST_F(vehicles, files_per_account_stay_limited_even_if_unloaded)
+{
+    using records = c_vehicle_record_list;
+    rules.infinite_money = true;
+    ada.steam_id = 76561198012345678;
+    const auto spawn_and_leave = [&]
+    {
+        const uint32_t count = scene.vehicles->records.size();
+        spawn(vehicle_text({row_of_blocks(1)}));
+        scene.vehicles->records.back()->is_first_spawn = false;
+        return scene.vehicles->records.size() > count;
+    };
+    ASSERT_TRUE(spawn_and_leave());
+    c_vehicle_record& first = *scene.vehicles->records[0];
+    EXPECT_EQ(first.spawned_file_size, read_file(first.id).size());
+
+    first.spawned_file_size = records::max_file_size_per_account - 2 * records::min_counted_file_size;
+    EXPECT_TRUE(spawn_and_leave());
+    EXPECT_TRUE(spawn_and_leave());
+    EXPECT_FALSE(spawn_and_leave()) << "small ones count, too";
+    ada.steam_id = 76561198087654321;
+    EXPECT_TRUE(spawn_and_leave()) << "each account has its own limit";
+    ada.steam_id = 76561198012345678;
+    first.request_removal();
+    EXPECT_TRUE(spawn_and_leave());
+}
+
 TEST_F(vehicles, two_buyers_cannot_spend_the_same_money)
 {
     mm_network_peer& bob = join(2, {});
