@@ -58,6 +58,31 @@ TEST_F(particle_drawing, shows_each_particle_as_a_quad)
     EXPECT_EQ(out.sprites.count(), 2u) << "each frame anew";
 }
 
+TEST_F(particle_drawing, flames_rise_from_what_burns_in_any_wind)
+{
+    constexpr mm_vec3 wind = {10 / 60.0f, 0, 0};
+    constexpr uint32_t grown = 20; // ticks
+    c_particle_effect_fire_object fire(particles.fire_effects);
+    c_particle_effect_forest_fire_object tree(particles.forest_fire_effects);
+    for (uint32_t tick = 0; tick < grown; ++tick)
+    {
+        if (tick == 0)
+        {
+            fire.emit(mm_vec3d(), mm_vec3(), 1.0f, 0.0f, true, 1.0f);
+            tree.emit(mm_vec3d(), mm_vec3(), 3.0f, 1.0f);
+        }
+        particles.update(wind);
+    }
+    build();
+    for (const auto* flames : {&out.fire, &out.forest_fire})
+    {
+        ASSERT_EQ(flames->count(), 1u);
+        const mm_vec3 low = flames->vertices[0].position, high = flames->vertices[2].position;
+        EXPECT_GT(vec3_length(high - low), 0.05f);
+        EXPECT_LT(vec3_length((low + high) * 0.5f), 2);
+    }
+}
+
 TEST_F(particle_drawing, joins_the_pieces_of_a_ribbon)
 {
     add_ribbon({0, 1, 1.005, 2});

@@ -157,7 +157,7 @@ void build_fires(const mm_ring_queue<std::unique_ptr<effect_type>>& effects, con
                 return;
             if (particle.ticks_left == 0 || !(scale > 0))
                 continue;
-            const float life = static_cast<float>(particle.ticks_left) / effect_type::life_base;
+            const float life = static_cast<float>(particle.ticks_left) / static_cast<float>(particle.ticks_total);
             add_fire(out, facing_quad(view, particle.position, scale * get_fire_size(life) / 2), particle.heat,
                      particle.random_a, particle.random_b);
         }

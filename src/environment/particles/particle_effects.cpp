@@ -41,7 +41,7 @@ static c_particle_fire& add_fire_particle(mm_ring_queue<c_particle_fire>& partic
     c_particle_fire& particle = particles.emplace_back();
     particle.position = from + vec3d_init_from_vec3(random_vec3(spread));
     particle.velocity = velocity + random_vec3(velocity_spread);
-    particle.ticks_left = random_range_u16(life_base, static_cast<uint16_t>(2 * life_base));
+    particle.ticks_left = particle.ticks_total = random_range_u16(life_base, static_cast<uint16_t>(2 * life_base));
     particle.random_a = random_range_f32(0, 1);
     particle.random_b = random_range_f32(0, 1);
     return particle;

@@ -78,6 +78,7 @@ struct c_particle_fire
     mm_vec3d position;
     mm_vec3 velocity; // Meters per tick, like all velocities in this file.
     uint32_t ticks_left = 0;
+    uint32_t ticks_total = 0;
     float heat = 1;
     float random_a = 0; // 0 to 1, for the shaders
     float random_b = 0;

@@ -232,6 +232,18 @@ mm_vec3d get_rope_lag(const c_world_build& build, const c_rope& rope)
     const mm_vec3d& position = mat4d_get_translation(vehicle->transform);
     return build.get_previous(vehicle, position) - position;
 }
+
+// A burning hull lights its surroundings, the farther the larger the fire is.
+void add_hull_fire_light(const c_world_build& build, const c_vehicle_body_fire_region& region)
+{
+    constexpr float max_radius = 20; // meters
+    const c_particle_effect_fire* const flames = region.get_flames();
+    if (!flames || region.empty())
+        return;
+    build.add_light(flames->position, build.get_previous(flames, flames->position),
+                    mm_vec3{20, 4, 0} * build.light_gain,
+                    min(max_radius, std::sqrt(static_cast<float>(region.count()))));
+}
 } // namespace
 
 void draw_ropes(const c_world_build& build)
@@ -265,6 +277,7 @@ void draw_vehicles(const c_world_build& build)
                                          aabb_transform(transform, body->local_bounds)};
             body->previous_local_transform = body->local_transform;
             draw_hull_volumes(build, *body, at);
+            add_hull_fire_light(build, body->fire.outer_region);
             if (build.set.has_flag(render_flag_merged_vehicle_meshes))
             {
                 build.set.add_late_opaque_item({body->meshes->debug_mesh.geometry.get()}, at);

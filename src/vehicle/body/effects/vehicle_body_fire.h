@@ -51,6 +51,8 @@ public:
     // Emits one flame per tick for every 60 cells; dense areas get fewer and larger flames.
     void emit_fire_particles(c_particle_manager& particles, const mm_physics_scene_object& object,
                              const mm_vec3& centre_of_mass);
+    // Null without flames. Its position is the middle of the fire.
+    const c_particle_effect_fire* get_flames() const { return flames ? flames->get_effect() : nullptr; }
     void serialize(mm_archive& archive);
 
 private:

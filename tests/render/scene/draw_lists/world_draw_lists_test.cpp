@@ -206,6 +206,19 @@ TEST_F(world_draw_lists, vehicle_gives_chunks_hull_volumes_and_lights)
     EXPECT_TRUE(build(render_flag_world_view).opaque_items_late.empty());
 }
 
+TEST_F(world_draw_lists, burning_hull_lights_its_surroundings)
+{
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design().fill({0, 0, 0}, {4, 4, 4}).make_static(), {0, 10, 0});
+    const size_t without_fire = build().omni_lights.size();
+    c_scene_vehicle_body& hull = *vehicle.bodies[0];
+    hull.fire.ignite_component(hull.simulation, get_component(vehicle, {2, 4, 2}));
+    ASSERT_TRUE(rig.run_until([&] { return hull.fire.outer_region.get_flames() != nullptr; }, 60));
+    const c_draw_list_set lit = build();
+    ASSERT_EQ(lit.omni_lights.size(), without_fire + 1);
+    hull.fire.clear();
+    EXPECT_EQ(build().omni_lights.size(), without_fire);
+}
+
 TEST_F(world_draw_lists, character_is_drawn_with_items_and_lamp)
 {
     c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
