@@ -11,7 +11,7 @@
 import collections
 import itertools
 
-from world.lib.mesh import Mesh
+from world.lib.mesh import Mesh, span
 from world.lib.output import write
 from world.lib.xml import DECLARATION, element, vector
 
@@ -53,11 +53,6 @@ def electric(voxel=ORIGIN):
 def box(x, y, z):
     """Returns the voxels of a box with these extents. Each axis is centered on 0, or starts at 0 if its extent is 2."""
     return list(itertools.product(*(range(-((extent - 1) // 2), extent // 2 + 1) for extent in (x, y, z))))
-
-
-def span(low, high):
-    """Returns the voxels between two corners, both included."""
-    return list(itertools.product(*(range(a, b + 1) for a, b in zip(low, high))))
 
 
 def rotate_surface_point(orientation, rotation, point):

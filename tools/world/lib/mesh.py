@@ -1,5 +1,6 @@
 """Builds and writes mesh files. Lengths are in meters; a voxel is 0.25 m wide and centered on its position."""
 
+import itertools
 import math
 import struct
 
@@ -12,6 +13,17 @@ PAINT, PAINT_2, PAINT_3 = (255, 125, 0), (155, 125, 0), (55, 125, 0)
 METAL = (140, 145, 150)
 DARK = (40, 42, 46)
 ARROW = (240, 200, 40)  # of the arrows that only the editor shows
+
+
+def span(low, high):
+    """Returns the voxels between two corners, both included."""
+    return list(itertools.product(*(range(a, b + 1) for a, b in zip(low, high))))
+
+
+def shift_layer(low, high, axis, side):
+    """Returns the voxels next to the box along the axis, at its positive or its negative side."""
+    place = (high if side > 0 else low)[axis] + side
+    return set(span(*(corner[:axis] + (place,) + corner[axis + 1:] for corner in (low, high))))
 
 
 class Mesh:
@@ -64,10 +76,19 @@ class Mesh:
         return self
 
     def add_cells(self, cells, color=PAINT, inset=0):
-        """Adds the bounding box of the voxels, shrunk by `inset` on every side."""
-        axes = list(zip(*cells))
-        return self.add_box([VOXEL * (min(axis) - 0.5) + inset for axis in axes],
-                            [VOXEL * (max(axis) + 0.5) - inset for axis in axes], color)
+        """Adds the surface of the voxels, shrunk by `inset`, as few boxes."""
+        left = set(cells)
+        while left:
+            low = high = min(left)
+            for axis in range(3):
+                while (layer := shift_layer(low, high, axis, 1)) <= left:
+                    high = max(layer)
+            left -= set(span(low, high))
+            # The boxes of one part touch without a gap.
+            ends = [[VOXEL * (end[axis] + 0.5 * side) - side * inset * (not shift_layer(low, high, axis, side) <= set(cells))
+                     for axis in range(3)] for end, side in ((low, -1), (high, 1))]
+            self.add_box(*ends, color)
+        return self
 
     def add_tube(self, radius, length, color, sides=12):
         """Adds a tube around the z axis, open at both ends."""
