@@ -67,7 +67,7 @@ static float take_creature_impact(c_scene_object_creature& creature)
 {
     const float change = vec3_length(creature.velocity - creature.previous_velocity);
     const float threshold = creature.seat ? 50 : 12;
-    if (change <= threshold || creature.impact_cooldown != 0)
+    if (change <= threshold || creature.impact_cooldown != 0 || creature.settling_ticks != 0)
         return 0;
     creature.impact_cooldown = 10;
     return 10 + 9 * std::floor(inverse_lerp_clamped(change, threshold, threshold + 18) * 10 + 0.5f);

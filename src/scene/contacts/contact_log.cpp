@@ -10,6 +10,8 @@
 #include "serialisation/game_settings.h"
 #include "tiles/tree_manager.h"
 #include "tiles/volcano_manager.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <BulletDynamics/Dynamics/btDynamicsWorld.h>
@@ -100,14 +102,21 @@ void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_
         if (a->kind == e_physics_user::lava || b->kind == e_physics_user::lava)
             touch_lava(objects, vehicles, a->kind == e_physics_user::lava ? contact.b : contact.a,
                        a->kind == e_physics_user::lava ? *a : *b, world_tick + 4 * contact.index);
-        run_into(contact);
+        run_into(objects, contact);
     }
     vehicle_impacts.apply(vehicles);
     contacts.clear();
 }
 
+static bool is_settling(const c_pseudo_object_table& objects, const c_physics_user_record& owner)
+{
+    const c_pseudo_object* const object =
+        owner.kind == e_physics_user::creature ? objects.find_object(owner.object_id) : nullptr;
+    return object && object->live && object->live->creature && object->live->creature->settling_ticks != 0;
+}
+
 // Damages a living thing that a creature runs into.
-void c_contact_log::run_into(const c_physics_contact& contact)
+void c_contact_log::run_into(const c_pseudo_object_table& objects, const c_physics_contact& contact)
 {
     constexpr float hurting_impulse = 250;
     constexpr int32_t living_group = 0x100;
@@ -116,7 +125,8 @@ void c_contact_log::run_into(const c_physics_contact& contact)
     if (!is_first && contact.b.object->owner->kind != e_physics_user::creature)
         return;
     const mm_physics_scene_object& victim = *(is_first ? contact.b : contact.a).object;
-    if (contact.impulse > hurting_impulse && victim.group & living_group)
+    if (contact.impulse > hurting_impulse && victim.group & living_group &&
+        !is_settling(objects, *contact.a.object->owner) && !is_settling(objects, *contact.b.object->owner))
         damage.push_back({victim.owner->object_id, contact.impulse / 50, false});
 }
 

@@ -47,7 +47,7 @@ private:
     void touch_lava(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles,
                     const c_physics_contact::side& victim, const c_physics_user_record& lava, uint32_t contact_tick);
     void burn(const c_pseudo_object& object, bool is_character, float amount);
-    void run_into(const c_physics_contact& contact);
+    void run_into(const c_pseudo_object_table& objects, const c_physics_contact& contact);
 
     std::vector<c_physics_contact> contacts; // reuses its storage between ticks
     uint32_t substep_count = 0;

@@ -20,12 +20,6 @@
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-// Keeps an animal's collision shapes within sizes that Bullet can simulate.
-static float limit_animal_scale(float scale)
-{
-    return clamped(scale, 0.01f, 100.0f);
-}
-
 static c_scene_object_creature* get_live_creature(const c_pseudo_object* object)
 {
     return object && object->live ? object->live->creature.get() : nullptr;
@@ -51,12 +45,12 @@ c_pseudo_object* c_script_operators::spawn_character(const mm_mat4d& transform, 
 
 c_pseudo_object* c_script_operators::spawn_animal(const mm_mat4d& transform, uint32_t kind, float scale)
 {
-    return scene.dynamics->spawn_animal(limit_animal_scale(scale), transform, static_cast<int32_t>(kind));
+    return scene.dynamics->spawn_animal(scale, transform, static_cast<int32_t>(kind));
 }
 
 c_pseudo_object* c_script_operators::spawn_creature(const mm_mat4d& transform, uint32_t creature_type, float scale)
 {
-    return scene.dynamics->spawn_creature(limit_animal_scale(scale), transform, static_cast<int32_t>(creature_type));
+    return scene.dynamics->spawn_creature(scale, transform, static_cast<int32_t>(creature_type));
 }
 
 c_pseudo_object* c_script_operators::spawn_equipment(const mm_mat4d& transform, const c_item_data& item)

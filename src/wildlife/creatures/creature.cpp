@@ -327,6 +327,7 @@ void c_scene_object_creature::update(c_scene& scene, mm_network_api& network)
     read_motion();
     sound_cooldown = max(sound_cooldown - 1, 0);
     impact_cooldown = max(impact_cooldown - 1, 0);
+    settling_ticks = max(settling_ticks - 1, 0);
     if (alive)
     {
         behaviour_step(scene, network);

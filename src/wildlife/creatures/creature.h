@@ -57,6 +57,7 @@ class c_scene_object_creature final : public c_scene_object
 public:
     static constexpr uint32_t no_id = UINT32_MAX;
     static constexpr float swimming_submersion = 0.25f;
+    static constexpr float min_scale = 1, max_scale = 5;
 
     c_scene_object_creature(c_pseudo_object& record, const mm_mat4d& placement, const c_creature_definition& type,
                             float spawn_scale);
@@ -146,8 +147,9 @@ public:
     c_audio_sound_handle sound;
 
     // Damage inputs, which the next survival step consumes. Harm is negative.
-    int32_t impact_cooldown = 0; // ticks
-    float damage_rate = 0;       // health per second
+    int32_t impact_cooldown = 0;  // ticks
+    int32_t settling_ticks = 120; // after it appears; bodies that overlap then push each other apart unhurt
+    float damage_rate = 0;        // health per second
     float burn_rate = 0;
     float direct_damage = 0;
 

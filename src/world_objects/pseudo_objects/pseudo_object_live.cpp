@@ -232,7 +232,7 @@ void c_pseudo_object_live::create_creature(c_scene& scene, c_pseudo_object& reco
     const c_creature_definition* const definition = get_creature_definition(record.creature_type);
     if (!definition)
         return record.mark_for_removal();
-    clamp(record.creature_scale, 1.0f, 5.0f);
+    clamp(record.creature_scale, c_scene_object_creature::min_scale, c_scene_object_creature::max_scale);
     creature = std::make_unique<c_scene_object_creature>(record, get_limited_placement(record), *definition,
                                                          record.creature_scale);
     creature->alive = record.pseudo_health > 0;

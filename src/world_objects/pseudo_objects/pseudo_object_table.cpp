@@ -92,10 +92,9 @@ c_pseudo_object& c_pseudo_object_table::spawn_character(const mm_mat4d& transfor
     return object;
 }
 
-static float limit_living_scale(float scale)
+static float limit_living_scale(float scale, float smallest, float largest)
 {
-    constexpr float smallest = 0.01f, largest = 100;
-    return scale > smallest ? std::min(scale, largest) : smallest;
+    return scale > 0 ? clamped(scale, smallest, largest) : 1; // also for a scale that isn't a number
 }
 
 c_pseudo_object* c_pseudo_object_table::spawn_animal(float scale, const mm_mat4d& transform, int32_t kind)
@@ -104,7 +103,7 @@ c_pseudo_object* c_pseudo_object_table::spawn_animal(float scale, const mm_mat4d
     const auto type = static_cast<e_animal_descriptor_type>(kind);
     if (!is_animal_kind(kind))
         return nullptr;
-    scale = limit_living_scale(scale);
+    scale = limit_living_scale(scale, c_scene_object_animal::min_scale, c_scene_object_animal::max_scale);
     float health = scale * (type == whale ? 5000 : type == kraken ? 40000 : 500);
     if (type == shark && scale > 10)
         health *= 5;
@@ -124,7 +123,8 @@ c_pseudo_object* c_pseudo_object_table::spawn_creature(float scale, const mm_mat
         return nullptr;
     c_pseudo_object* const object = spawn_object(transform, e_dynamic_object_type::creature);
     object->creature_type = creature_type;
-    object->creature_scale = limit_living_scale(scale);
+    object->creature_scale =
+        limit_living_scale(scale, c_scene_object_creature::min_scale, c_scene_object_creature::max_scale);
     object->pseudo_health = object->pseudo_max_health = object->base_health =
         definition->health * 100 * object->creature_scale;
     return object;

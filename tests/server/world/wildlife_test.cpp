@@ -315,6 +315,18 @@ TEST_F(wildlife, zombie_bites_the_character_in_front_of_it)
     EXPECT_EQ(get_health(), 50);
 }
 
+// A script that spawns a horde at one point must not kill it.
+TEST_F(wildlife, creatures_that_appear_in_one_place_push_each_other_apart_alive)
+{
+    add_land();
+    std::vector<const c_pseudo_object*> horde;
+    for (int i = 0; i < 8; ++i)
+        horde.push_back(objects.spawn_creature(1, on_land(0, 0), 64));
+    run(240);
+    for (const c_pseudo_object* const zombie : horde)
+        EXPECT_GT(zombie->pseudo_health, 0) << zombie->id;
+}
+
 TEST_F(wildlife, pistol_bullet_costs_9_health_at_100_meters)
 {
     add_land();

@@ -117,11 +117,11 @@ TEST(pseudo_objects, spawn_health_follows_kind_and_scale)
     EXPECT_EQ(table.spawn_creature(1, {}, 105), nullptr);
     EXPECT_EQ(table.object_counter, 0u);
     const std::pair<const c_pseudo_object*, float> cases[] = {
-        {table.spawn_animal(10, {}, 0), 5000},      {table.spawn_animal(12, {}, 0), 30'000},
-        {table.spawn_animal(0.5f, {}, 4), 20'000},  {table.spawn_animal(1e9f, {}, 1), 500'000},
-        {table.spawn_animal(NAN, {}, 1), 50},       {table.spawn_creature(2, {}, 3), 700},
-        {table.spawn_creature(1, {}, 4), 20},       {table.spawn_creature(-1, {}, 64), 1},
-        {table.spawn_creature(1e9f, {}, 104), 3000}};
+        {table.spawn_animal(10, {}, 0), 5000},     {table.spawn_animal(12, {}, 0), 30'000},
+        {table.spawn_animal(0.5f, {}, 4), 20'000}, {table.spawn_animal(1e9f, {}, 1), 500'000},
+        {table.spawn_animal(NAN, {}, 1), 5000},    {table.spawn_creature(2, {}, 3), 700},
+        {table.spawn_creature(1, {}, 4), 20},      {table.spawn_creature(-1, {}, 64), 100},
+        {table.spawn_creature(0.1f, {}, 64), 100}, {table.spawn_creature(1e9f, {}, 104), 150}};
     for (const auto& [object, health] : cases)
     {
         EXPECT_FLOAT_EQ(object->pseudo_health, health) << object->id;
