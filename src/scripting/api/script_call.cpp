@@ -48,6 +48,12 @@ uint32_t c_script_call::code(int index) const
     return value > -1 && value < UINT32_MAX ? static_cast<uint32_t>(value) : UINT32_MAX;
 }
 
+int32_t c_script_call::amount(int index) const
+{
+    const double value = lua_tonumber(lua, index);
+    return std::isnan(value) ? 0 : static_cast<int32_t>(clamped<double>(value, INT32_MIN, INT32_MAX));
+}
+
 float c_script_call::number(int index) const
 {
     return finite_or_zero(read_lua_float(lua, index));

@@ -33,8 +33,9 @@ public:
     int32_t integer(int index) const { return static_cast<int32_t>(id(index)); }
     uint16_t peer_id(int index) const { return static_cast<uint16_t>(id(index)); }
 
-    uint32_t code(int index) const; // drops the fraction; UINT32_MAX for a number that is out of range
-    float number(int index) const;  // 0 unless it is finite as a float
+    uint32_t code(int index) const;  // drops the fraction; UINT32_MAX for a number that is out of range
+    int32_t amount(int index) const; // drops the fraction; limited to what an integer holds
+    float number(int index) const;   // 0 unless it is finite as a float
     bool flag(int index) const { return lua_toboolean(lua, index); }
     mm_string text(int index) const; // up to the first zero byte
     mm_vec3i voxel(int first) const { return {integer(first), integer(first + 1), integer(first + 2)}; }

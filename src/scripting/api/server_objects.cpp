@@ -51,7 +51,7 @@ static std::optional<c_item_data> read_script_item(const c_script_call& call, in
         return std::nullopt;
     return c_item_data{.item = static_cast<c_item_data::e_item>(type),
                        .oxygen = call.number(first_value + 1),
-                       .uses = call.integer(first_value)};
+                       .uses = call.amount(first_value)};
 }
 
 int server_spawn_equipment(const c_script_call& call)

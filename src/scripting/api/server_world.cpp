@@ -73,7 +73,7 @@ int server_get_tile_inventory(const c_script_call& call)
 
 int server_set_tile_inventory(const c_script_call& call)
 {
-    const auto pieces = [&](int index) { return static_cast<uint32_t>(max(call.integer(index), 0)); };
+    const auto pieces = [&](int index) { return static_cast<uint32_t>(max(call.amount(index), 0)); };
     const auto fuel = [&](int index) { return max(call.number(index), 0.0f) / liters_per_stock_unit; };
     if (const std::optional<mm_mat4d> place = call.placement(1))
         call.operators().set_tile_inventory(
@@ -253,9 +253,9 @@ int server_get_research_points(const c_script_call& call)
 int server_set_currency(const c_script_call& call)
 {
     c_script_operators& operators = call.operators();
-    operators.set_currency(call.integer(1));
+    operators.set_currency(call.amount(1));
     if (call.count == 2)
-        operators.set_research_points(call.integer(2));
+        operators.set_research_points(call.amount(2));
     call.network().send_to_remote_peers<c_server_to_client_event_set_currency>(operators.get_currency(),
                                                                                operators.get_research_points());
     return 0;

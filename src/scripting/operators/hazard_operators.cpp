@@ -51,7 +51,7 @@ c_pseudo_object* c_script_operators::spawn_fire(const mm_mat4d& transform, const
 void c_script_operators::set_fire_data(mm_network_api& network, uint32_t id, bool is_lit, bool is_explosive)
 {
     c_pseudo_object* const object = find_object(id);
-    if (!object)
+    if (!object || object->type != e_dynamic_object_type::fire)
         return;
     object->is_fire_lit = is_lit;
     if (object->live)
@@ -72,7 +72,7 @@ void c_script_operators::set_fire_data(mm_network_api& network, uint32_t id, boo
 std::optional<bool> c_script_operators::get_fire_data(uint32_t id) const
 {
     const c_pseudo_object* const object = find_object(id);
-    if (!object)
+    if (!object || object->type != e_dynamic_object_type::fire)
         return std::nullopt;
     return object->live && object->live->fire ? object->live->fire->magnitude > 0 : object->is_fire_lit;
 }

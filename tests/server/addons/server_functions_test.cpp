@@ -119,6 +119,7 @@ TEST_F(server_functions, objects_characters_and_fires)
          {"setAITargetCharacter(c, 8)", "getAITarget(c).character, getAITarget(999), setAITarget(999, zeros)", "8 nil"},
          {"f = spawnFire(at(9e4, 5, 0), 1, 0.5, true, false, 0, 1)", "getFireData(f)", "true true"},
          {"setFireData(f, false, false)", "getFireData(f)", "false true"},
+         {"setFireData(c, true, true)", "getFireData(c)", "false false"},
          {"", "getFireData(999)", "false false"}});
     ASSERT_TRUE(wait_for("getObjectSimulating(c)"));
     run("setCharacterTooltip(c, 'Bea')");
@@ -363,7 +364,8 @@ TEST_F(server_functions, nothing_piles_up_where_a_location_is_emptied_and_comes_
 TEST_F(server_functions, settings_time_and_disasters)
 {
     check(
-        {{"setCurrency(-5, 7) setCurrency(12)", "getCurrency(), getResearchPoints()", "12 7"},
+        {{"setCurrency(99 * 0.5, 1e12)", "getCurrency(), getResearchPoints()", "49 2147483647"},
+         {"setCurrency(-5, 7) setCurrency(12)", "getCurrency(), getResearchPoints()", "12 7"},
          {"n = 0 for _ in pairs(getGameSettings()) do n = n + 1 end", "n, getGameSettings().day_night_length",
           "37 60.0"},
          {"setGameSetting('sharks', 0) setGameSetting('rogue_mode', true) setGameSetting('starting_currency', 1e12)",
