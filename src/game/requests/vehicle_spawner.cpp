@@ -28,6 +28,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/oil_rig.h"
 
 namespace
@@ -163,6 +164,9 @@ struct c_vehicle_spawner::order
         if (get_formula_length(vehicle) > max_formula_length)
             return "its formulas are too long";
 
+        mm_mat4d transform = message.transform;
+        mat4d_get_translation(transform) = limit_position(mat4d_get_translation(transform));
+        area = get_vehicle_area(vehicle, transform);
         bill = c_vehicle_bill(vehicle);
         body_count = count_bodies(vehicle);
         if (body_count > max_body_count)
@@ -191,11 +195,42 @@ struct c_vehicle_spawner::order
     const bool is_admin;
 
     const char* refusal = nullptr;
+    mm_oriented_box area;
     c_vehicle_bill bill;
     uint32_t body_count = 0, file_size = 0;
     mm_string text;
     uint32_t vehicle_id = 0;
 };
+
+mm_oriented_box get_vehicle_area(const c_scene_vehicle& vehicle, const mm_mat4d& transform)
+{
+    constexpr mm_vec3d half_voxel = {voxel_size / 2, voxel_size / 2, voxel_size / 2};
+    mm_aabb voxels;
+    vehicle.get_voxel_bounds(voxels);
+    return {transform, {voxels.min * double{voxel_size} - half_voxel, voxels.max * double{voxel_size} + half_voxel}};
+}
+
+bool c_vehicle_spawner::take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account,
+                                   uint32_t network_tick)
+{
+    constexpr uint32_t kept_ticks = 300; // others see the vehicle by then
+    std::erase_if(placements,
+                  [&](const placement& other)
+                  {
+                      const c_vehicle_record* const record = scene.vehicles->find_record(other.vehicle_id);
+                      return other.vehicle_id == vehicle_id || !record || record->remove_requested ||
+                             network_tick - other.network_tick > kept_ticks;
+                  });
+    const auto is_in_the_way = [&](const placement& other)
+    {
+        return (spawner_account == 0 || other.spawner_account != spawner_account) &&
+               oriented_box_overlap(other.area, area);
+    };
+    if (std::ranges::any_of(placements, is_in_the_way))
+        return false;
+    placements.push_back({area, vehicle_id, spawner_account, network_tick});
+    return true;
+}
 
 void report_refused_vehicle(const mm_network_peer& sender, const char* reason)
 {
@@ -241,7 +276,10 @@ void c_vehicle_spawner::start_writing(const order_ptr& spawn)
 
 void c_vehicle_spawner::complete(const order_ptr& spawn)
 {
-    if (const char* const objection = find_objection(*spawn)) // others may have spent the money meanwhile
+    const char* objection = find_objection(*spawn); // others may have spent the money meanwhile
+    if (!objection && !take_place(spawn->area, spawn->vehicle_id, spawn->account, spawn->network.network_tick))
+        objection = "another player has just put a vehicle there";
+    if (objection)
     {
         delete_vehicle_files_later(scene, spawn->files, spawn->vehicle_id);
         return end(*spawn, objection);

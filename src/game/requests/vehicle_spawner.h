@@ -7,8 +7,12 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <vector>
+
+#include "foundation/math/geometry.h"
 
 class c_scene;
+class c_scene_vehicle;
 class mm_file_system;
 class mm_network_api;
 struct c_network_message_client_to_server_request_spawn_vehicle;
@@ -28,7 +32,19 @@ public:
     void request(mm_file_system& files, mm_network_api& network, const mm_network_peer& sender,
                  c_network_message_client_to_server_request_spawn_vehicle&& message);
 
+    // Returns whether a vehicle may be put there, and then keeps the place for it. Players don't see for some seconds
+    // what another one has put on a workbench, so their editor and map can't warn them. An account's own spawns may
+    // overlap.
+    bool take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account, uint32_t network_tick);
+
 private:
+    struct placement
+    {
+        mm_oriented_box area;
+        uint32_t vehicle_id = 0;
+        uint64_t spawner_account = 0; // 0 for a vehicle that was returned
+        uint32_t network_tick = 0;
+    };
     struct order;
     using order_ptr = std::shared_ptr<order>;
 
@@ -40,6 +56,9 @@ private:
 
     c_scene& scene;
     std::map<uint64_t, std::deque<order_ptr>> orders; // by account; the first one is in progress
+    std::vector<placement> placements;                // the latest ones
 };
 
+// Returns the box of the vehicle's voxels if its voxel (0, 0, 0) is at the transform.
+mm_oriented_box get_vehicle_area(const c_scene_vehicle& vehicle, const mm_mat4d& transform);
 void report_refused_vehicle(const mm_network_peer& sender, const char* reason); // logs only; the player gets no reply

@@ -17,7 +17,10 @@
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
 #include "platform/platform.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/arrival.h"
+#include "scene/events/notification_kind.h"
 #include "scene/objects/area_objects.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
@@ -253,8 +256,15 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     c_vehicle_record* const record = find_workbench_vehicle(scene, request.vehicle_id);
     if (!record)
         return;
+    c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id);
+    if (vehicle && !request.remove &&
+        !session.logic.vehicle_spawner.take_place(get_vehicle_area(*vehicle, record->initial_transform), record->id, 0,
+                                                  session.network.network_tick))
+        return sender.send<c_server_to_client_event_add_hud_notification>(
+            get_localized_text(e_text::warning), "The vehicle can't be returned: another one has just been put there.",
+            notification_warning);
     record->is_first_spawn = true;
-    if (c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id))
+    if (vehicle)
     {
         for (const auto& [body_index, seat] : vehicle->registries.seats)
             vacate_seat(scene, session.network, *seat);

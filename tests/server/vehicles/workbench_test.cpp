@@ -149,6 +149,42 @@ TEST_F(workbench, does_not_take_back_from_afar_or_what_is_too_large)
     EXPECT_EQ(scene.vehicles->records.size(), 2u);
 }
 
+TEST_F(workbench, two_players_put_no_vehicle_into_another)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    const auto count = [&] { return scene.vehicles->records.size(); };
+    send_spawn(ada, raft);
+    send_spawn(bob, raft, {10.5, 5, 0});
+    finish_jobs();
+    EXPECT_EQ(count(), 1u);
+    EXPECT_EQ(currency, 10000 - 6);
+    EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(bob).size(), 1u);
+    send_spawn(bob, raft, {10, 7, 0});
+    finish_jobs();
+    EXPECT_EQ(count(), 2u) << "beside the other one";
+
+    // Both vehicles have left. The first one to be returned keeps the place.
+    constexpr uint32_t long_ago = 400; // ticks
+    update_world(long_ago);
+    c_vehicle_record &first = *scene.vehicles->records[0], &second = *scene.vehicles->records[1];
+    for (c_vehicle_record* const record : {&first, &second})
+    {
+        record->initial_transform = at(10, 5, 0);
+        record->transform = at(100, 5, 0);
+    }
+    ask<c_client_to_server_request_teleport_vehicle>(ada, first.id, false);
+    ask<c_client_to_server_request_teleport_vehicle>(bob, second.id, false);
+    EXPECT_EQ(first.get_position().x, 10);
+    EXPECT_EQ(second.get_position().x, 100);
+    EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(bob).size(), 1u);
+    update_world(long_ago);
+    second.transform = at(100, 5, 0);
+    ask<c_client_to_server_request_teleport_vehicle>(bob, second.id, false);
+    EXPECT_EQ(second.get_position().x, 10);
+}
+
 TEST_F(workbench, opens_with_the_vehicle_that_stands_on_it)
 {
     spawn(raft, {100, 5, 0});
