@@ -342,7 +342,7 @@ def build_plane():
                     "the keys. To land, turn toward the runway half a kilometer before it and close the throttle: the plane "
                     "sinks, touches down and brakes by itself.",
                     (0, -2, 0.75))
-    seat = plane.add("seat", (0, 1, 4), control_mode_3=1, axis_sensitivity_0=0.2, axis_sensitivity_3=0.07,
+    seat = plane.add("seat", (0, 1, 4), ai_type=3, control_mode_3=1, axis_sensitivity_0=0.2, axis_sensitivity_3=0.07,
                      **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays; closed: land, brake)"],
                                   ["Lights"]))
     plane.add("seat_passenger", (0, 1, 0))
