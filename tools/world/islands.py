@@ -178,6 +178,13 @@ def add_shed(tile, models, x, y, z):
     tile.add("dynamic_markers", (x - 3, y + 0.6, z + 2), item_type=9)  # a chair
 
 
+def add_lamp(tile, models, foot):
+    """Adds a mast with a lamp, which shines at a distance of 20 m."""
+    x, y, z = foot
+    tile.add_model(models["mast"], foot)
+    tile.add("lights_omni", (x, y + 5.5, round(z - 0.4, 3)), color=(1, 0.85, 0.6), radius=20, is_render_halo=True)
+
+
 def add_dock(tile, models, z, x=0):
     """Adds a dock, 40 m long and 6 m wide, whose middle is at (x, z). Ships can be tied to the two posts on its east side."""
     tile.add_model(models["dock"], (x, 0, z))
@@ -230,8 +237,7 @@ def make_start_island(models, wildlife):
     add_shed(tile, models, -12, YARD, 20)
     add_fuel_station(tile, -46, DIESEL)
 
-    tile.add_model(models["mast"], (3, YARD, 12))
-    tile.add("lights_omni", (3, YARD + 5.5, 11.6), color=(1, 0.85, 0.6), radius=20, is_render_halo=True)
+    add_lamp(tile, models, (3, YARD, 12))
     tile.add("meshes", (3, YARD + 6.1, 12), id="vane", file_name=models["vane"].path + ".mesh")
     tile.add("rotation_logic_nodes", (3, YARD + 6.1, 12), target="vane", is_on=True, is_use_wind_speed=True, delta_rotation=(0, 1, 0))
     for x, magnitude in ((2, 0.15), (8, 0)):
@@ -283,6 +289,7 @@ def make_refinery(models, wildlife):
     add_perches(tile, ground, 170, 36)
     wildlife.add_herds(tile, ground, 120, {HARE: 3, SHEEP: 4})
     add_dock(tile, models, -78)
+    add_lamp(tile, models, (-2.6, YARD, -59))
     for x in (-30, -10, 10, 30):
         tile.add_model(models["silo"], (x, YARD, 25))
     add_shed(tile, models, 0, YARD, -15)

@@ -3,8 +3,8 @@
 import math
 
 from world import railway
-from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, RED, SEA_FLOOR, TRAIN, add_dock, add_perches, add_workbench,
-                           get_reach, island_height, make_models)
+from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, RED, SEA_FLOOR, TRAIN, YARD, add_dock, add_lamp, add_perches,
+                           add_workbench, get_reach, island_height, make_models)
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.tile import Model, Tile, write_collision
@@ -100,6 +100,7 @@ def make_station(models, name, exits, label, seed):
     land = island_height(seed, radius, 0, yard=[(-70, -40, 70, 70)], yard_height=GROUND - 0.1, quay=quay)
     ground = tile.add_terrain(land, get_reach(radius), 20)
     add_dock(tile, models, quay - 18, x=40)
+    add_lamp(tile, models, (37.4, YARD, quay + 1))
     add_perches(tile, ground, radius, seed)
 
     # Trains face the exit, and not the end of the track.
@@ -107,6 +108,8 @@ def make_station(models, name, exits, label, seed):
     bench = at(50, -4.5)
     add_workbench(tile, models, (bench[0], GROUND, bench[1]), (x, railway.RAIL_HEIGHT + 3.1, z), TRAIN, bench_yaw=yaw,
                   area_yaw=yaw + math.pi, purchase="")
+    lamp = at(45, -5)
+    add_lamp(tile, models, (lamp[0], GROUND, lamp[1]))
     arrival = at(40, -10)
     tile.add("tile_markers", (arrival[0], GROUND + 1, arrival[1]), marker_type=FAST_TRAVEL, string_data=label)
     tile.add("tile_markers", (0, GROUND, 0), marker_type=MAP_LABEL, string_data=label, icon=11)
