@@ -127,7 +127,7 @@ void unseat_character(const c_character_context& context, c_scene_object_charact
     unseat_character(context.scene, character, [&] { present_seat_change(context, character); });
 }
 
-const c_seat_controls* find_operated_controls(const c_scene_object_character& character)
+c_seat_controls* find_operated_controls(const c_scene_object_character& character)
 {
     if (character.seat)
         return character.seat;

@@ -38,7 +38,7 @@ void detach_characters_from_vehicle(const c_character_context& context, uint32_t
 bool can_be_carried(const c_pseudo_object& object);
 
 // Returns the controls of the character's seat or active remote control, or null.
-const c_seat_controls* find_operated_controls(const c_scene_object_character& character);
+c_seat_controls* find_operated_controls(const c_scene_object_character& character);
 
 // Composes one line per labeled control. Returns whether there is any.
 bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_control_names, mm_string& seat_name,

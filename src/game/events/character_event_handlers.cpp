@@ -27,6 +27,7 @@
 #include "scene/streaming/world_sync.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/seat_controls.h"
 #include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -72,6 +73,8 @@ void apply_event(const c_session& session, c_server_to_client_event_set_input_bu
     {
         character->input.buttons = event.buttons_low;
         character->input.buttons_extra = event.buttons_high;
+        if (c_seat_controls* const controls = find_operated_controls(*character))
+            controls->tapped_buttons |= event.buttons_low; // the release may come in the same tick
     }
 }
 

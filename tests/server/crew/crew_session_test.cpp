@@ -400,6 +400,28 @@ TEST_F(crew_session_slow, joiners_see_the_seat_inputs_that_a_player_and_a_script
     }
 }
 
+TEST_F(crew_session_slow, press_and_release_in_one_tick_switch_a_seats_toggle)
+{
+    using seat_part = c_scene_vehicle_component_seat;
+    simulated_machine& ada = join(10);
+    const simulated_machine& bob = join(11);
+    const uint32_t id = spawn(vehicle_design().add("seat", {}), {0, 20, 0});
+    const uint32_t character = session.network.joined_peers[1]->character->id;
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(character, c_component_address{id, 0, {}});
+    ASSERT_TRUE(session.run_until([&] { return get<seat_part>(bob, id, {}).character != nullptr; }, 200));
+    for (const simulated_machine* machine : std::initializer_list<const simulated_machine*>{&session.server, &bob})
+        get<seat_part>(*machine, id, {}).hotkey_modes[0] = c_seat_controls::e_hotkey_mode::toggle;
+
+    for (const bool is_on : {true, false})
+    {
+        ada.ask<c_client_to_server_request_set_input_buttons>(uint64_t{1} << character_button_hotkey_1, uint64_t{0});
+        ada.ask<c_client_to_server_request_set_input_buttons>(uint64_t{0}, uint64_t{0});
+        session.run(60);
+        EXPECT_EQ(get<seat_part>(session.server, id, {}).hotkey_outputs[0].value, is_on);
+        EXPECT_EQ(get<seat_part>(bob, id, {}).hotkey_outputs[0].value, is_on);
+    }
+}
+
 TEST_F(crew_session_slow, button_is_released_when_its_player_leaves)
 {
     simulated_machine& ada = join(10);

@@ -1,6 +1,7 @@
 #include "vehicle/components/crew/seat_controls.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "foundation/math/values.h"
 #include "logic/links/logic_data.h"
@@ -14,7 +15,8 @@ void c_seat_controls::read_player_input(const c_character_input& input)
         {character_button_up, character_button_down},
         {character_button_pedal_right, character_button_pedal_left},
         {character_button_throttle_up, character_button_throttle_down}};
-    const auto is_held = [&](uint32_t bit) { return (input.buttons >> bit & 1) != 0; };
+    const uint64_t buttons = input.buttons | std::exchange(tapped_buttons, 0);
+    const auto is_held = [buttons](uint32_t bit) { return (buttons >> bit & 1) != 0; };
 
     for (uint32_t i = 0; i < axis_count; ++i)
     {
@@ -45,6 +47,7 @@ void c_seat_controls::clear_inputs()
     std::ranges::fill(axis_inputs, 0);
     std::ranges::fill(button_inputs, false);
     trigger_input = direct_input = false;
+    tapped_buttons = 0;
 }
 
 uint64_t c_seat_controls::get_switch_inputs() const

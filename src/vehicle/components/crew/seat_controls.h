@@ -45,7 +45,8 @@ struct c_seat_controls
     float axis_inputs[axis_count] = {};
     bool button_inputs[hotkey_count] = {};
     bool trigger_input = false;
-    bool direct_input = false; // axes in direct mode take their input without smoothing
+    bool direct_input = false;   // axes in direct mode take their input without smoothing
+    uint64_t tapped_buttons = 0; // of the player; a press and a release that come in one tick count as a press
 
     // Settings. An axis moves by at most the square of its sensitivity per tick.
     float axis_sensitivities[trimmed_axis_count] = {default_sensitivity, default_sensitivity, default_sensitivity,
