@@ -27,6 +27,9 @@ bool mm_pair_filter::needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseP
     constexpr int ghost_or_rope = btCollisionObject::CO_GHOST_OBJECT | btCollisionObject::CO_SOFT_BODY;
     if (first.getInternalType() == second.getInternalType() && first.getInternalType() & ghost_or_rope)
         return false;
+    // Triangle meshes don't collide with each other, and the islands consist of hundreds that overlap.
+    if (first.getCollisionShape()->isConcave() && second.getCollisionShape()->isConcave())
+        return false;
     const int overlap_group = first.getUserIndex2(); // -1 by default, for objects other than rigid bodies
     return overlap_group <= 0 || overlap_group != second.getUserIndex2();
 }
@@ -271,7 +274,10 @@ void mm_physics_world::update_bounds(btRigidBody& body)
         return;
     const btVector3 ahead = body.getLinearVelocity() * seconds_ahead;
     if (!((max - min).length2() + ahead.length2() < max_length * max_length))
+    {
+        body.predictIntegratedTransform(m_fixedTimeStep, body.getInterpolationWorldTransform());
         return updateSingleAabb(&body); // which stops a body that has gone out of control
+    }
     const btVector3 room(margin, margin, margin);
     const btVector3 next_min = min + ahead, next_max = max + ahead;
     min.setMin(next_min);
@@ -324,6 +330,33 @@ void mm_physics_world::updateAabbs()
         else
             updateSingleAabb(object);
     }
+}
+
+// ---- predicted motion ----
+
+// Bullet's counterpart also predicts where each body will be, which only updateSingleAabb reads.
+void mm_physics_world::predictUnconstraintMotion(btScalar substep)
+{
+    for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i)
+        if (!m_nonStaticRigidBodies[i]->isStaticOrKinematicObject())
+            m_nonStaticRigidBodies[i]->applyDamping(substep);
+    const btSoftBodyArray& ropes = getSoftBodyArray();
+    for (int i = 0; i < ropes.size(); ++i)
+        if (ropes[i]->isActive())
+            ropes[i]->predictMotion(static_cast<float>(substep)); // rounded as by Bullet
+}
+
+// Bullet's counterpart predicts the motion of all bodies before it leaves out those without continuous collision
+// detection, which are nearly all.
+void mm_physics_world::createPredictiveContacts(btScalar substep)
+{
+    releasePredictiveContacts();
+    fast_bodies.resizeNoInitialize(0);
+    for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i)
+        if (m_nonStaticRigidBodies[i]->getCcdSquareMotionThreshold() != 0)
+            fast_bodies.push_back(m_nonStaticRigidBodies[i]);
+    if (fast_bodies.size() > 0)
+        createPredictiveContactsInternal(&fast_bodies[0], fast_bodies.size(), substep);
 }
 
 // ---- driven and passive bodies ----

@@ -104,6 +104,8 @@ public:
 
 protected:
     void saveKinematicState(btScalar interval) override;
+    void predictUnconstraintMotion(btScalar substep) override;
+    void createPredictiveContacts(btScalar substep) override;
     void internalSingleStepSimulation(btScalar substep) override;
     void integrateTransforms(btScalar substep) override;
 
@@ -125,5 +127,6 @@ private:
     std::vector<const btBroadphaseProxy*> marked;
     mm_island_solver island_solver{*m_constraintSolver, *m_dispatcher1};
     btAlignedObjectArray<driven_body> driven_bodies; // of the current step
+    btAlignedObjectArray<btRigidBody*> fast_bodies;  // with continuous collision detection, in the current substep
     int substeps_left = 0;
 };
