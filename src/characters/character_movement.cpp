@@ -38,6 +38,7 @@ private:
 
     bool is_pressed(e_character_button button) const { return (buttons >> button & 1) != 0; }
     bool cast(const mm_vec3d& from, const mm_vec3& offset, mm_raycast_hit& hit) const;
+    void enter_compartment(const c_water_at_point& water);
     void aim_at_move_target();
     void steer(const mm_vec3& velocity_change, float share) const;
     void walk();
@@ -69,6 +70,24 @@ bool c_character_movement::cast(const mm_vec3d& from, const mm_vec3& offset, mm_
     return cast_character_ray(physics, character, {from, from + vec3d_init_from_vec3(offset)}, hit);
 }
 
+void c_character_movement::enter_compartment(const c_water_at_point& water)
+{
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+    {
+        if (!entry->is_ready())
+            continue;
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
+        {
+            if (!body->physics_object || &body->simulation != water.hull)
+                continue;
+            character.compartment = {entry->vehicle_id, body->unique_id, water.compartment, water.level};
+            water_level = water.level;
+            water_velocity = water.velocity;
+            return;
+        }
+    }
+}
+
 // Finds the compartment that the character is in, and the vehicle fires next to it.
 void c_character_movement::sense_vehicles()
 {
@@ -76,26 +95,11 @@ void c_character_movement::sense_vehicles()
     character.is_near_fire = false;
     character.damage_rates[damage_rate_vehicle_fire] = 0;
     c_water_at_point water;
-    find_compartment_water(position, scene.local_vehicles->hulls, water);
-    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
-    {
-        if (!entry->is_ready())
-            continue;
-        for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
-        {
-            if (!body->physics_object)
-                continue;
-            if (&body->simulation == water.hull)
-            {
-                character.compartment = {entry->vehicle_id, body->unique_id, water.compartment, water.level};
-                water_level = water.level;
-                water_velocity = water.velocity;
-            }
-            if (body->fire.count_cells() != 0)
-                body->fire.check_fire_near(body->world_to_voxel(position),
-                                           character.damage_rates[damage_rate_vehicle_fire], character.is_near_fire);
-        }
-    }
+    if (find_compartment_water(position, scene.local_vehicles->hulls, water))
+        enter_compartment(water);
+    for (const c_scene_vehicle_body* const body : scene.local_vehicles->burning_bodies)
+        body->fire.check_fire_near(body->world_to_voxel(position), character.damage_rates[damage_rate_vehicle_fire],
+                                   character.is_near_fire);
 }
 
 void c_character_movement::sense_water()

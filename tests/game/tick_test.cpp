@@ -268,6 +268,10 @@ TEST_F(ticks, fire_in_a_compartment_below_the_sea_reaches_those_inside)
     run(3);
     EXPECT_TRUE(body.fire.outer_region.empty()) << "the sea puts out the hull";
     EXPECT_TRUE(survivor.live->character->is_near_fire);
+    c_vehicle_local_container& vehicles = *scene.local_vehicles;
+    EXPECT_THAT(vehicles.burning_bodies, testing::ElementsAre(&body));
+    vehicles.remove_entry(vehicles.entries[0]->vehicle_id, *scene.dynamics, *scene.physics);
+    EXPECT_TRUE(vehicles.burning_bodies.empty()) << "others may look for fires later in the same tick";
 }
 
 TEST_F(ticks, removed_vehicles_files_stay_until_the_save_ends)

@@ -28,16 +28,8 @@ static float get_creature_fire_rate(const c_scene& scene, const mm_vec3d& positi
     }
     float vehicle_rate = 0;
     bool is_near_fire = false;
-    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
-    {
-        if (!entry->is_ready())
-            continue;
-        for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
-        {
-            if (body->physics_object && body->fire.count_cells() != 0)
-                body->fire.check_fire_near(body->world_to_voxel(position), vehicle_rate, is_near_fire);
-        }
-    }
+    for (const c_scene_vehicle_body* const body : scene.local_vehicles->burning_bodies)
+        body->fire.check_fire_near(body->world_to_voxel(position), vehicle_rate, is_near_fire);
     return rate + vehicle_rate;
 }
 

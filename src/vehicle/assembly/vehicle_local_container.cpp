@@ -169,6 +169,18 @@ void c_vehicle_local_container::collect_hulls()
 {
     hulls.clear();
     for_each_body([&](const c_scene_vehicle_body& body) { hulls.push_back(&body.simulation); });
+    collect_burning_bodies();
+}
+
+void c_vehicle_local_container::collect_burning_bodies()
+{
+    burning_bodies.clear();
+    for_each_body(
+        [&](const c_scene_vehicle_body& body)
+        {
+            if (body.physics_object && body.fire.count_cells() != 0)
+                burning_bodies.push_back(&body);
+        });
 }
 
 // ---- The tick ----

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "foundation/containers/ring_queue.h"
 #include "foundation/containers/shared_buffer.h"
@@ -144,6 +145,9 @@ public:
                     bool is_first_spawn);
     // Waits for the entry's load task, detaches all objects from the vehicle until it returns, and deletes it.
     void remove_entry(uint32_t vehicle_id, c_pseudo_object_table& holders, mm_physics_scene& physics);
+    // Lists the bodies that are on fire, once per tick. Also called whenever a vehicle is added or removed, so that the
+    // list never refers to a deleted body.
+    void collect_burning_bodies();
 
     // ---- The tick. Between the first two calls, "vehicle_tick" computes buoyancy and drag ----
 
@@ -214,7 +218,8 @@ public:
     int32_t last_overlap_group = 0;      // see overlapping_bodies.h
     uint32_t checked_overlaps = 0;
     bool is_being_saved = false; // blocks unloading, since the save would overwrite the newer state with an older one
-    mm_ring_queue<const c_vehicle_hull*> hulls; // of all bodies of the vehicles that are ready
+    mm_ring_queue<const c_vehicle_hull*> hulls;              // of all bodies of the vehicles that are ready
+    std::vector<const c_scene_vehicle_body*> burning_bodies; // as of collect_burning_bodies
 
     // The components of all built vehicles that can link to another vehicle's.
     mm_ring_queue<c_scene_vehicle_component_connector*> connectors;

@@ -211,6 +211,7 @@ void c_pseudo_object_table::remove_object(c_scene& scene, uint32_t id)
 
 void c_pseudo_object_table::update_live_objects(c_scene& scene, mm_network_api& network)
 {
+    scene.local_vehicles->collect_burning_bodies(); // once for all characters
     for (uint32_t i = 0; i < live_objects.size(); ++i)
         live_objects[i]->tick(scene, network);
     attach_pending_bombs(scene);
