@@ -349,9 +349,12 @@ private:
     {
         const struct mallinfo2 heap = mallinfo2();
         double bytes = heap.uordblks + heap.hblkhd;
+        std::map<const mm_buffer*, uint32_t> baselines; // players share them
         for (const mm_network_peer* const peer : session.network.joined_peers)
             for (const c_peer_vehicle& known : peer->loaded_vehicles)
-                bytes -= known.baseline.size;
+                baselines[&known.baseline.get()] = known.baseline.size();
+        for (const auto& [baseline, size] : baselines)
+            bytes -= size;
         return bytes;
     }
 

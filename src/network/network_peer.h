@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "foundation/containers/shared_buffer.h"
 #include "foundation/containers/shared_ptr.h"
 #include "network/events/event.h"
 #include "network/messages/message.h"
@@ -54,7 +55,7 @@ struct c_peer_vehicle
     uint32_t data_request_tick = 0;
     bool was_burning = false;  // in the design that it was sent
     bool has_baseline = false; // the peer has the full state and receives deltas
-    mm_buffer baseline;        // the peer's current state, which deltas are relative to
+    mm_shared_buffer baseline; // the peer's current state, which deltas are relative to
     c_peer_vehicle_motion motion;
 };
 

@@ -15,7 +15,10 @@ public:
     bool empty() const { return content->empty(); }
     uint32_t size() const { return content->size; }
     void free() { *this = {}; }
-    bool operator==(const mm_shared_buffer& other) const { return *content == *other.content; }
+    bool operator==(const mm_shared_buffer& other) const
+    {
+        return content == other.content || *content == *other.content;
+    }
 
     void serialize_stream(mm_byte_stream& stream)
     {

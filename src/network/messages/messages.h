@@ -155,7 +155,7 @@ struct c_network_message_server_to_client_set_vehicle_data final
     bool is_first_spawn = false;
     bool player_created = false;
     mm_shared_buffer vehicle_data; // compressed XML
-    mm_buffer vehicle_state;
+    mm_shared_buffer vehicle_state;
 
     auto fields() { return std::tie(vehicle_id, is_first_spawn, player_created, vehicle_data, vehicle_state); }
 };

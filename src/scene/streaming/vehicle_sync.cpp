@@ -43,14 +43,15 @@ mm_buffer compress(const mm_buffer& data)
     return compressed;
 }
 
-// A state to send, and its delta for the latest baseline. Most peers have the same baseline.
+// A state to send, and its delta for the latest baseline. Most peers have the same baseline, and share it before and
+// after the delta.
 class outgoing_state
 {
 public:
     explicit outgoing_state(mm_buffer written) : state(std::move(written)) {}
 
     // Only states of the same length can be compared field by field.
-    bool has_delta_for(const c_peer_vehicle& known) const { return known.baseline.size == state.size; }
+    bool has_delta_for(const c_peer_vehicle& known) const { return known.baseline.size() == state.size(); }
     bool is_known_to(const c_peer_vehicle& known) const { return known.baseline == state; }
 
     // Returns the delta for the peer and applies it to the baseline. The rest of a very large change follows with the
@@ -60,17 +61,21 @@ public:
         mm_assert(has_delta_for(known));
         if (!(known.baseline == encoded_for))
         {
-            encode_buffer_delta(known.baseline, state, delta);
             encoded_for = known.baseline;
+            encode_buffer_delta(encoded_for.get(), state.get(), delta);
+            mm_buffer result;
+            apply_buffer_delta(encoded_for.get(), delta.data, delta.size, result);
+            advanced = std::move(result);
         }
-        apply_buffer_delta(known.baseline, delta.data, delta.size, known.baseline);
+        known.baseline = advanced;
         return delta;
     }
 
-    const mm_buffer state;
+    const mm_shared_buffer state;
 
 private:
-    mm_buffer encoded_for, delta;
+    mm_shared_buffer encoded_for, advanced; // the baseline before and after the delta
+    mm_buffer delta;
 };
 
 void send_announcement(const c_vehicle_local_container_entry& entry, c_event_list& events)
@@ -222,14 +227,14 @@ private:
         outgoing_state& written =
             states.emplace(vehicle.vehicle_id, write_state(scene, vehicle, c_vehicle_serialize_context::running))
                 .first->second;
-        work += written.state.size;
-        written_size += written.state.size;
+        work += written.state.size();
+        written_size += written.state.size();
         return written;
     }
 
     // Returns a recent state. The peer's first delta brings it up to date, so that peers who load the vehicle at about
     // the same time can share one.
-    const mm_buffer& get_baseline(const c_vehicle_local_container_entry& entry)
+    const mm_shared_buffer& get_baseline(const c_vehicle_local_container_entry& entry)
     {
         constexpr uint32_t max_baseline_age = 120; // ticks
         c_vehicle_sent_design& design = *entry.sent_design;
@@ -292,7 +297,7 @@ private:
         send_record<c_network_message_server_to_client_set_vehicle_data>(peer.single_queue, record.id,
                                                                          record.is_first_spawn, record.player_created,
                                                                          design.compressed, known.baseline);
-        work += work_per_answer + design.compressed.size() + known.baseline.size;
+        work += work_per_answer + design.compressed.size() + known.baseline.size();
         return true;
     }
 
@@ -328,7 +333,7 @@ private:
         known.has_baseline = true;
         known.wants_state = false;
         known.motion = {};
-        work += work_per_answer + known.baseline.size + physics_state.size;
+        work += work_per_answer + known.baseline.size() + physics_state.size;
     }
 
     const c_scene& scene;

@@ -70,7 +70,7 @@ struct c_vehicle_sent_design
     uint32_t tick = 0;           // when its snapshot was taken
     bool was_burning = false;
     bool is_being_written = false;
-    mm_buffer baseline; // a recent state, sent along with the design
+    mm_shared_buffer baseline; // a recent state, sent along with the design
     uint32_t baseline_tick = 0;
 };
 

@@ -367,7 +367,7 @@ TEST_F(vehicles, players_who_load_one_later_get_its_current_state)
     const auto get_baseline = [](mm_network_peer& peer) { return peer.find_loaded_vehicle(1)->baseline; };
     ask<c_client_to_server_request_get_vehicle_data>(ada, 1u);
     answer_requests();
-    const mm_buffer first = get_baseline(ada);
+    const mm_shared_buffer first = get_baseline(ada);
     body(0).components[0]->damage = 3;
     ask<c_client_to_server_request_get_vehicle_data>(bob, 1u);
     answer_requests();
