@@ -269,6 +269,24 @@ TEST_F(vehicle_editor, pipe_continues_the_pipe_that_it_is_placed_on)
         }
 }
 
+TEST_F(vehicle_editor, drag_repeats_what_is_built_in_rows)
+{
+    for (const auto& [name, across, along] : {std::tuple("01_block", 3u, 3u),
+                                              {"float_block", 3u, 3u},
+                                              {"trans_straight", 1u, 3u},
+                                              {"battery_small", 1u, 1u}})
+        for (const auto& [end, expected] : {std::pair(mm_vec3i{2, 1, 0}, across), {mm_vec3i{0, 1, 2}, along}})
+        {
+            enter(vehicle_design().add("01_block", {}));
+            editor.placement.choose_definition(*library.find_definition(name));
+            point_at({});
+            editor.on_mouse_button(0, true);
+            point_at(end, 0);
+            editor.on_mouse_button(0, false);
+            EXPECT_EQ(count() - 1, expected) << name << " to " << end.x << " " << end.z;
+        }
+}
+
 TEST_F(vehicle_editor, full_disk_keeps_the_old_file_and_the_page)
 {
     enter(vehicle_design().fill({}, {0, 4, 20}));

@@ -9,11 +9,10 @@ import itertools
 import pathlib
 import re
 
-from world.lib.definition import (BACK, DOWN, FRONT, FULL, LEFT, ORIGIN, RIGHT, SIDES, UP, closed,
+from world.lib.definition import (BACK, DOWN, FRONT, FULL, LEFT, ORIGIN, RIGHT, SIDES, STRETCHES, UP, closed,
                                   rotate_surface_point, solid, surface, write_definition)
 
 BODY = pathlib.Path(__file__).parents[3] / "src/vehicle"
-STRETCHES = 0x38  # a drag in the vehicle editor fills all three axes with blocks
 CORNERS = list(itertools.product((-1, 1), repeat=3))
 
 # By block type: the name, and the extents in x and z.

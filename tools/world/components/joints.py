@@ -2,7 +2,7 @@
 
 from world.components.plants import coupling, couplings
 from world.lib.definition import (DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, RIGHT, SPECIALIST_EQUIPMENT,
-                                  UP, box, electric, node_in, node_out, span)
+                                  STRETCHES, STRETCHES_Z, UP, box, electric, node_in, node_out, span)
 from world.lib.mechanics import CAN_RENAME, HIDDEN, PRIMARY, SECONDARY, part, sounds
 from world.lib.mesh import METAL, Mesh
 
@@ -75,8 +75,9 @@ def make():
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
                extender_name="linear_module", max_motor_force=5000, max_motor_speed=4)
     part("float_block", "Float", "A light block of sealed foam for rafts and fenders.", type=3, category=MECHANICS,
-         mass=0.5, value=6, mesh=False)
-    part("linear_module", "Track Extension", "Lengthens a linear track.", type=9, category=MECHANICS, mass=1, value=10)
+         mass=0.5, value=6, flags=STRETCHES, mesh=False)
+    part("linear_module", "Track Extension", "Lengthens a linear track.", type=9, category=MECHANICS, mass=1, value=10,
+         flags=STRETCHES_Z)
 
     # The cable leaves the winch along z.
     fluid = node_in(FLUID, "Fluid", "Passes along the cable.", side=UP)

@@ -34,6 +34,9 @@ POWER_PORT, FLUID_PORT = 1, 2
 # Surface shapes.
 INVISIBLE, FULL, PORT = 0, 1, 3
 
+# Flags: a drag in the vehicle editor repeats the component along all its axes, or only along z.
+STRETCHES, STRETCHES_Z = 0x38, 0x20
+
 Node = collections.namedtuple("Node", "voxel side mode type label description flags", defaults=[0])
 
 
