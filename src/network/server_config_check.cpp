@@ -1,6 +1,7 @@
 #include "network/server_config_check.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/io/flag_text.h"
 #include "foundation/io/xml_library.h"
 #include "foundation/io/xml_mistake.h"
 #include "foundation/log.h"
@@ -43,7 +44,7 @@ std::string find_value_mistake(const mm_xml_node& defaults, const std::string& n
     double real = 0;
     int64_t integer = 0;
     if (example == "true" || example == "false")
-        return parse_config_flag(value) ? "" : "\"true\" or \"false\"";
+        return parse_flag(value) ? "" : "\"true\" or \"false\"";
     if (!parse_whole_text(example, real)) // a text or an unknown setting
         return "";
     if (example.find('.') != example.npos)
@@ -130,19 +131,6 @@ std::string find_mistake(const mm_string& text)
 }
 
 } // namespace
-
-std::optional<bool> parse_config_flag(std::string_view text)
-{
-    std::string word(trim_spaces(text));
-    std::ranges::transform(word, word.begin(),
-                           [](char letter)
-                           { return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 32) : letter; });
-    if (word == "true" || word == "yes" || word == "on" || word == "1")
-        return true;
-    if (word == "false" || word == "no" || word == "off" || word == "0")
-        return false;
-    return std::nullopt;
-}
 
 bool is_server_config_usable(const mm_string& text)
 {

@@ -3,13 +3,7 @@
 
 #include "foundation/string.h"
 
-#include <optional>
-#include <string_view>
-
 struct c_server_settings;
-
-// Understands true and false, yes and no, on and off, 1 and 0, in any case.
-std::optional<bool> parse_config_flag(std::string_view text);
 
 // Returns false, and logs the first mistake with its line, if the text isn't XML or holds a value that can't be
 // understood, such as an impossible port.

@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/io/disk_error.h"
 #include "foundation/io/file_system.h"
+#include "foundation/io/flag_text.h"
 #include "foundation/io/xml_library.h"
 #include "foundation/log.h"
 #include "foundation/math/values.h"
@@ -149,7 +150,7 @@ void c_server_settings::serialize(mm_archive& archive)
             return xml->serialize_bool(archive.node(), key, value, default_value, is_omitted);
         mm_string given;
         xml->serialize_string(archive.node(), key, given, default_value ? "true" : "false");
-        value = parse_config_flag(given).value_or(default_value);
+        value = parse_flag(given).value_or(default_value);
     };
 
     number("port", port, 25564);

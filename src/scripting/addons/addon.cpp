@@ -1,6 +1,8 @@
 #include "scripting/addons/addon.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/io/flag_text.h"
+#include "foundation/io/xml_library.h"
 #include "foundation/io/xml_mistake.h"
 #include "foundation/log.h"
 #include "scripting/addons/addon_folder.h"
@@ -35,6 +37,25 @@ void c_addon::serialize(mm_archive& archive)
     archive.end_object();
 }
 
+// Authors write playlists by hand, but the archive understands only "true".
+static void normalize_flags(mm_xml_node& node, const mm_string& folder)
+{
+    for (auto* attribute = node.first_attribute(); attribute; attribute = attribute->next_attribute())
+    {
+        const std::string_view name(attribute->name(), attribute->name_size());
+        if (!name.starts_with("is_") && name.find("_is_") == name.npos && name != "show_zone_on_map")
+            continue;
+        const std::string_view given(attribute->value(), attribute->value_size());
+        const std::optional<bool> flag = parse_flag(given);
+        if (!flag)
+            log_line("The playlist of the addon \"%s\" has %s=\"%s\", which counts as false.", folder.c_str(),
+                     std::string(name).c_str(), std::string(given).c_str());
+        attribute->value(flag.value_or(false) ? "true" : "false");
+    }
+    for (mm_xml_node* child = node.first_node(); child; child = child->next_sibling())
+        normalize_flags(*child, folder);
+}
+
 bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root store)
 {
     mm_string playlist;
@@ -43,7 +64,10 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
     c_addon loaded = {.name = "Unnamed Addon"};
     mm_archive archive(e_archive_format::xml, false);
     if (archive.load_text(playlist))
+    {
+        normalize_flags(*archive.node(), folder);
         archive.serialize("playlist", loaded);
+    }
     else
         log_line("The playlist of the addon \"%s\" isn't XML (%s). It has no locations.", folder.c_str(),
                  find_xml_mistake(playlist).c_str());

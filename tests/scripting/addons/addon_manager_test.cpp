@@ -1,5 +1,6 @@
 #include "foundation/io/archive.h"
 #include "scripting/addon_world.h"
+#include "support/captured_log.h"
 #include "tiles/tree_manager.h"
 
 using testing::ElementsAre;
@@ -56,6 +57,22 @@ TEST_F(addon_manager, reads_nothing_outside_its_folders)
     EXPECT_THAT(names(), ElementsAre("-", "-", "-", "-", "-", "inside"));
     manager.scan_addon_folders(files, paths);
     EXPECT_THAT(names(), testing::IsEmpty());
+}
+
+TEST_F(addon_manager, understands_the_flags_that_authors_write)
+{
+    std::ofstream(write_addon(folder.path, "camp", "") + "/playlist.xml")
+        << R"(<playlist><locations><locations><l is_env_mod="1"><components><c id="1" component_type="3"
+        vehicle_is_static="Yes" vehicle_is_editable="ture" is_fire_lit="0"/></components></l></locations></locations>
+        </playlist>)";
+    const captured_log log;
+    manager.load_addons(files, {"data/missions/camp"});
+    const auto& location = manager.addons.at(0)->locations.at(0);
+    const c_addon_component& truck = location.components.at(0);
+    EXPECT_TRUE(location.is_env_mod && truck.vehicle_is_static);
+    EXPECT_FALSE(truck.vehicle_is_editable || truck.is_fire_lit);
+    EXPECT_THAT(log.text(), testing::HasSubstr("vehicle_is_editable=\"ture\", which counts as false"));
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("static")));
 }
 
 TEST_F(addon_manager, takes_what_it_can_of_a_bad_playlist)
