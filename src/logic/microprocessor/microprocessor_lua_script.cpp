@@ -85,7 +85,7 @@ mm_string text_argument(lua_State* lua, int index)
 int debug_log(lua_State* lua)
 {
     if (lua_gettop(lua) == 1 && lua_isstring(lua, 1))
-        write_debug_output(lua_tostring(lua, 1));
+        write_vehicle_debug_output(lua_tostring(lua, 1));
     return 0;
 }
 
@@ -292,7 +292,7 @@ void c_microprocessor_lua_script::test_time(lua_State* lua)
         return;
     const mm_string message = mm_string("max execution time exceeded (") + (must_end_turn ? "100" : "1000") +
                               "ms). stopped at line " + mm_string::from_int(get_calling_line(lua), "%u");
-    write_debug_output(message);
+    write_vehicle_debug_output(message);
     luaL_error(lua, "%s", message.c_str());
 }
 
