@@ -36,6 +36,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static constexpr uint32_t updates_per_statistics = 15;
 
@@ -256,6 +257,19 @@ void c_session_host::on_callback_validate_auth_ticket_response(const mm_p2p_even
         auth_failed_ids.push(std::make_unique<uint64_t>(event.account));
 }
 
+// Returns whether the world forgets a player who leaves. It keeps everybody's character, but new accounts cost nothing,
+// so beyond a number it only keeps those who have played for a while.
+static bool is_surplus_visitor(const c_scene& scene, const c_pseudo_object& character)
+{
+    constexpr int64_t max_short_visitors = 1000;
+    constexpr uint32_t short_visit = 10 * 3750; // ticks: ten minutes
+    const auto is_short_visitor = [](const c_pseudo_object& record)
+    { return record.time_alive < short_visit && has_player_left(record); };
+    return is_short_visitor(character) &&
+           std::ranges::count_if(scene.dynamics->objects,
+                                 [&](const auto& record) { return is_short_visitor(*record); }) > max_short_visitors;
+}
+
 void c_session_host::remove_leaving_players(mm_network_api& network)
 {
     const auto disconnect = [&](uint16_t id, e_leave_reason reason)
@@ -284,7 +298,7 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         release_player_character(session.scene, *character);
         if (!character->live) // a player who left while loading; the clients already have a body for the character
             network.send_to_remote_peers<c_server_to_client_event_remove_object>(character->id);
-        if (get_game_mode_settings().despawn_on_leave)
+        if (get_game_mode_settings().despawn_on_leave || is_surplus_visitor(session.scene, *character))
         {
             character->mark_for_removal();
             session.scene.range_table->request_purge();

@@ -197,6 +197,29 @@ TEST_F(survivors, players_who_leave_while_they_load_leave_nobody_behind)
     }
 }
 
+// Otherwise anybody could fill the world with the characters of new accounts, which cost nothing.
+TEST_F(survivors, short_visitors_are_forgotten_once_there_are_a_thousand)
+{
+    session.server.settings.mode.despawn_on_leave = false;
+    mm_mat4d far_away;
+    mat4d_get_translation(far_away) = {9000, 5, 9000};
+    for (uint64_t account = 1000; account < 1999; ++account)
+        server.dynamics->spawn_character(far_away, e_char_type::npc, 0, 0, {}).char_steam_id = account;
+    const auto stays_after_leaving = [&](uint64_t account, uint32_t ticks_played)
+    {
+        const uint16_t peer_id = session.join(account).get_id();
+        c_pseudo_object& character = *session.network.find_joined_peer(peer_id)->character;
+        const uint32_t id = character.id;
+        character.time_alive = ticks_played;
+        session.network.peers_to_remove.push_back(peer_id);
+        session.run(70);
+        return server.dynamics->find_object(id) != nullptr;
+    };
+    EXPECT_TRUE(stays_after_leaving(13, 100)) << "the thousandth";
+    EXPECT_FALSE(stays_after_leaving(14, 100));
+    EXPECT_TRUE(stays_after_leaving(15, 40000)) << "eleven minutes";
+}
+
 TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
 {
     const uint32_t id = id_of(bob);
