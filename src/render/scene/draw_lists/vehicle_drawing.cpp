@@ -241,7 +241,7 @@ void add_hull_fire_light(const c_world_build& build, const c_vehicle_body_fire_r
     if (!flames || region.empty())
         return;
     build.add_light(flames->position, build.get_previous(flames, flames->position),
-                    mm_vec3{20, 4, 0} * build.light_gain,
+                    mm_vec3{3, 0.8f, 0.1f} * build.light_gain,
                     min(max_radius, std::sqrt(static_cast<float>(region.count()))));
 }
 } // namespace
