@@ -16,6 +16,10 @@
 
 namespace
 {
+constexpr uint32_t forward = character_button_up, back = character_button_down, right = character_button_right,
+                   left = character_button_left, climb = character_button_throttle_up,
+                   descend = character_button_throttle_down;
+
 struct example_vehicles : testing::Test, vehicle_rig
 {
     example_vehicles()
@@ -53,6 +57,17 @@ struct example_vehicles : testing::Test, vehicle_rig
                     act(*found);
     }
 
+    // Sits down in a newly spawned vehicle. Returns where it waits for the driver's keys.
+    mm_vec3d board(const std::string& name, const mm_vec3& position)
+    {
+        load("rom/data/vehicles/" + name + ".xml", position);
+        tick(300);
+        const mm_vec3d start = place_of(*vehicle);
+        sit_down();
+        tick(300);
+        EXPECT_LT(vec3d_distance(place_of(*vehicle), start), 1);
+        return start;
+    }
     void sit_down() { seat->character = &driver; }
     void stand_up()
     {
@@ -66,6 +81,18 @@ struct example_vehicles : testing::Test, vehicle_rig
             driver.input.buttons |= uint64_t{1} << key;
     }
 
+    // Waits until the vehicle has turned to one side by an angle, in radians.
+    bool turns(uint32_t side, double angle, int ticks)
+    {
+        const double heading = get_heading();
+        return run_until(
+            [&]
+            {
+                const double turned = std::remainder(get_heading() - heading, 2 * pi);
+                return (side == right ? turned : -turned) > angle;
+            },
+            ticks);
+    }
     double get_heading() const
     {
         const mm_vec3d& forward = object_of(*vehicle).transform.columns[2].xyz;
@@ -83,10 +110,6 @@ struct example_vehicles : testing::Test, vehicle_rig
     c_scene_vehicle* vehicle = nullptr;
     c_scene_vehicle_component_seat* seat = nullptr;
 };
-
-constexpr uint32_t forward = character_button_up, back = character_button_down, right = character_button_right,
-                   left = character_button_left, climb = character_button_throttle_up,
-                   descend = character_button_throttle_down;
 } // namespace
 
 TEST_F(example_vehicles, editor_shows_no_warning_for_any)
@@ -137,12 +160,7 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
     for (const auto& ride : rides)
     {
         SCOPED_TRACE(ride.name);
-        load(std::string("rom/data/vehicles/") + ride.name + ".xml", ride.position);
-        tick(300);
-        const mm_vec3d start = place_of(*vehicle);
-        sit_down();
-        tick(300);
-        EXPECT_LT(vec3d_distance(place_of(*vehicle), start), 1) << "it waits for the keys";
+        const mm_vec3d start = board(ride.name, ride.position);
         const auto get_way = [&] { return place_of(*vehicle).z - start.z; };
         hold({forward});
         EXPECT_TRUE(run_until([&] { return get_way() > 300; }, static_cast<int>(60 * (10 + 300 / ride.speed))))
@@ -166,15 +184,8 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
                 EXPECT_TRUE(run_until([&] { return speed_of(*vehicle) < 1; }, 600));
                 break;
             }
-            const double heading = get_heading();
             hold({forward, side});
-            EXPECT_TRUE(run_until(
-                [&]
-                {
-                    const double turned = std::remainder(get_heading() - heading, 2 * pi);
-                    return (side == right ? turned : -turned) > 1;
-                },
-                1200));
+            EXPECT_TRUE(turns(side, 1, 1200));
         }
         expect_sound();
         stand_up();
@@ -283,13 +294,7 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         SCOPED_TRACE(testing::Message() << wind.strength << " " << wind.direction);
         scene.weather->wind_override = {wind.strength, wind.strength};
         scene.weather->wind_direction_override = wind.direction;
-        load("rom/data/vehicles/plane.xml", {0, ground + 1, -500});
-        tick(300);
-        const mm_vec3d start = place_of(*vehicle);
-        sit_down();
-        tick(300);
-        EXPECT_LT(vec3d_distance(place_of(*vehicle), start), 1) << "it waits for the throttle";
-
+        const mm_vec3d start = board("plane", {0, ground + 1, -500});
         const auto get_height = [&] { return place_of(*vehicle).y - start.y; };
         hold({climb});
         ASSERT_TRUE(run_until([&] { return get_height() > 1; }, 900));
@@ -308,15 +313,9 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
 
         for (const uint32_t side : {right, left})
         {
-            const double heading = get_heading(), height = get_height();
+            const double height = get_height();
             hold({side});
-            ASSERT_TRUE(run_until(
-                [&]
-                {
-                    const double turned = std::remainder(get_heading() - heading, 2 * pi);
-                    return (side == right ? turned : -turned) > 3;
-                },
-                1500));
+            ASSERT_TRUE(turns(side, 3, 1500));
             EXPECT_NEAR(get_height(), height, 20);
             hold({});
             tick(300);
@@ -373,15 +372,8 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
     }
     for (const uint32_t side : {right, left})
     {
-        const double heading = get_heading();
         hold({forward, side});
-        ASSERT_TRUE(run_until(
-            [&]
-            {
-                const double turned = std::remainder(get_heading() - heading, 2 * pi);
-                return (side == right ? turned : -turned) > 1;
-            },
-            1200));
+        ASSERT_TRUE(turns(side, 1, 1200));
     }
 
     hold({climb});
