@@ -183,7 +183,8 @@ public:
         return board(side,
                      {{side * 5, 7, -12}, {side * 5, 7, -5}, {side * 5, 7, 2}, {side * 5, 7, 9}, {side * 3, 7, 9}});
     }
-    // Steers until the bow is within the distance of a point, which may move.
+    // Steers until the bow is within the distance of a point, which may move. The boat turns in a circle of 60 m, so it
+    // never reaches what is close at its side.
     template <class function> [[nodiscard]] bool sail_to(function get_target, double distance)
     {
         constexpr double tolerance = 0.15; // radians
@@ -351,7 +352,7 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     ASSERT_TRUE(ada.board(1, {{4, 6, -12}, {3, 6, -4}})) << ada.get_self();
     ASSERT_TRUE(ada.use(boat::helm, "Helm", "f", "seated")) << ada.get_self();
     ASSERT_TRUE(bobs_way.get()) << bob.get_self();
-    ASSERT_TRUE(ada.sail_to(at(-6, -90), 12)) << ada.get_self(); // clear of the dock
+    ASSERT_TRUE(ada.sail_to(at(-60, -90), 12)) << ada.get_self(); // clear of the dock
     ASSERT_TRUE(ada.sail_to([&] { return ada.get_survivor().position; }, 25)) << ada.get_self();
     ada.stand_up(); // stops the engine
 
@@ -361,20 +362,30 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     const int side =
         vec3d_distance(survivor, bob.get_place({9, 0, 0})) < vec3d_distance(survivor, bob.get_place({-9, 0, 0})) ? 1
                                                                                                                  : -1;
-    ASSERT_TRUE(bob.go_to(mm_vec3i{0, 7, 16}, 0.35) && bob.go_to(mm_vec3i{side * 16, 0, 16}, 1.5)) << bob.get_self();
+    const auto leave_boat = [&] // over the bow, where nothing is in the way unless a wave moves Bob
+    {
+        return (!bob.get_self().is("aboard") || bob.go_to({0, 7, 16}, 0.35, 20s)) &&
+               bob.go_to({side * 16, 0, 16}, 1.5, 30s);
+    };
+    ASSERT_TRUE(act_until(leave_boat)) << bob.get_self();
     const auto get_survivor = [&] { return bob.get_survivor().position; };
     ASSERT_TRUE(bob.go_to(get_survivor, 1) && bob.use(get_survivor, "Hold[e][q] Pick Up", "e", "carrying"))
         << bob.get_self();
     const mm_vec3i survivors_seat = {side * 2, 7, 12}, bobs_seat = {-side * 2, 7, 12};
     ASSERT_TRUE(bob.board_and_walk_to_seats(side)) << bob.get_self();
-    ASSERT_TRUE(bob.use(survivors_seat, "Place Character In", "e", "free")) << bob.get_self();
+    const auto seat_survivor = [&] // a wave may take the crosshair off the seat, which puts them on the deck
+    {
+        return (bob.get_self().is("carrying") || bob.use(get_survivor, "Hold[e][q] Pick Up", "e", "carrying")) &&
+               bob.use(survivors_seat, "Place Character In", "e", "free") &&
+               act_until([&] { return ada.get_survivor().is("seated"); }, 10s);
+    };
+    ASSERT_TRUE(act_until(seat_survivor)) << bob.get_self() << "; " << ada.get_survivor();
     ASSERT_TRUE(bob.use(bobs_seat, "Passenger Seat", "f", "seated")) << bob.get_self();
-    EXPECT_TRUE(act_until([&] { return ada.get_survivor().is("seated"); }, 10s)) << ada.get_survivor();
     expect_same_boat_and_survivor();
 
     // Ada runs the boat onto the beach, and Bob carries the survivor ashore.
     ASSERT_TRUE(ada.use(boat::helm, "Helm", "f", "seated")) << ada.get_self();
-    ASSERT_TRUE(ada.sail_to(at(13, -45), 10) && ada.sail_to(at(13, -15), 12)) << ada.get_self();
+    ASSERT_TRUE(ada.sail_to(at(25, -120), 10) && ada.sail_to(at(13, -15), 12)) << ada.get_self();
     ada.stand_up();
     auto adas_way = std::async(
         [&] {
