@@ -445,7 +445,7 @@ TEST_F(vehicles, files_per_account_stay_limited_even_if_unloaded)
     const auto spawn_and_leave = [&]
     {
         const uint32_t count = scene.vehicles->records.size();
-        spawn(vehicle_text({row_of_blocks(1)}));
+        spawn(vehicle_text({row_of_blocks(1)}), {10, 5, 2.0 * count});
         scene.vehicles->records.back()->is_first_spawn = false;
         return scene.vehicles->records.size() > count;
     };
@@ -646,7 +646,7 @@ TEST_F(vehicles, players_without_rights_change_nothing)
 
     ada.is_admin = true;
     ask<c_client_to_server_request_send_chat_message>(ada, mm_string("?add_auth 2"));
-    send_spawn(bob, vehicle_text({row_of_blocks(1)}));
+    send_spawn(bob, vehicle_text({row_of_blocks(1)}), {20, 5, 0});
     ask<c_client_to_server_request_spawn_meteor>(bob, mm_vec3d{10, 5, 0}, 1.0f);
     finish_jobs();
     EXPECT_EQ(currency, 42);
