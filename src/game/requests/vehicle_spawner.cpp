@@ -180,6 +180,7 @@ struct c_vehicle_spawner::order
         body_count += compartments / compartments_per_body;
         if (body_count > max_body_count)
             return too_many_parts;
+        vehicle.is_static &= may_be_static;
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         body_count = std::max(body_count, text.length() / text_length_per_body);
         file_size = text.length();
@@ -193,6 +194,7 @@ struct c_vehicle_spawner::order
     const mm_string player_name;
     const uint64_t account;
     const bool is_admin;
+    const bool may_be_static;
 
     const char* refusal = nullptr;
     mm_oriented_box area;
@@ -243,8 +245,12 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
     std::deque<order_ptr>& waiting = orders[sender.steam_id];
     if (waiting.size() >= max_waiting_spawns)
         return report_refused_vehicle(sender, "the player has too many spawns in progress");
+    const bool is_admin = sender.is_admin || sender.is_loopback;
+    // On other workbenches, a file that says so could wall in players for good.
+    const c_workbench workbench = find_workbench(scene, message.edit_grid_position, message.edit_grid_id);
+    const bool may_be_static = is_admin || (workbench && workbench.grid->is_static);
     waiting.push_back(order_ptr(new order{files, network, std::move(message), sender.peer_id, sender.name,
-                                          sender.steam_id, sender.is_admin || sender.is_loopback}));
+                                          sender.steam_id, is_admin, may_be_static}));
     if (waiting.size() == 1)
         start_reading(waiting.front());
 }

@@ -464,6 +464,20 @@ TEST_F(vehicles, files_per_account_stay_limited_even_if_unloaded)
     EXPECT_TRUE(spawn_and_leave());
 }
 
+// A file could otherwise place a block that nothing moves, such as around another player.
+TEST_F(vehicles, of_players_are_only_static_on_workbenches_for_that)
+{
+    std::string text = vehicle_text({row_of_blocks(1)});
+    text.insert(text.find("><bodies>"), " is_static=\"true\"");
+    for (const bool is_admin : {false, true})
+    {
+        ada.is_admin = is_admin;
+        spawn(text);
+        const std::string file = read_file(scene.vehicles->records.back()->id);
+        EXPECT_EQ(file.find("is_static=\"true\"") != file.npos, is_admin);
+    }
+}
+
 TEST_F(vehicles, two_buyers_cannot_spend_the_same_money)
 {
     mm_network_peer& bob = join(2, {});
