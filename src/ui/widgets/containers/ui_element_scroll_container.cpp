@@ -8,7 +8,8 @@
 static constexpr float thumb_width = 0.02f;
 static constexpr float scroll_per_wheel_step = 0.1f;
 
-// The scroll bar's thumb. It reports a move to its listener as a drag with amount 0.
+// The scroll bar's thumb. It reports a move to its listener as a drag with amount 0. A press on the track moves it
+// there.
 class c_ui_element_scrollbar final : public c_ui_element_composite_ext
 {
 public:
@@ -20,6 +21,14 @@ public:
     }
     void update(mm_ui_draw_context& ui) override { capsule->color = is_pressed ? ui_color::orange : ui_color::blue; }
     mm_ui_element* find_element_at(mm_vec2 point) override { return contains(point) ? this : nullptr; }
+    void on_press(mm_ui_draw_context& ui, mm_vec2 point) override
+    {
+        if (point.y < 0 || point.y > size.y)
+        {
+            position.y += point.y - size.y / 2;
+            listener->on_child_drag(ui, *this, 0);
+        }
+    }
     void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override
     {
         if (!is_pressed)
@@ -138,6 +147,13 @@ void c_ui_element_scroll_container::update(mm_ui_draw_context& ui)
     c_ui_element_clip_container::update(ui);
     ease_towards(scroll, target_scroll);
     place_fixed_parts(ui);
+}
+
+mm_ui_element* c_ui_element_scroll_container::find_element_at(mm_vec2 point)
+{
+    mm_ui_element* const found = c_ui_element_clip_container::find_element_at(point);
+    const bool is_on_track = found == receiver && thumb->is_visible && point.x > size.x - thumb_width;
+    return is_on_track ? thumb : found;
 }
 
 void c_ui_element_scroll_container::on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child,

@@ -32,6 +32,7 @@ public:
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
+    mm_ui_element* find_element_at(mm_vec2 point) override;
     void render_overlay(mm_ui_draw_context& ui, mm_vec2 origin) override;
     mm_vec2 get_content_offset() const override { return {0, scroll}; }
     using c_ui_element_composite_ext::set_visible;

@@ -187,14 +187,27 @@ mm_vec2 c_ui_element_point_button::get_edge_point(e_ui_side side) const
     return c_ui_element_button::get_edge_point(side) - get_direction(side) * (margin * size.x);
 }
 
+void c_ui_element_drag_button::move(mm_ui_draw_context& ui, float distance)
+{
+    position.x += distance;
+    if (listener)
+        listener->on_child_drag(ui, *this, 0);
+}
+
+void c_ui_element_drag_button::on_press(mm_ui_draw_context& ui, mm_vec2 point)
+{
+    if (is_enabled() && (point.x < 0 || point.x > size.x))
+        move(ui, point.x - size.x / 2);
+    c_ui_element_point_button::on_press(ui, point);
+}
+
 void c_ui_element_drag_button::on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved,
                                                int32_t wheel_steps)
 {
-    if (!is_pressed || !is_enabled())
-        return;
-    position.x += moved.x;
-    if (listener)
-        listener->on_child_drag(ui, *this, 0);
+    if (!is_pressed)
+        c_ui_element_point_button::on_pointer_move(ui, point, moved, wheel_steps); // The wheel scrolls the page.
+    else if (is_enabled())
+        move(ui, moved.x);
 }
 
 // ---- Rectangle buttons ----

@@ -115,8 +115,8 @@ private:
     c_ui_element_circle* outline = nullptr;
 };
 
-// A button that follows the pointer horizontally while pressed. It reports a drag with amount 0 to its listener, which
-// clamps the position.
+// A button that follows the pointer horizontally while pressed. A press beside it moves it there first; its parent
+// decides where it can be pressed. It reports a drag with amount 0 to its listener, which clamps the position.
 class c_ui_element_drag_button final : public c_ui_element_point_button
 {
 public:
@@ -125,7 +125,11 @@ public:
     {
     }
 
+    void on_press(mm_ui_draw_context& ui, mm_vec2 point) override;
     void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override;
+
+private:
+    void move(mm_ui_draw_context& ui, float distance);
 };
 
 class c_ui_element_rectangle_button final : public c_ui_element_button

@@ -82,8 +82,15 @@ void c_ui_element_slider::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
     is_visible = opacity != 0;
 }
 
+mm_ui_element* c_ui_element_slider::find_element_at(mm_vec2 point)
+{
+    return contains(point) ? handle.button : c_ui_element_composite_ext::find_element_at(point);
+}
+
 void c_ui_element_slider::on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount)
 {
+    if (amount != 0) // the wheel
+        return c_ui_element_composite_ext::on_child_drag(ui, child, amount);
     handle.set_position(handle.get_position()); // Clamps the handle to the track.
     update_label(ui);
 }
@@ -141,9 +148,21 @@ void c_ui_element_slider_min_max::set_visible(mm_ui_draw_context& ui, uint8_t op
     is_visible = opacity != 0;
 }
 
+mm_ui_element* c_ui_element_slider_min_max::find_element_at(mm_vec2 point)
+{
+    mm_ui_element* const found = c_ui_element_composite_ext::find_element_at(point);
+    if (found || !contains(point))
+        return found;
+    const float middle = (lower.button->position.x + upper.button->position.x + lower.button->size.x) / 2;
+    const bool is_lower_left = lower.button->position.x <= upper.button->position.x;
+    return (point.x < middle) == is_lower_left ? lower.button : upper.button;
+}
+
 void c_ui_element_slider_min_max::on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child,
                                                 int32_t amount)
 {
+    if (amount != 0) // the wheel
+        return c_ui_element_composite_ext::on_child_drag(ui, child, amount);
     c_slider_handle& moved = &child == lower.button ? lower : upper;
     moved.set_position(moved.get_position());
     update_labels(ui);

@@ -45,6 +45,7 @@ public:
     void update_label(mm_ui_draw_context& ui) { handle.update_label(ui, range); } // Call after moving the handle.
 
     void init(mm_ui_draw_context& ui) override;
+    mm_ui_element* find_element_at(mm_vec2 point) override; // The handle, also for a point on the track.
     bool opens_navigation_entry() const override { return handle.button->is_navigation_target(); }
     using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
@@ -67,6 +68,7 @@ public:
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
+    mm_ui_element* find_element_at(mm_vec2 point) override; // The nearest handle for a point on the track.
     bool opens_navigation_entry() const override { return lower.button->is_navigation_target(); }
     using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;

@@ -179,6 +179,41 @@ TEST_F(controls, a_slider_snaps_and_stops_at_its_ends)
     }
 }
 
+TEST_F(controls, a_press_on_a_track_moves_the_handle_there)
+{
+    auto& slider = page->add<c_ui_element_slider>(ui, {}, {1.1f, 0.1f}, centre, c_slider_range{});
+    click(slider, {0.25f, 0});
+    EXPECT_NEAR(slider.get_value(), 0.75f, 1e-5f);
+    click(*slider.handle.button, {0.03f, 0});
+    EXPECT_NEAR(slider.get_value(), 0.75f, 1e-5f) << "a press on the handle itself moves nothing";
+    drag(slider, {-0.2f, 0}, {-0.1f, 0}); // The handle then follows the pointer.
+    EXPECT_NEAR(slider.get_value(), 0.2f, 1e-5f);
+
+    auto& range = page->add<c_ui_element_slider_min_max>(ui, {0, 0.3f}, {1.1f, 0.1f}, centre, c_slider_range{});
+    click(range, {-0.2f, 0});
+    click(range, {0.2f, 0});
+    EXPECT_NEAR(range.lower.get_value(range.range), 0.3f, 1e-5f);
+    EXPECT_NEAR(range.upper.get_value(range.range), 0.7f, 1e-5f);
+}
+
+TEST_F(controls, the_wheel_over_a_slider_scrolls_the_list)
+{
+    auto& list = page->add<c_ui_element_scroll_container>(ui, {}, {1.2f, 0.5f}, centre, 0.0f);
+    auto& slider = list.add_content(ui, std::make_unique<c_ui_element_slider>(mm_vec2(), mm_vec2{1.1f, 0.4f},
+                                                                              e_ui_anchor::top_left, c_slider_range{}));
+    list.add_content(ui, std::make_unique<c_ui_element_composite_ext>(mm_vec2(), mm_vec2{1, 1}, e_ui_anchor::top_left));
+    for (const mm_ui_element* const part :
+         {static_cast<mm_ui_element*>(&slider), static_cast<mm_ui_element*>(slider.handle.button)})
+    {
+        list.scroll_to(0);
+        wait(1);
+        point_at(*part, {}, -1);
+        wait(60);
+        EXPECT_FLOAT_EQ(list.get_scroll(), 0.1f);
+        EXPECT_EQ(slider.get_value(), 0);
+    }
+}
+
 TEST_F(controls, the_handles_of_a_range_may_pass_each_other)
 {
     auto& slider = page->add<c_ui_element_slider_min_max>(ui, {}, {1.1f, 0.1f}, centre, c_slider_range{0, 24, 1});
@@ -210,6 +245,10 @@ TEST_F(controls, a_list_scrolls_by_wheel_bar_and_controller)
     EXPECT_FLOAT_EQ(get_scroll(), 0.3f);
     point_at(list, {0.43f, 0}, 50); // beside the rows
     EXPECT_FLOAT_EQ(get_scroll(), 0);
+    click(list, {0.49f, -0.25f}); // on the track below the thumb
+    EXPECT_NEAR(get_scroll(), 1, 1e-5f);
+    click(list, {0.49f, 0.25f});
+    EXPECT_NEAR(get_scroll(), 0, 1e-5f);
     drag(list, {0, -0.25f}, {0.49f, 0.25f});
     EXPECT_NEAR(get_scroll(), 0.5f, 1e-5f);
     click(*rows[5]);
