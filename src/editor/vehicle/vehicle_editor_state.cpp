@@ -6,6 +6,7 @@
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
 #include "foundation/clock.h"
+#include "logic/microprocessor/own_programs.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -176,9 +177,12 @@ void c_game_state_vehicle_editor::act_on_requests(const c_game_state_context& co
 {
     mm_network_api& network = *context.application_data.network;
     if (const auto spawn = std::exchange(editor->spawn_request, std::nullopt); spawn && network.host_peer)
+    {
+        remember_own_programs(*editor->document.vehicle);
         queue_message_client_to_server_request_spawn_vehicle(
             network.pending_single_messages, spawn->transform, spawn->edit_grid_id, spawn->edit_grid_position,
             spawn->vehicle_data, list_components(*editor->document.vehicle), network.own_peer_id, spawn->vehicle_name);
+    }
     if (editor->wants_to_leave)
         context.states.requested_index = e_game_state::simulation;
 }

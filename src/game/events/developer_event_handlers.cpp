@@ -13,6 +13,7 @@
 #include "game/characters/local_player.h"
 #include "game/events/game_to_logic_handlers.h"
 #include "game/game_logic.h"
+#include "logic/microprocessor/own_programs.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
@@ -90,9 +91,11 @@ static void upload_vehicle_file(const c_session& session, const mm_string& path,
     mm_buffer data;
     compress_buffer({text.c_str(), text.length()}, data);
     mm_network_api& network = session.network;
-    if (network.host_peer)
-        queue_message_client_to_server_request_spawn_vehicle(network.pending_single_messages, transform, "", {}, data,
-                                                             {}, network.own_peer_id, "Error");
+    if (!network.host_peer)
+        return;
+    remember_own_programs(vehicle);
+    queue_message_client_to_server_request_spawn_vehicle(network.pending_single_messages, transform, "", {}, data, {},
+                                                         network.own_peer_id, "Error");
 }
 
 constexpr double spawn_distance = 5; // meters

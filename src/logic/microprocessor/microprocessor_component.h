@@ -19,6 +19,7 @@ struct c_microprocessor_runtime
 {
     c_lua_script_property_interface* properties = nullptr;
     uint32_t context_value = 0; // the vehicle's id; tags the script in video draw sources
+    bool is_own = false;        // see own_programs.h
 };
 
 // The summary of a component's settings that the editor shows below it.

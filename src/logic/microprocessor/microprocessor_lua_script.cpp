@@ -421,10 +421,12 @@ void c_microprocessor_lua_script::add_request(uint32_t port, std::string_view pa
         pending_requests.push_back({port, path});
 }
 
-static bool is_http_port_allowed(uint32_t port)
+bool c_microprocessor_lua_script::is_http_port_allowed(uint32_t port) const
 {
-    return !g_is_dedicated_server ||
-           std::find(g_script_http_ports.begin(), g_script_http_ports.end(), port) != g_script_http_ports.end();
+    if (std::ranges::find(g_script_http_ports, port) != g_script_http_ports.end())
+        return true;
+    constexpr uint64_t local_player = 0; // and addons
+    return !g_is_dedicated_server && (g_is_server ? account->owner == local_player : is_own);
 }
 
 // Starts at most one HTTP request per tick and delivers finished replies.

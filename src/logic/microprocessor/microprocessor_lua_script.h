@@ -63,6 +63,7 @@ public:
     c_microprocessor_screen_context screen;
     c_microprocessor_lua_io io;
     c_lua_script_property_interface* property_source = nullptr;
+    bool is_own = false; // on a client: of a program that its player has spawned
     e_script_state script_state = e_script_state::running;
     mm_string error_text; // the error that stopped the script
 
@@ -84,6 +85,7 @@ private:
     void spend_time();
     void fail(e_script_state state);
 
+    bool is_http_port_allowed(uint32_t port) const;
     void update_requests(mm_platform& platform);
     void call_http_reply(uint32_t port, const mm_string& path, const mm_string& reply);
 

@@ -5,6 +5,7 @@
 #include "logic/links/vehicle_logic_slot.h"
 #include "logic/microprocessor/components/property_components.h"
 #include "logic/microprocessor/microprocessor_component_list.h"
+#include "logic/microprocessor/own_programs.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -174,7 +175,8 @@ mm_vec3i c_scene_vehicle_component_microprocessor::get_voxel_max() const
 void c_scene_vehicle_component_microprocessor::bind_sfx_definitions(uint32_t vehicle_id)
 {
     design.group.prepare_all();
-    design.group.attach_all({.properties = &design.group, .context_value = vehicle_id});
+    design.group.attach_all(
+        {.properties = &design.group, .context_value = vehicle_id, .is_own = is_own_program(design.group)});
 }
 
 void c_scene_vehicle_component_microprocessor::update(const c_component_tick& context)

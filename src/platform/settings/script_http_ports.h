@@ -1,5 +1,5 @@
-// The localhost ports that players' scripts may send HTTP requests to on a dedicated server. Empty unless the operator
-// lists some. Set once at start.
+// The localhost ports that all scripts in vehicles may send HTTP requests to. Empty unless the operator lists some. Set
+// once at start.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"

@@ -9,6 +9,7 @@
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/math/rigid_transform.h"
+#include "logic/microprocessor/components/property_components.h"
 #include "network/messages/messages.h"
 #include "network/peer_data.h"
 #include "network/requests/interaction_requests.h"
@@ -20,7 +21,9 @@
 #include "server/characters/shared_world.h"
 #include "server/hosting_player.h"
 #include "server/player/interaction_session.h"
+#include "support/http_listener.h"
 #include "support/interface_on_screen.h"
+#include "support/microcontroller_xml.h"
 #include "support/vehicle_rig.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
@@ -348,6 +351,47 @@ TEST_F(vehicle_editing_slow, returns_a_vehicle_with_one_more_block_and_charges_f
     ASSERT_TRUE(
         session.server.platform.file_system.read_user_text_file_bin(get_vehicle_file_path(find_spawned()->id), text));
     EXPECT_THAT(text.c_str(), testing::HasSubstr("<vp y=\"1\"/>"));
+}
+
+TEST_F(vehicle_editing_slow, only_programs_that_the_player_spawned_send_requests_from_their_computer)
+{
+    using e_type = e_microprocessor_component_type;
+    constexpr const char* script = "function onTick() if not sent then sent = true "
+                                   "async.httpGet(property.getText(\"port\"), \"/\") end end";
+    http_listener own_listener, foreign_listener;
+    money() = seen.game_data->currency = 100000;
+    open_wide_screen(ada.platform);
+    open_workbench();
+    open_design_with_output(e_logic_node_type::composite);
+    place_logic("Property Text", {-1.9f, 0.6f});
+    auto& port = static_cast<c_microprocessor_component_property_text&>(*design.group.components.back());
+    port.name = "port";
+    port.text = std::to_string(own_listener.port);
+    place_logic("Lua Script", {1.1f, 0.1f});
+    write_script({1.6f, 0.7f}, script);
+    save_design("request");
+    choose_microcontroller();
+    click({});
+    act(e_editor_action::spawn);
+    ASSERT_TRUE(session.run_until([&] { return own_listener.was_called(); }, 1000));
+    own_listener.receive();
+    own_listener.hang_up(); // the thread for requests is free again
+
+    // Another player's vehicle has the same script, but other properties.
+    const std::string program =
+        program_component(e_type::c_microprocessor_component_property_text, 4, 0,
+                          "n='port' v='" + std::to_string(foreign_listener.port) + "'") +
+        program_component(e_type::c_microprocessor_component_lua_script, 3, 1, "script='" + std::string(script) + "'");
+    mm_mat4d above = get_workbench().transform;
+    mat4d_get_translation(above).y += 20;
+    const uint32_t foreign = session.place_vehicle(
+        above, vehicle_design()
+                   .add("microprocessor", {}, "",
+                        microcontroller_xml(e_test_link::composite, e_test_link::composite, program, 3))
+                   .to_xml());
+    ASSERT_TRUE(session.run_until([&] { return seen.local_vehicles->find_vehicle(foreign) != nullptr; }));
+    session.run(60);
+    EXPECT_FALSE(foreign_listener.was_called());
 }
 
 TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_keys)

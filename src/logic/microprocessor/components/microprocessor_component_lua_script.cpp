@@ -25,6 +25,7 @@ void c_microprocessor_component_lua_script::attach(const c_microprocessor_runtim
     script.io.input = &data_input.value;
     script.io.output = &data_output.value;
     script.property_source = runtime.properties;
+    script.is_own = runtime.is_own;
     is_start_due = true;
 }
 
