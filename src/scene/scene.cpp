@@ -277,7 +277,7 @@ static bool read_state_bytes(mm_file_system& files, const mm_string& path, mm_bu
 {
     if (!files.read_user_file(path, bytes))
     {
-        log_line("The save lacks the file \"%s\". What it holds starts anew.", std::strrchr(path.c_str(), '/') + 1);
+        log_line("The save lacks the file \"%s\". Its contents are reset.", std::strrchr(path.c_str(), '/') + 1);
         return false;
     }
     if (mm_buffer unpacked; unpack_verified_buffer(bytes.data, bytes.size, unpacked))
@@ -289,7 +289,7 @@ static bool read_state_bytes(mm_file_system& files, const mm_string& path, mm_bu
 static bool is_state_complete(mm_file_system& files, const mm_byte_stream& stream, const char* path)
 {
     if (stream.has_failed())
-        set_damaged_file_aside(files, path, "What is missing from it starts anew.");
+        set_damaged_file_aside(files, path, "What is missing from it is reset.");
     return !stream.has_failed();
 }
 

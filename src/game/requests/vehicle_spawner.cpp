@@ -246,7 +246,7 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
     if (waiting.size() >= max_waiting_spawns)
         return report_refused_vehicle(sender, "the player has too many spawns in progress");
     const bool is_admin = sender.is_admin || sender.is_loopback;
-    // On other workbenches, a file that says so could wall in players for good.
+    // On other workbenches, a file that says so could trap players permanently.
     const c_workbench workbench = find_workbench(scene, message.edit_grid_position, message.edit_grid_id);
     const bool may_be_static = is_admin || (workbench && workbench.grid->is_static);
     waiting.push_back(order_ptr(new order{files, network, std::move(message), sender.peer_id, sender.name,
