@@ -33,6 +33,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/io/state_file.h"
 #include "game_states/game_state_set.h"
+#include "logic/microprocessor/own_programs.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
@@ -53,6 +54,7 @@
 #include "serialisation/characters/character_visual_data.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
+#include "serialisation/vehicle_serialize_context.h"
 #include "server/application/application_state_game.h"
 #include "server/client/session_client.h"
 #include "support/editor_clicks.h"
@@ -110,7 +112,7 @@ void print(const c_event_logic_to_game& event)
         std::printf("gone %u\n", gone->peer_id);
 }
 
-void spawn_vehicle(std::istream& words, mm_network_api& network)
+void spawn_vehicle(std::istream& words, const c_scene& scene, mm_network_api& network)
 {
     std::string path, component;
     mm_mat4d transform;
@@ -125,8 +127,13 @@ void spawn_vehicle(std::istream& words, mm_network_api& network)
     for (int32_t count = 0; words >> component >> count;)
         entries.push_back({mm_string(component), count});
     const std::string text = (std::ostringstream() << std::ifstream(path).rdbuf()).str();
+    const mm_buffer file(text.data(), static_cast<uint32_t>(text.size()));
+    constexpr uint32_t flags = 1 << c_vehicle_serialize_context::design;
+    if (c_scene_vehicle vehicle(transform);
+        vehicle.read({scene.tech_tree.get(), nullptr, flags}, file, e_archive_format::xml))
+        remember_own_programs(vehicle);
     mm_buffer compressed;
-    compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), compressed);
+    compress_buffer(file, compressed);
     queue_message_client_to_server_request_spawn_vehicle(network.pending_single_messages, transform, "bench", place,
                                                          compressed, entries, network.own_peer_id, "Vehicle");
 }
@@ -191,7 +198,7 @@ void face(c_application_state_game& application, const mm_vec3d& point)
 void act_on_vehicles(const std::string& action, std::istream& words, const c_scene& scene, mm_network_api& network)
 {
     if (action == "spawn")
-        return spawn_vehicle(words, network);
+        return spawn_vehicle(words, scene, network);
     uint32_t id = 0;
     words >> id;
     mm_mat4d transform;
