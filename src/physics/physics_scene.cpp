@@ -342,8 +342,7 @@ struct c_face_finder final : btTriangleRaycastCallback
 } // namespace
 
 // Returns whether a body that lies across the edge of a triangle touches the neighboring triangle there instead. The
-// contact's direction is then no real one: a wheel that rolls over level ground would stumble over every seam of its
-// mesh.
+// contact's direction is then no real one: a vehicle on level ground would stumble over every seam of its mesh.
 static bool is_seam(const btManifoldPoint& point, const btVector3& normal, const btCollisionObjectWrapper& triangle)
 {
     constexpr btScalar reach = 0.01, depth = 0.02; // meters
@@ -363,17 +362,17 @@ static bool is_seam(const btManifoldPoint& point, const btVector3& normal, const
     return next.dot(aside) <= 0 || next.dot(normal) > point.m_normalWorldOnB.dot(normal);
 }
 
-static bool is_wheel(const btCollisionObjectWrapper& body)
+// The feet of animals need the contacts with seams to climb.
+static bool ignores_seams(const btCollisionObjectWrapper& body)
 {
-    if (body.getCollisionShape()->getShapeType() != SPHERE_SHAPE_PROXYTYPE)
-        return false;
     const c_physics_user_record* const owner =
         static_cast<mm_physics_scene_object*>(body.getCollisionObject()->getUserPointer())->owner;
-    return owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component);
+    return owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component ||
+                     owner->kind == e_physics_user::movable);
 }
 
-// Turns the normal to the triangle's front side, unless the mesh is two-sided, and drops wheels' contacts with seams.
-// The feet of animals need theirs to climb.
+// Turns the normal to the triangle's front side, unless the mesh is two-sided. Seams stop neither wheels nor hulls and
+// crates that slide over the ground.
 bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCollisionObjectWrapper* first, int, int,
                                               const btCollisionObjectWrapper* second, int, int)
 {
@@ -387,12 +386,13 @@ bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCo
     if (d <= 0 && !is_two_sided)
         point.m_normalWorldOnB -= 2 * d * normal;
     const btVector3 side = d < 0 && is_two_sided ? -normal : normal;
-    if (!is_wheel(*first) || !is_seam(point, side, *second))
+    if (!ignores_seams(*first) || !is_seam(point, side, *second))
         return false;
-    // A wheel rests on the neighbor alone. Bullet drops a contact whose points are far apart; one below the wheel may
+    // A ball rests on the neighbor alone. Bullet drops a contact whose points are far apart; one below the ball may
     // have replaced that of the neighbor.
     constexpr btScalar least_slant = 0.1;
-    const bool is_kept = side.dot(point.m_normalWorldOnB) > 1 - least_slant * least_slant / 2;
+    const bool is_kept = first->getCollisionShape()->getShapeType() != SPHERE_SHAPE_PROXYTYPE ||
+                         side.dot(point.m_normalWorldOnB) > 1 - least_slant * least_slant / 2;
     point.m_normalWorldOnB = side;
     if (is_kept)
         return false;

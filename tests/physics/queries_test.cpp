@@ -99,18 +99,24 @@ TEST(triangle_mesh, never_pushes_bodies_out_of_its_back_side)
     EXPECT_GT(position_of(ball).y, 19.4);
 }
 
-TEST(triangle_mesh, lets_a_fast_wheel_roll_smoothly_over_its_seams)
+TEST(triangle_mesh, lets_wheels_hulls_and_crates_cross_its_seams_smoothly)
 {
     const struct
     {
+        e_physics_user kind;
+        bool is_ball;
         float curb; // height, halfway
         bool is_smooth;
-    } roads[] = {{0, true}, {0.1f, false}};
-    c_physics_user_record wheel;
-    wheel.kind = e_physics_user::vehicle_body;
-    for (const auto& road : roads)
+    } rides[] = {{e_physics_user::vehicle_body, true, 0, true},
+                 {e_physics_user::vehicle_body, true, 0.1f, false},
+                 {e_physics_user::vehicle_body, false, 0, true},
+                 {e_physics_user::vehicle_body, false, 0.1f, false},
+                 {e_physics_user::movable, false, 0, true}};
+    for (const auto& ride : rides)
     {
-        SCOPED_TRACE(road.curb);
+        SCOPED_TRACE(testing::Message() << (ride.is_ball ? "ball " : "box ") << ride.curb);
+        c_physics_user_record owner;
+        owner.kind = ride.kind;
         ticking_world world;
         std::vector<mm_vec3> triangles;
         const auto add_strip = [&](const mm_vec2& start, const mm_vec2& end) // x and y
@@ -121,24 +127,28 @@ TEST(triangle_mesh, lets_a_fast_wheel_roll_smoothly_over_its_seams)
                 triangles.push_back(corners[i]);
         };
         for (float x = 0; x < 200; x += 5)
-            add_strip({x, x < 100 ? 0 : road.curb}, {x + 5, x < 100 ? 0 : road.curb});
-        if (road.curb > 0)
-            add_strip({100, 0}, {100, road.curb});
+            add_strip({x, x < 100 ? 0 : ride.curb}, {x + 5, x < 100 ? 0 : ride.curb});
+        if (ride.curb > 0)
+            add_strip({100, 0}, {100, ride.curb});
         const mm_physics_mesh_data* const set = world.physics.add_triangle_mesh_set(mesh_of(triangles));
         world.physics.set_collision_flags(set->mesh_objects[0], physics_flag_static); // as scenery does
-        auto* ball = world.physics.create_sphere({2, 0.33, 0.5}, 0.325f, 8, 0, 0, false);
-        ball->owner = &wheel;
-        world.physics.set_friction(ball, 0);
+        mm_physics_scene_object* body = nullptr;
+        if (ride.is_ball)
+            body = world.physics.create_sphere({2, 0.33, 0.5}, 0.325f, 8, 0, 0, false);
+        else
+            body = world.physics.create_box({2, 0.13, 0.5}, {0.4f, 0.125f, 0.1f}, 8, 0, 0, false, false);
+        body->owner = &owner;
+        world.physics.set_friction(body, 0);
         world.tick(60);
-        world.physics.set_linear_velocity(ball, {34, 0, 0});
+        world.physics.set_linear_velocity(body, {34, 0, 0});
         float highest_speed = 0;
-        for (int i = 0; i < 300 && position_of(ball).x < 190 && position_of(ball).x > 1; ++i)
+        for (int i = 0; i < 300 && position_of(body).x < 190 && position_of(body).x > 1; ++i)
         {
             world.tick();
-            highest_speed = std::max(highest_speed, std::abs(ball->linear_velocity.y));
+            highest_speed = std::max(highest_speed, std::abs(body->linear_velocity.y));
         }
-        EXPECT_EQ(highest_speed < 0.1f, road.is_smooth) << highest_speed;
-        EXPECT_EQ(ball->linear_velocity.x > 33.9f, road.is_smooth) << ball->linear_velocity.x;
+        EXPECT_EQ(highest_speed < 0.2f, ride.is_smooth) << highest_speed;
+        EXPECT_EQ(body->linear_velocity.x > 33.9f, ride.is_smooth) << body->linear_velocity.x;
     }
 }
 

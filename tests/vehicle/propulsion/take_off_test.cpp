@@ -1,0 +1,84 @@
+// Planes as players build them, on ground like that of the islands.
+#include "physics/physics_mesh_data.h"
+#include "propulsion_rig.h"
+
+namespace
+{
+struct c_plane_plan
+{
+    const char* wheel;
+    bool has_tail_wheels;
+    int32_t propellers, size;
+};
+
+constexpr int32_t engine_z = 3;
+int32_t engine_x(const c_plane_plan& plan, int32_t i)
+{
+    return plan.propellers == 1 ? 0 : 6 * (2 * i - 1);
+}
+
+// An airframe of foam on two wheels near its center of mass and two more at the nose or the tail.
+vehicle_design make_plane(const c_plane_plan& plan)
+{
+    constexpr mm_vec3i battery = {0, 1, -4};
+    const int32_t half_span = 12 * plan.size, tail = -10 * plan.size, nose = 5 * plan.size;
+    vehicle_design plane;
+    plane.add("battery_small", battery).add("control_surface_medium", {0, 1, tail});
+    for (int32_t i = 0; i < plan.propellers; ++i)
+    {
+        const mm_vec3i motor = {engine_x(plan, i), 1, engine_z};
+        plane.add("motor_large", motor).turn(turned::back);
+        plane.add("aircraft_propeller", motor + mm_vec3i{0, 0, 1}).turn(turned::z_down);
+        plane.link(battery, motor, e_logic_node_type::electric);
+    }
+    const auto add_wheels = [&](int32_t x, int32_t z)
+    {
+        plane.add(plan.wheel, {-x, -3, z}).turn(turned::as_wheel);
+        plane.add(plan.wheel, {x, -3, z}).turn(turned::as_wheel).mirror(2);
+        plane.fill({1 - x, -3, z}, {x - 1, -3, z}).fill({0, -2, z}, {0, -1, z});
+    };
+    add_wheels(4, plan.has_tail_wheels ? 3 : -3);
+    add_wheels(2, plan.has_tail_wheels ? tail + 3 : nose);
+    plane.fill({0, 0, tail}, {0, 0, nose}, "float_block");
+    return plane.fill({-half_span, 0, -2}, {half_span, 0, 2}, "float_block");
+}
+
+void add_runway(mm_physics_scene& physics, float height)
+{
+    std::vector<mm_vec3> corners;
+    for (float z = -30; z < 300; z += 10)
+        for (const mm_vec2& corner : {mm_vec2{-50, 0}, {50, 0}, {-50, 10}, {50, 0}, {50, 10}, {-50, 10}})
+            corners.push_back({corner.x, height, z + corner.y});
+    auto mesh = std::make_unique<mm_physics_scene_object_triangle_mesh>(mm_vec3d{}, 0.0f, 0, 0);
+    mesh->build_shape(corners);
+    auto set = std::make_unique<mm_physics_mesh_data>();
+    set->mesh_objects.push_back(mesh.release());
+    set->update_bounds();
+    physics.add_triangle_mesh_set(std::move(set));
+}
+} // namespace
+
+TEST(take_off, planes_run_straight_while_nobody_steers)
+{
+    for (const c_plane_plan& plan : {c_plane_plan{"wheel_medium", false, 2, 1},
+                                     {"wheel_medium", true, 1, 1},
+                                     {"wheel_advanced_3", false, 2, 2},
+                                     {"wheel_advanced_3_sus", true, 1, 1},
+                                     {"wheel_advanced_5_sus", false, 2, 2}})
+    {
+        SCOPED_TRACE(testing::Message() << plan.wheel << (plan.has_tail_wheels ? " at the tail" : " at the nose"));
+        propulsion_rig rig;
+        add_runway(rig.physics, 10);
+        c_scene_vehicle& plane = rig.spawn(make_plane(plan), {0, 11.2, 0});
+        rig.tick(200);
+        for (int32_t i = 0; i < plan.propellers; ++i)
+        {
+            const mm_vec3i motor = {engine_x(plan, i), 1, engine_z};
+            rig.set_input(plane, motor, 0.5f);
+            rig.set_input(plane, motor + mm_vec3i{0, 0, 1}, -1.0f);
+        }
+        EXPECT_TRUE(rig.run_until([&] { return place_of(plane).z > 200; }, 4000)) << place_of(plane).z;
+        EXPECT_NEAR(place_of(plane).x, 0, 1);
+        EXPECT_GT(object_of(plane).transform.columns[2].xyz.z, 0.99) << "heading";
+    }
+}
