@@ -51,7 +51,7 @@ def make_screw(name, title, description, radius, force, efficiency, flags, mass,
          force_emitter_blade_physics_length=radius, force_emitter_blade_efficiency=efficiency,
          compartment_sample_pos=UP,
          nodes=[node_in(POWER, "Power", "The drive shaft.", side=DOWN)] +
-               [node_in(NUMBER, "Pitch", "Blade pitch, from -1 to 1.")] * has_pitch,
+               [node_in(NUMBER, "Pitch", "Blade pitch, from -1 to 1. Below 0, it pulls away from its mount.")] * has_pitch,
          extra=[sounds(force_emitter=150) if has_pitch else sounds(low=30, mid=40, high=60)], **settings)
 
 
@@ -149,7 +149,7 @@ def make():
     make_surface("control_surface_medium", "Control Surface", "Steers an aircraft.", 4, 1, AIR_LIFT, 4, 60)
 
     axes = ("Roll", "Pitch", "Yaw")
-    part("gyro", "Gyro", "Stabilizes a helicopter.", type=14, category=VEHICLE_CONTROL, mass=5, value=250,
+    part("gyro", "Gyro", "Stabilizes a helicopter or a plane.", type=14, category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
          nodes=[node_in(NUMBER, axis, "The pilot's command, from -1 to 1.") for axis in (*axes, "Lift")] +
                [node_out(NUMBER, f"Stabilized {axis}", "For a rotor.") for axis in (*axes, "Collective")] +

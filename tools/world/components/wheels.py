@@ -18,7 +18,7 @@ def make_wheel(name, title, description, type, radius, flags=0, **arguments):
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=[ORIGIN, FRONT], passable_cells=span((-1, 1, -1), (1, 2, 1)),
          wheel_radius=radius, constraint_axis=1, constraint_pos_parent=HUB,
          nodes=[node_in(ON_OFF, "Brake", "Locks the wheel."), node_in(NUMBER, "Variable Brake", "From 0 to 1."),
-                node_in(NUMBER, "Steering", "Radians, from -1 to 1."),
+                node_in(NUMBER, "Steering", "Radians, from -1 to 1. A fast vehicle needs small angles."),
                 node_in(POWER, "Power", "The drive shaft. A positive speed drives the way that a new seat faces, or to the "
                         "left of it if the axle lies along the vehicle.", side=DOWN)],
          extra=[sounds(wheel=40)], **arguments)
@@ -40,7 +40,7 @@ def make_advanced_wheel(name, title, radius, has_suspension):
 
 def make():
     # It stands on a sphere of 0.65 times its radius.
-    make_wheel("wheel_medium", "Simple Wheel", "A wheel without suspension.", 4, 0.5, meshes={"mesh_0": tire(0.325)})
+    make_wheel("wheel_medium", "Simple Wheel", "A wheel without suspension. Blocks lower than its axle touch the ground.", 4, 0.5, meshes={"mesh_0": tire(0.325)})
     make_advanced_wheel("wheel_advanced_3", "Small Wheel", 0.375, False)
     make_advanced_wheel("wheel_advanced_3_sus", "Wheel with Suspension", 0.5, True)
     make_advanced_wheel("wheel_advanced_5_sus", "Large Wheel with Suspension", 0.625, True)
