@@ -32,6 +32,7 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
+#include <gmock/gmock.h>
 #include <latch>
 #include <random>
 #include <sys/wait.h>

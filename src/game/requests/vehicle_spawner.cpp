@@ -17,6 +17,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
+#include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/host/script_host.h"
