@@ -1,6 +1,9 @@
 // Seating and unseating characters.
 #include "characters/character_actions.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
@@ -11,6 +14,7 @@
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 static constexpr int32_t seat_impact_cooldown = 20; // ticks; sitting down and getting up change the velocity at once
+static constexpr float max_parked_speed = 1;        // m/s
 
 mm_mat4d get_seat_frame(const c_scene_vehicle_component_seat& seat)
 {
@@ -60,6 +64,54 @@ bool attach_character_to_seat(mm_physics_scene& physics, c_scene_object_characte
     return true;
 }
 
+static bool is_ground(const mm_raycast_hit& hit)
+{
+    const c_physics_user_record* const owner = hit.object ? hit.object->get_owner() : nullptr;
+    return !owner || owner->kind == e_physics_user::none;
+}
+
+// Returns the nearest free place on the ground to the right or left of a seat whose sides are open.
+static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics,
+                                                       const c_scene_object_character& character,
+                                                       const mm_mat4d& seat_frame)
+{
+    constexpr double half_height = c_scene_object_character::half_height;
+    constexpr double radius = c_scene_object_character::radius + 0.05;
+    constexpr double max_reach = 2.2, max_drop = 2; // m
+    constexpr double knee_height = 0.3;             // above the vehicle's floor
+    constexpr mm_vec3d chest = {0, 0.5, 0};         // above the seat
+    constexpr mm_vec3d outline[] = {{}, {radius, 0, 0}, {-radius, 0, 0}, {0, 0, radius}, {0, 0, -radius}};
+
+    const mm_vec3d& seat = seat_frame.columns[3].xyz;
+    mm_raycast_hit hit;
+    // The legs need a way out as well, so that nobody leaves a wheelhouse through its window.
+    mm_vec3d knee;
+    if (cast_character_ray(physics, character, {seat, seat - mm_vec3d{0, 2 * half_height, 0}}, hit))
+        knee.y = min(0.0, hit.point.y + knee_height - seat.y);
+    for (double reach = 0.6; reach < max_reach; reach += 0.2)
+    {
+        for (const double side : {reach, -reach})
+        {
+            const mm_vec3d beside = seat_frame * mm_vec3d{side, 0, 0};
+            if (cast_character_ray(physics, character, {seat + knee, beside + knee}, hit) ||
+                cast_character_ray(physics, character, {seat + chest, beside + chest}, hit))
+                continue;
+            double floor = beside.y - max_drop;
+            const auto is_above_ground = [&](const mm_vec3d& offset)
+            {
+                const mm_vec3d top = beside + offset + chest;
+                if (!cast_character_ray(physics, character, {top, top - chest - mm_vec3d{0, max_drop, 0}}, hit))
+                    return false;
+                floor = max(floor, hit.point.y);
+                return is_ground(hit);
+            };
+            if (std::all_of(std::begin(outline), std::end(outline), is_above_ground))
+                return mm_vec3d{beside.x, floor + half_height, beside.z};
+        }
+    }
+    return std::nullopt;
+}
+
 mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
                         const mm_mat4d& seat_frame)
 {
@@ -94,7 +146,11 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
     const mm_vec3 velocity = get_seat_velocity(body, frame.columns[3].xyz);
     if (physics.is_step_pending())
         frame.columns[3].xyz += vec3d_init_from_vec3(velocity / ticks_per_second);
-    const mm_vec3d exit = find_seat_exit(physics, character, frame);
+    // Whoever parks gets off the vehicle. At speed, and at sea, they stay aboard.
+    const bool is_parked = vec3_length(velocity) < max_parked_speed;
+    const std::optional<mm_vec3d> ground =
+        is_parked ? find_ground_beside_seat(physics, character, frame) : std::nullopt;
+    const mm_vec3d exit = ground ? *ground : find_seat_exit(physics, character, frame);
 
     physics.destroy_constraint_fixed(seat.seat_constraint);
     seat.vacate();

@@ -1,7 +1,13 @@
 #include "vehicle/components/crew/seat.h"
 
+#include <fstream>
+#include <sstream>
+
 #include "characters/character.h"
+#include "characters/character_actions.h"
 #include "support/vehicle_rig.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/crew/camera.h"
 #include "vehicle/components/crew/ladder.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -31,6 +37,45 @@ struct seated_player : testing::Test
     c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
 };
 } // namespace
+
+TEST(seat_exit, crews_of_parked_vehicles_step_down_unless_a_wall_is_beside_them)
+{
+    const auto expect_exits = [](const std::string& vehicle_file, double min_height, double max_height)
+    {
+        vehicle_rig rig;
+        rig.add_ground(0);
+        mm_mat4d frame;
+        frame.columns[3].xyz = {0, 1, 0};
+        c_scene_vehicle& vehicle = rig.spawn(vehicle_file, frame);
+        rig.tick(300);
+        c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+        player.create_physics_body(rig.physics, false);
+        for (c_scene_vehicle_component_dynamic_base* const part : vehicle.bodies[0]->dynamic_components)
+        {
+            auto* const seat = dynamic_cast<crew_seat*>(part);
+            if (!seat)
+                continue;
+            ASSERT_TRUE(attach_character_to_seat(rig.physics, player, *seat));
+            ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
+            const double soles = player.get_position().y - c_scene_object_character::half_height;
+            EXPECT_GT(soles, min_height) << vehicle_file.substr(0, 200);
+            EXPECT_LT(soles, max_height) << vehicle_file.substr(0, 200);
+        }
+    };
+    for (const std::string name : {"car", "crane_truck", "mining_truck", "helicopter"})
+    {
+        std::stringstream text;
+        text << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
+        expect_exits(text.str(), -0.05, 0.05);
+    }
+    // A wheelhouse that is open behind the helm, with windows on both sides.
+    const vehicle_design wheelhouse = vehicle_design()
+                                          .add("seat_helm", {0, 1, 0})
+                                          .fill({-3, 0, -8}, {3, 0, 8})
+                                          .fill({-3, 1, -3}, {-3, 3, 3})
+                                          .fill({3, 1, -3}, {3, 3, 3});
+    expect_exits(wheelhouse.to_xml(), 0.2, 1);
+}
 
 TEST_F(seated_player, axes_follow_accumulate_and_trim)
 {
