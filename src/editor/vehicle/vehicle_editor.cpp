@@ -230,7 +230,6 @@ void c_vehicle_editor::press_tool()
         is_tool_pressed = !shift_down && !alt_down && (hovered_component || logic.hovered);
         placement.begin_drag();
         paint.painting = is_tool_pressed && tool == e_editor_tool::paint;
-        brush_position = pointer_position;
         return;
     }
     const bool is_placing = tool == e_editor_tool::place;

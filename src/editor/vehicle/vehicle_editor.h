@@ -231,7 +231,7 @@ private:
     e_editor_page previous_page = e_editor_page::main;
     mm_string pending_file_name;
     mm_vec2 pointer_position;
-    mm_vec2 brush_position; // the pointer at the last update of the tool, or when the button was pressed
+    mm_vec2 brush_position; // the pointer at the last update of the tool
     float press_travel = 0;
     bool buttons_down[3] = {};    // left, right, middle
     bool is_tool_pressed = false; // the left button started an edit

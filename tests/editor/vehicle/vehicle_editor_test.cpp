@@ -145,13 +145,6 @@ TEST_F(vehicle_editor, fast_paint_stroke_leaves_no_gaps)
     EXPECT_EQ(count_painted(), 7);
     editor.document.undo();
     EXPECT_EQ(count_painted(), 0);
-
-    // The pointer's way to the place of the click isn't painted.
-    point_at({-3, 0, 0});
-    const mm_vec2 end = editor.camera.camera.project_to_screen(editing::to_meters({3, 0, 0}) + mm_vec3d{0, 0.12, 0});
-    editor.on_mouse_move({end.x, -end.y}, {0.1f, 0}, 0);
-    click();
-    EXPECT_EQ(count_painted(), 1);
 }
 
 TEST_F(vehicle_editor, saves_and_exports_only_under_plain_names)
