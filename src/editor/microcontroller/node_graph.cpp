@@ -237,7 +237,36 @@ void c_node_graph::paste(mm_vec2 position)
         }
         selection.push_back(component.id);
     }
+    move(selection, {0, -get_overlap_below(selection)});
     push({edit_record::place, selection});
+}
+
+float c_node_graph::get_overlap_below(const std::vector<uint32_t>& ids) const
+{
+    struct region
+    {
+        mm_vec2 min, max;
+    };
+    std::vector<region> others;
+    region area = {{INFINITY, INFINITY}, {-INFINITY, -INFINITY}};
+    for (const c_microprocessor_component_base* const box : get_boxes())
+    {
+        const region own = {box->position, box->position + get_microprocessor_component_size(*box)};
+        if (std::ranges::find(ids, box->id) == ids.end())
+            others.push_back(own);
+        else
+            area = {{std::min(area.min.x, own.min.x), std::min(area.min.y, own.min.y)},
+                    {std::max(area.max.x, own.max.x), std::max(area.max.y, own.max.y)}};
+    }
+    std::ranges::sort(others, std::ranges::greater(), [](const region& other) { return other.max.y; });
+    float distance = 0;
+    for (const region& other : others)
+    {
+        const bool is_beside = other.max.x <= area.min.x || other.min.x >= area.max.x;
+        if (!is_beside && other.min.y < area.max.y - distance && other.max.y > area.min.y - distance)
+            distance = area.max.y - other.min.y + graph_cell;
+    }
+    return distance;
 }
 
 // ---- History ----

@@ -46,7 +46,7 @@ public:
     void toggle_link(const c_graph_node& a, const c_graph_node& b);
     void record_move(const std::vector<uint32_t>& ids, mm_vec2 offset); // For components that have already moved.
     void copy_selection(bool cut);
-    void paste(mm_vec2 position); // Selects the pasted components.
+    void paste(mm_vec2 position); // Selects the pasted components. They lie below what is already there.
     bool can_paste() const { return !clipboard.empty(); }
 
     // ---- History ----
@@ -95,6 +95,8 @@ private:
     void store_link(const c_microprocessor_link& link);
     void apply(edit_record& record, bool is_redo);
     void push(edit_record record);
+    // Returns how far down the components have to move to cover no others.
+    float get_overlap_below(const std::vector<uint32_t>& ids) const;
 
     c_microprocessor_definition& definition;
     std::vector<edit_record> history;

@@ -137,6 +137,23 @@ using microprocessor_editor = editor_rig<widgets_on_screen>;
 using microprocessor_editor_slow = editor_rig<drawn_widgets>;
 } // namespace
 
+TEST_F(microprocessor_editor, pasted_components_cover_no_others)
+{
+    place_linked_gates();
+    drag_graph({-1.5f, -0.5f}, {2.5f, 1});
+    key(key_c, true);
+    for (int i = 0; i < 3; ++i)
+        key(key_v, true); // at the same place
+    const auto& components = design.group.components;
+    ASSERT_EQ(components.size(), 8u);
+    for (const auto& a : components)
+        for (const auto& b : components)
+        {
+            const mm_vec2 way = b->position - a->position, size = get_microprocessor_component_size(*a);
+            EXPECT_FALSE(a != b && std::abs(way.x) < size.x && way.y >= 0 && way.y < size.y) << a->id << ", " << b->id;
+        }
+}
+
 TEST_F(microprocessor_editor, copy_paste_cut_and_undo_keep_ids_and_links_in_the_saved_file)
 {
     place_linked_gates();
