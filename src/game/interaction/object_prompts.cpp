@@ -162,8 +162,7 @@ void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)
     else if (is_item_type(movable.type))
         offer_item(record.item);
     else
-        text = hint(both_keys) + word(e_text::pick_up) + " " +
-               (record.network_name.empty() ? get_dynamic_object_type_name(record.type) : record.network_name);
+        text = hint(both_keys) + word(e_text::pick_up) + " " + get_name(record);
 }
 
 void c_prompt_composer::describe_creature(const c_scene_object_creature& creature)
@@ -180,4 +179,18 @@ void c_prompt_composer::describe_creature(const c_scene_object_creature& creatur
         text += can_pet || can_lift ? get_name(creature) : creature.owner.network_name;
     }
     append_care(creature.owner);
+}
+
+// Names the keys that put down what the player carries.
+void c_prompt_composer::offer_release(c_scene_object& carried)
+{
+    const c_pseudo_object* const record =
+        context.scene.dynamics->find_object(character.record->attach_state.carrying_object.scene_object_id);
+    if (!record)
+        return;
+    text = both_keys + word(e_text::release) + " ";
+    if (carried.as_creature())
+        text += get_name(*carried.as_creature());
+    else
+        text += carried.as_movable() ? get_name(*record) : record->network_name;
 }

@@ -44,14 +44,18 @@ c_prompt_composer::c_prompt_composer(const c_character_context& character_contex
 
 void c_prompt_composer::compose()
 {
+    if (detail == 0)
+        return;
     const bool can_act =
         character.action_state == e_character_action::free || character.is_seated() || is_carrying_someone(character);
-    if (!can_act || detail == 0)
-        return;
-    if (c_scene_vehicle_component_base* const component = state.find_target_component(context.scene))
+    c_scene_vehicle_component_base* const component = state.find_target_component(context.scene);
+    c_scene_object* const object = state.find_hover_object(context.scene);
+    if (can_act && component)
         describe_component(*component);
-    else if (c_scene_object* const object = state.find_hover_object(context.scene))
+    else if (can_act && object)
         describe_object(*object);
+    else if (character.carried_object && !component && shows_hints)
+        offer_release(*character.carried_object);
 }
 
 mm_string c_prompt_composer::get_name(const c_item_data& item)
@@ -63,6 +67,11 @@ mm_string c_prompt_composer::get_name(const c_scene_object_creature& creature)
 {
     const mm_string& own_name = creature.owner.network_name;
     return own_name.empty() ? get_creature_type_name(creature.definition.type) : own_name;
+}
+
+mm_string c_prompt_composer::get_name(const c_pseudo_object& movable)
+{
+    return movable.network_name.empty() ? get_dynamic_object_type_name(movable.type) : movable.network_name;
 }
 
 void c_prompt_composer::refuse(const mm_string& reason)

@@ -17,6 +17,7 @@ class c_scene_vehicle_component_rope_hook;
 class c_scene_vehicle_component_seat;
 class c_scene_vehicle_component_steam;
 class c_scene_vehicle_component_weapon;
+class c_pseudo_object;
 struct c_character_inventory;
 struct c_interaction_state;
 
@@ -32,6 +33,7 @@ private:
     static mm_string word(e_text id) { return get_localized_text(id); }
     static mm_string get_name(const c_item_data& item);
     static mm_string get_name(const c_scene_object_creature& creature);
+    static mm_string get_name(const c_pseudo_object& movable);
 
     // Returns the text if keybind hints are on, and nothing otherwise.
     mm_string hint(const mm_string& keys) const { return shows_hints ? keys : mm_string(); }
@@ -61,6 +63,7 @@ private:
     void describe_edit_zone(const c_scene_object_edit_grid& zone);
     void describe_movable(const c_scene_object_movable& movable);
     void describe_creature(const c_scene_object_creature& creature);
+    void offer_release(c_scene_object& carried);
 
     const c_character_context& context;
     const c_interaction_state& state;

@@ -45,6 +45,7 @@ TEST_F(carrying_slow, a_crate_goes_with_its_carrier_and_flies_when_thrown)
     player.tap(action_interact_right);
     EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_object);
     EXPECT_TRUE(player.tooltip.hands_busy);
+    EXPECT_TRUE(player.look_at(own(ada).get_position() + mm_vec3d{0, 2, 5}).starts_with(player.keys + "Release "));
     walk(origin + mm_vec3d{0, 0.8, 8});
     for (simulated_machine* const machine : machines)
         EXPECT_LT(vec3d_distance(position_on(*machine), own(ada).get_position()), 3);
