@@ -155,10 +155,11 @@ bool c_vehicle_editor::autosave()
 
 void c_vehicle_editor::save(const mm_string& name)
 {
-    if (files.save(pages_use_grid ? *grid.content : *document.vehicle, name))
-        set_page(e_editor_page::main);
-    else
-        show_save_failure(name, is_plain_file_name(name));
+    if (!files.save(pages_use_grid ? *grid.content : *document.vehicle, name))
+        return show_save_failure(name, is_plain_file_name(name));
+    if (!pages_use_grid)
+        document.name = name;
+    set_page(e_editor_page::main);
 }
 
 void c_vehicle_editor::export_mesh(const mm_string& name, bool reports_success)

@@ -314,11 +314,14 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
 
     editor.placement.choose_definition(*world.scene.tech_tree->find_definition("01_block"));
     click_action(action::new_vehicle);
+    EXPECT_TRUE(panels->pages->save_name_box->get_text().empty()) << "that is the name of another vehicle";
     click_action(action::open_load);
     tick(20);
     click_action(action::load);
     EXPECT_EQ(editor.page, e_editor_page::main);
     EXPECT_TRUE(editor.document.name == "boat");
+    tick(1);
+    EXPECT_TRUE(panels->pages->save_name_box->get_text() == "boat");
 
     click_action(action::open_load);
     tick(20);

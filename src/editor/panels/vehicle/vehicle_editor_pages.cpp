@@ -254,8 +254,17 @@ void c_ui_vehicle_editor_pages::focus_name_box(mm_ui_draw_context& ui)
         ui.set_focus((shown_page == save_name ? save_name_box : export_name_box)->content);
 }
 
+void c_ui_vehicle_editor_pages::offer_name(mm_ui_draw_context& ui, const mm_string& name)
+{
+    for (c_ui_element_editbox* const box : {save_name_box, export_name_box})
+        box->set_text(ui, name);
+}
+
 void c_ui_vehicle_editor_pages::show_state(mm_ui_draw_context& ui)
 {
+    // A vehicle that returns from the world has no name. It keeps the one that was last used.
+    if (std::exchange(shown_name, editor.document.name) != editor.document.name && !shown_name.empty())
+        offer_name(ui, shown_name);
     if (editor.page != shown_page)
         show_page(ui);
     for (c_ui_file_browser* const browser : load_browsers)
@@ -299,6 +308,9 @@ bool c_ui_vehicle_editor_pages::prepare_action(mm_ui_draw_context& ui, uint32_t 
         return false;
     case e_editor_action::delete_file:
         editor.file_name = file_to_delete;
+        return false;
+    case e_editor_action::new_vehicle:
+        offer_name(ui, "");
         return false;
     default:
         if (action != dismiss_message_action)

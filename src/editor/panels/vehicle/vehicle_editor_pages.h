@@ -39,7 +39,8 @@ private:
     c_ui_element_editbox& add_name_page(mm_ui_draw_context& ui, e_editor_page page, e_text text, uint32_t action);
     void add_load_page(mm_ui_draw_context& ui);
     void show_page(mm_ui_draw_context& ui);
-    void focus_name_box(mm_ui_draw_context& ui); // of the shown page, if it has one
+    void focus_name_box(mm_ui_draw_context& ui);                    // of the shown page, if it has one
+    void offer_name(mm_ui_draw_context& ui, const mm_string& name); // when the vehicle is saved or exported
     void show_message(mm_ui_draw_context& ui, e_editor_page page);
     mm_string take_list(c_component_count_list& list) const;
     c_ui_file_browser& get_load_browser() const;
@@ -54,5 +55,6 @@ private:
     c_ui_element_text* save_title = nullptr;
     c_ui_element_tab_button_group* load_tabs = nullptr;
     mm_string file_to_delete;
+    mm_string shown_name;
     c_ui_vehicle_component_data_table* statistics_table = nullptr;
 };
