@@ -24,6 +24,11 @@ def label_keys(axes=(), keys=(), held_keys=()):
             {f"hotkey_{i}": TOGGLE for i in range(len(keys))})
 
 
+def add_dial_lamp(vehicle, seat, voxel):
+    """Adds a lamp that shows the dials at night, in front of them."""
+    vehicle.link(seat, "Hotkey 1", vehicle.add("light_small", voxel), "Light Switch")
+
+
 def add_hull(boat, stern, bow, beam, deck, colors):
     """Adds a closed hull with a pointed bow and a bulwark, open at the stern."""
     bottom, side, planks, rim = colors
@@ -175,6 +180,7 @@ def build_speedboat():
     add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
     boat.link(helm, "Hotkey 1", boat.add("light_small", (0, deck + 3, 9)), "Light Switch")
+    add_dial_lamp(boat, helm, (0, deck + 1, 6))
     for x in (-2, 1): # also the ballast
         boat.add("battery_large", (x, 1, 4))
     for x in (-3, 3): # One ladder alone would turn the boat.
@@ -243,6 +249,7 @@ def build_car():
     car.add("seat_passenger", (2, 2, 1))
     meter = add_chassis(car, seat, 7, GREEN, 1)
     add_dial(car, (-2, 2, 5), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    add_dial_lamp(car, seat, (0, 2, 3))
     car.fill(span((-3, 2, -1), (3, 4, -1)) + span((-3, 5, -1), (-3, 8, -1)) + span((3, 5, -1), (3, 8, -1)), color=DARK)
     car.fill(span((-3, 9, -1), (3, 9, 4)), color=GREEN)
     car.connect_electrics()
@@ -549,6 +556,7 @@ def build_train():
         train.link(seat, "Hotkey 1", train.add("light_small", (x, 2, 12)), "Light Switch")
     meter = train.add("sensor_speed", (1, 2, 11))
     add_dial(train, (-1, 2, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    add_dial_lamp(train, seat, (0, 2, 9))
     train.link(coupled, "Result", train.add("connector_small", (0, 1, -13), Y_ASTERN), "Magnet")
     train.link(seat, "Hotkey 3", train.add("connector_small", (0, 1, 13), Y_AHEAD), "Magnet")
     add_rail_car(train, 12, 25, RED)
