@@ -227,9 +227,12 @@ bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
     }
     if (ui->handle_key(key, action))
         return true;
+    if (is_press && is_enter_key(key) && screen == e_microprocessor_screen::confirm_overwrite)
+        ui->context.actions.push_back(mc_action_confirm_overwrite);
     if (is_press && is_logic)
         handle_shortcut(key);
-    return false;
+    // Enter would open the chat behind a page or question.
+    return is_press && is_enter_key(key) && !is_logic && screen != e_microprocessor_screen::design;
 }
 
 void c_microprocessor_editor::handle_shortcut(int32_t key)

@@ -11,6 +11,7 @@
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/posted_actions.h"
 #include "platform/application_data.h"
+#include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "render/base/resources/deferred_resources.h"
@@ -309,6 +310,12 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
     save_as("BOAT"); // The list shows one file for both names.
     EXPECT_EQ(editor.page, e_editor_page::confirm_overwrite);
     click_action(action::overwrite);
+    EXPECT_EQ(editor.page, e_editor_page::main);
+    EXPECT_FALSE(panels->on_key(key_enter, press_action));
+    save_as("boat");
+    EXPECT_EQ(editor.page, e_editor_page::confirm_overwrite);
+    EXPECT_TRUE(panels->on_key(key_enter, press_action)) << "it opens no chat behind the question";
+    tick(2);
     EXPECT_EQ(editor.page, e_editor_page::main);
     EXPECT_FALSE(platform.file_system.user_file_exists("data/vehicles/BOAT.xml"));
 

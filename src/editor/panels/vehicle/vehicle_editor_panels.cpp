@@ -95,8 +95,14 @@ bool c_vehicle_editor_panels::handle_action(uint32_t action)
 bool c_vehicle_editor_panels::on_key(int32_t key, int32_t action)
 {
     constexpr int32_t key_digit_0 = 12, key_f11 = 58;
-    if (action != press_action || services.editor.page != e_editor_page::main)
+    if (action != press_action)
         return false;
+    if (services.editor.page != e_editor_page::main)
+    {
+        if (is_enter_key(key) && services.editor.page == e_editor_page::confirm_overwrite)
+            services.ui.context.post_action(static_cast<uint32_t>(e_editor_action::overwrite));
+        return is_enter_key(key); // It would open the chat.
+    }
     if (key == key_f11)
     {
         services.editor.set_page(e_editor_page::statistics);
