@@ -4,6 +4,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_sky.h"
+#include "environment/weather/scene_weather.h"
 #include "render/scene/draw_lists/world_build.h"
 #include "scene/sky_state.h"
 
@@ -120,7 +121,10 @@ void draw_sun_moon_and_stars(const c_world_build& build)
     mat4d_get_translation(stars) = build.camera;
     // Not from the clock, since photo mode can show another time.
     const float night = (1 - static_cast<float>(sky.sun_transform.columns[2].xyz.y)) / 2;
-    build.set.add_stars(environment.stars.get(), stars, max(1 - haze, 0.0f) * night);
+    // The sky of a wet day or night is overcast.
+    const float overcast =
+        clamped(2 * build.scene.weather->sample(build.camera, /*include_tornadoes*/ false).rain, 0.0f, 1.0f);
+    build.set.add_stars(environment.stars.get(), stars, max(1 - haze, 0.0f) * night * (1 - overcast));
 }
 
 void draw_clouds(const c_world_build& build)

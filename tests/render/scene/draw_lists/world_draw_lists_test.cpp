@@ -4,11 +4,13 @@
 #include "environment/ocean/ocean_surface_table.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/sky/scene_weather_particles.h"
+#include "environment/weather/scene_weather.h"
 #include "platform/application_data.h"
 #include "render/base/resources/resource_geometry.h"
 #include "render/base/resources/resource_manager.h"
 #include "render/scene/draw_lists/world_build.h"
 #include "scene/sky_state.h"
+#include "serialisation/game_settings.h"
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/crew/light.h"
@@ -146,6 +148,20 @@ TEST_F(world_draw_lists, sea_and_sky_surround_the_camera)
     EXPECT_EQ(editor.omni_lights.size(), 1u);
     EXPECT_EQ(editor.ambient_color_low, (mm_color8{9, 26, 24, 255}));
     EXPECT_EQ(editor.ambient_color_high, (mm_color8{0, 2, 16, 255}));
+}
+
+TEST_F(world_draw_lists, rain_clouds_hide_the_stars)
+{
+    scene.sky_state->update_sun_and_moon(0);
+    get_game_mode_settings().override_weather = true;
+    const auto get_star_opacity = [&]
+    {
+        const c_draw_list_set set = build();
+        return set.star_items.size() == 1 ? set.star_items[0].opacity : -1;
+    };
+    EXPECT_GT(get_star_opacity(), 0.9f);
+    scene.weather->rain_override.current = 1;
+    EXPECT_EQ(get_star_opacity(), 0);
 }
 
 TEST_F(world_draw_lists, sea_patch_is_culled_by_the_extent_of_its_waves)
