@@ -13,6 +13,7 @@ LAND, WATER, RAILS = (0, -3, 0), (0, -1.5, 0), (0, -2.25, 0)
 RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
 UP_LEFT = WHEEL # a ladder at the left of a wall
 TOGGLE = 1
+DIM_LIGHT = "66543C"
 VERTICAL = 3 # mode of a speed sensor
 
 
@@ -24,9 +25,9 @@ def label_keys(axes=(), keys=(), held_keys=()):
             {f"hotkey_{i}": TOGGLE for i in range(len(keys))})
 
 
-def add_dial_lamp(vehicle, seat, voxel):
-    """Adds a lamp that shows the dials at night, in front of them."""
-    vehicle.link(seat, "Hotkey 1", vehicle.add("light_small", voxel), "Light Switch")
+def add_dim_lamp(vehicle, seat, voxel):
+    """Adds a lamp that shows the dials at night without blinding the crew."""
+    vehicle.link(seat, "Hotkey 1", vehicle.add("light_small", voxel, ac=DIM_LIGHT), "Light Switch")
 
 
 def add_hull(boat, stern, bow, beam, deck, colors):
@@ -131,7 +132,7 @@ def build_fishing_boat():
     add_dial(boat, (1, deck + 5, 7), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 20)
     add_dial(boat, (2, deck + 5, 7), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
     for lamp in ((0, roof + 4, 0), (-3, roof + 2, 0), (3, roof + 2, 0), (0, roof - 1, -3)):
-        boat.link(helm, "Hotkey 1", boat.add("light_small", lamp), "Light Switch")
+        add_dim_lamp(boat, helm, lamp) # They shine through the roof.
     for x in (-3, 2): # also the ballast
         for z in (-6, 0, 6):
             boat.add("battery_large", (x, 1, z))
@@ -180,7 +181,7 @@ def build_speedboat():
     add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
     boat.link(helm, "Hotkey 1", boat.add("light_small", (0, deck + 3, 9)), "Light Switch")
-    add_dial_lamp(boat, helm, (0, deck + 1, 6))
+    add_dim_lamp(boat, helm, (0, deck + 1, 6))
     for x in (-2, 1): # also the ballast
         boat.add("battery_large", (x, 1, 4))
     for x in (-3, 3): # One ladder alone would turn the boat.
@@ -249,7 +250,7 @@ def build_car():
     car.add("seat_passenger", (2, 2, 1))
     meter = add_chassis(car, seat, 7, GREEN, 1)
     add_dial(car, (-2, 2, 5), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
-    add_dial_lamp(car, seat, (0, 2, 3))
+    add_dim_lamp(car, seat, (0, 2, 3))
     car.fill(span((-3, 2, -1), (3, 4, -1)) + span((-3, 5, -1), (-3, 8, -1)) + span((3, 5, -1), (3, 8, -1)), color=DARK)
     car.fill(span((-3, 9, -1), (3, 9, 4)), color=GREEN)
     car.connect_electrics()
@@ -556,7 +557,7 @@ def build_train():
         train.link(seat, "Hotkey 1", train.add("light_small", (x, 2, 12)), "Light Switch")
     meter = train.add("sensor_speed", (1, 2, 11))
     add_dial(train, (-1, 2, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
-    add_dial_lamp(train, seat, (0, 2, 9))
+    add_dim_lamp(train, seat, (0, 2, 9))
     train.link(coupled, "Result", train.add("connector_small", (0, 1, -13), Y_ASTERN), "Magnet")
     train.link(seat, "Hotkey 3", train.add("connector_small", (0, 1, 13), Y_AHEAD), "Magnet")
     add_rail_car(train, 12, 25, RED)
