@@ -285,7 +285,7 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
 {
     const char* objection = find_objection(*spawn); // others may have spent the money meanwhile
     if (!objection && !take_place(spawn->area, spawn->vehicle_id, spawn->account, spawn->network.network_tick))
-        objection = "another player has just put a vehicle there";
+        objection = "another vehicle has just been put there";
     if (objection)
     {
         delete_vehicle_files_later(scene, spawn->files, spawn->vehicle_id);

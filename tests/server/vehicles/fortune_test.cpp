@@ -48,8 +48,18 @@ struct fortune_slow : testing::Test
     }
 
     static mm_vec3i get_voxel(int32_t part) { return {part % 8 * 5, 0, part / 8 * 8}; }
-    // Buys a vehicle with these parts, which are full or empty, within the player's reach.
-    uint32_t buy(const std::vector<std::string>& parts, uint32_t row, bool is_full = true)
+    // The lowest place within the player's reach where no vehicle is. Returned ones come back to theirs.
+    mm_vec3d find_free_place() const
+    {
+        mm_vec3d place = player().character->get_position() + mm_vec3d{-4, 8, 0};
+        const auto is_taken = [&](const auto& record)
+        { return std::abs(mat4d_get_translation(record->initial_transform).y - place.y) < 2; };
+        while (std::ranges::any_of(scene.vehicles->records, is_taken))
+            place.y += 3;
+        return place;
+    }
+    // Buys a vehicle with these parts, which are full or empty.
+    uint32_t buy(const std::vector<std::string>& parts, bool is_full = true)
     {
         vehicle_design design;
         for (int32_t i = 0; i < static_cast<int32_t>(parts.size()); ++i)
@@ -62,9 +72,9 @@ struct fortune_slow : testing::Test
         compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), data);
         const c_tile_edit_grid_info& bench = tile.workbenches[1];
         const size_t count = scene.vehicles->records.size();
-        queue_message_client_to_server_request_spawn_vehicle(
-            client.said, make_rigid_transform(player().character->get_position() + mm_vec3d{-4, 8.0 + row * 3, 0}, {}),
-            bench.grid_id, bench.grid_transform.columns[3].xyz, data, {}, 0, "parts");
+        queue_message_client_to_server_request_spawn_vehicle(client.said, make_rigid_transform(find_free_place(), {}),
+                                                             bench.grid_id, bench.grid_transform.columns[3].xyz, data,
+                                                             {}, 0, "parts");
         EXPECT_TRUE(session.run_until([&] { return scene.vehicles->records.size() > count; }, 600));
         const uint32_t id = scene.vehicles->records.back()->id;
         EXPECT_TRUE(session.run_until_loaded(id));
@@ -178,7 +188,7 @@ TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
         EXPECT_LE(stock.diesel + stock.jet_fuel, stock_before.diesel + stock_before.jet_fuel + 0.01f);
     };
 
-    const uint32_t unused = buy(parts, 0);
+    const uint32_t unused = buy(parts);
     EXPECT_LT(scene.game_data->currency, money_before - 10000);
     EXPECT_LT(stock.uranium, stock_before.uranium);
     give_back(unused);
@@ -197,7 +207,7 @@ TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
             {
                 std::vector<std::string> chosen(2 + draw(5));
                 std::ranges::generate(chosen, [&] { return parts[draw(parts.size())]; });
-                owned.emplace_back(buy(chosen, action % 5), chosen.size());
+                owned.emplace_back(buy(chosen), chosen.size());
                 continue;
             }
             const auto [id, part_count] = owned[draw(owned.size())];
@@ -236,7 +246,6 @@ TEST_F(fortune_slow, no_few_steps_of_two_players_earn_anything)
         const fortune before = count_fortune();
         std::vector<std::pair<uint32_t, size_t>> owned(1 + draw(2));
         std::string bought;
-        uint32_t row = 0;
         for (auto& [id, part_count] : owned)
         {
             std::vector<std::string> chosen(1 + draw(3));
@@ -244,7 +253,7 @@ TEST_F(fortune_slow, no_few_steps_of_two_players_earn_anything)
             for (const std::string& part : chosen)
                 bought += part + " ";
             part_count = chosen.size();
-            id = buy(chosen, row++, draw(2) == 0);
+            id = buy(chosen, draw(2) == 0);
             EXPECT_EQ(count_crude_oil(id), 0) << "the refinery would buy it";
         }
         const auto act = [&]
@@ -339,7 +348,7 @@ TEST_F(fortune_slow, pumping_at_fuel_stations_and_the_refinery_earns_nothing)
             const uint32_t kind = draw(10);
             if (owned.empty() || (kind == 0 && owned.size() < 3))
             {
-                owned.push_back(buy({"fluid_tank_medium", "fluid_tank_pressure", "fluid_tank_medium"}, action % 5));
+                owned.push_back(buy({"fluid_tank_medium", "fluid_tank_pressure", "fluid_tank_medium"}));
                 continue;
             }
             const uint32_t id = owned[draw(owned.size())];
@@ -405,7 +414,7 @@ TEST_F(fortune_slow, goods_that_the_player_does_not_have_are_neither_loaded_nor_
                                              "weapon_shell_loader",
                                              "inventory_equipment_coal",
                                              "inventory_equipment_shell_l_he"};
-    const uint32_t id = buy(loaded, 0, /*is_full*/ false);
+    const uint32_t id = buy(loaded, /*is_full*/ false);
     for (int32_t part = 0; part < static_cast<int32_t>(loaded.size()); ++part)
         for (const auto& [goods, uses] : {std::pair(c_item_data::inventory_equipment_coal, 0),
                                           {c_item_data::inventory_equipment_coal, 11},
