@@ -362,13 +362,11 @@ static bool is_seam(const btManifoldPoint& point, const btVector3& normal, const
     return next.dot(aside) <= 0 || next.dot(normal) > point.m_normalWorldOnB.dot(normal);
 }
 
-// The feet of animals need the contacts with seams to climb.
+// The feet of animals need the contacts with seams to climb. The logic thread may be destroying the object's owner, so
+// only what belongs to the physics thread is read.
 static bool ignores_seams(const btCollisionObjectWrapper& body)
 {
-    const c_physics_user_record* const owner =
-        static_cast<mm_physics_scene_object*>(body.getCollisionObject()->getUserPointer())->owner;
-    return owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component ||
-                     owner->kind == e_physics_user::movable);
+    return !(body.getCollisionObject()->getBroadphaseHandle()->m_collisionFilterGroup & collision::living);
 }
 
 // Turns the normal to the triangle's front side, unless the mesh is two-sided. Seams stop neither wheels nor hulls and

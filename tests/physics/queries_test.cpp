@@ -1,7 +1,7 @@
 #include "foundation/threads/world_access.h"
+#include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
 #include "physics/physics_mesh_data.h"
-#include "physics/physics_user_record.h"
 #include "physics/ticking_world.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -103,20 +103,18 @@ TEST(triangle_mesh, lets_wheels_hulls_and_crates_cross_its_seams_smoothly)
 {
     const struct
     {
-        e_physics_user kind;
+        int32_t group;
         bool is_ball;
         float curb; // height, halfway
         bool is_smooth;
-    } rides[] = {{e_physics_user::vehicle_body, true, 0, true},
-                 {e_physics_user::vehicle_body, true, 0.1f, false},
-                 {e_physics_user::vehicle_body, false, 0, true},
-                 {e_physics_user::vehicle_body, false, 0.1f, false},
-                 {e_physics_user::movable, false, 0, true}};
+    } rides[] = {{collision::moving, true, 0, true},
+                 {collision::moving, true, 0.1f, false},
+                 {collision::moving, false, 0, true},
+                 {collision::moving, false, 0.1f, false},
+                 {collision::living, false, 0, false}};
     for (const auto& ride : rides)
     {
-        SCOPED_TRACE(testing::Message() << (ride.is_ball ? "ball " : "box ") << ride.curb);
-        c_physics_user_record owner;
-        owner.kind = ride.kind;
+        SCOPED_TRACE(testing::Message() << ride.group << (ride.is_ball ? " ball " : " box ") << ride.curb);
         ticking_world world;
         std::vector<mm_vec3> triangles;
         const auto add_strip = [&](const mm_vec2& start, const mm_vec2& end) // x and y
@@ -134,10 +132,10 @@ TEST(triangle_mesh, lets_wheels_hulls_and_crates_cross_its_seams_smoothly)
         world.physics.set_collision_flags(set->mesh_objects[0], physics_flag_static); // as scenery does
         mm_physics_scene_object* body = nullptr;
         if (ride.is_ball)
-            body = world.physics.create_sphere({2, 0.33, 0.5}, 0.325f, 8, 0, 0, false);
+            body = world.physics.create_sphere({2, 0.33, 0.5}, 0.325f, 8, ride.group, collision::everything, false);
         else
-            body = world.physics.create_box({2, 0.13, 0.5}, {0.4f, 0.125f, 0.1f}, 8, 0, 0, false, false);
-        body->owner = &owner;
+            body = world.physics.create_box({2, 0.13, 0.5}, {0.4f, 0.125f, 0.1f}, 8, ride.group, collision::everything,
+                                            false, false);
         world.physics.set_friction(body, 0);
         world.tick(60);
         world.physics.set_linear_velocity(body, {34, 0, 0});
