@@ -78,6 +78,7 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
     constexpr double half_height = c_scene_object_character::half_height;
     constexpr double radius = c_scene_object_character::radius + 0.05;
     constexpr double max_reach = 2.2, max_drop = 2; // m
+    constexpr double max_depth = 0.1;               // of the sea there
     constexpr double knee_height = 0.3;             // above the vehicle's floor
     constexpr mm_vec3d chest = {0, 0.5, 0};         // above the seat
     constexpr mm_vec3d outline[] = {{}, {radius, 0, 0}, {-radius, 0, 0}, {0, 0, radius}, {0, 0, -radius}};
@@ -103,7 +104,7 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
                 if (!cast_character_ray(physics, character, {top, top - chest - mm_vec3d{0, max_drop, 0}}, hit))
                     return false;
                 floor = max(floor, hit.point.y);
-                return is_ground(hit);
+                return is_ground(hit) && hit.point.y > -max_depth;
             };
             if (std::all_of(std::begin(outline), std::end(outline), is_above_ground))
                 return mm_vec3d{beside.x, floor + half_height, beside.z};
@@ -146,8 +147,8 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
     const mm_vec3 velocity = get_seat_velocity(body, frame.columns[3].xyz);
     if (physics.is_step_pending())
         frame.columns[3].xyz += vec3d_init_from_vec3(velocity / ticks_per_second);
-    // Whoever parks gets off the vehicle. At speed, and at sea, they stay aboard.
-    const bool is_parked = vec3_length(velocity) < max_parked_speed;
+    // Players who park get off the vehicle. At speed and at sea they stay aboard, as does whoever is picked up.
+    const bool is_parked = character.is_player() && vec3_length(velocity) < max_parked_speed;
     const std::optional<mm_vec3d> ground =
         is_parked ? find_ground_beside_seat(physics, character, frame) : std::nullopt;
     const mm_vec3d exit = ground ? *ground : find_seat_exit(physics, character, frame);
