@@ -112,6 +112,9 @@ std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_serv
 
 // ---- Row types ----
 
+// Of requests that search for a free place to stand, which can take milliseconds.
+constexpr uint32_t cost_of_moving = 256;
+
 template <class request> constexpr c_request_row make_row(e_request_right right, c_request_row::function handler)
 {
     c_request_row row = {network_record_id<request>, right, handler};
@@ -124,11 +127,13 @@ template <class request> constexpr c_request_row make_row(e_request_right right,
     return row;
 }
 
-template <class request> constexpr c_request_row handle(e_request_right right)
+template <class request> constexpr c_request_row handle(e_request_right right, uint32_t cost = 1)
 {
-    return make_row<request>(right,
-                             [](const c_session& session, mm_network_peer& sender, c_client_to_server_request& received)
-                             { handle_request(session, sender, static_cast<request&>(received)); });
+    c_request_row row = make_row<request>(
+        right, [](const c_session& session, mm_network_peer& sender, c_client_to_server_request& received)
+        { handle_request(session, sender, static_cast<request&>(received)); });
+    row.cost = cost;
+    return row;
 }
 
 // Sends the request's fields to all peers as an event, preceded by the sender's id if the event has one more field.
@@ -190,13 +195,13 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_purchase_island>(anyone),
     handle<c_client_to_server_request_purchase_islands_all>(world),
     handle<c_client_to_server_request_get_vehicle_data>(anyone),
-    handle<c_client_to_server_request_edit_vehicle>(workbench),
-    handle<c_client_to_server_request_teleport_vehicle>(workbench),
+    handle<c_client_to_server_request_edit_vehicle>(workbench, cost_of_moving),
+    handle<c_client_to_server_request_teleport_vehicle>(workbench, cost_of_moving),
     relay<c_client_to_server_request_set_time_of_day, c_server_to_client_event_set_time_of_day>(world),
     handle<c_client_to_server_request_update_time_of_day>(anyone),
     ignore<c_client_to_server_request_set_weather>(),
     handle<c_client_to_server_request_clear_all_vehicles>(world),
-    handle<c_client_to_server_request_fast_travel>(anyone),
+    handle<c_client_to_server_request_fast_travel>(anyone, cost_of_moving),
     handle<c_client_to_server_request_debug_spawn_vehicle>(world),
     handle<c_client_to_server_request_debug_spawn_character>(world),
     handle<c_client_to_server_request_debug_spawn_animal>(world),
@@ -217,7 +222,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_set_sleep>(anyone),
     handle<c_client_to_server_request_set_net_stats>(anyone),
     handle<c_client_to_server_request_use_vehicle_inventory>(anyone),
-    handle<c_client_to_server_request_respawn_player>(anyone),
+    handle<c_client_to_server_request_respawn_player>(anyone, cost_of_moving),
     handle<c_client_to_server_request_notify_dead>(anyone),
     handle<c_client_to_server_request_recover_character>(anyone),
     handle<c_client_to_server_request_sync_character_health>(own_character),
@@ -310,12 +315,12 @@ bool is_in_reach(const c_scene& scene, const mm_network_peer& sender, const c_re
 }
 
 // Charges the request to the sender's budget. Returns false if it exceeds the budget.
-bool spend(mm_network_api& network, const mm_network_peer& sender, uint32_t wire_size)
+bool spend(mm_network_api& network, const mm_network_peer& sender, uint32_t cost, uint32_t wire_size)
 {
     if (sender.is_loopback)
         return true;
     c_account_budget& budget = network.get_budget(sender);
-    if (budget.requests.take(network.network_tick, 1 + wire_size / c_account_budget::bytes_per_request) &&
+    if (budget.requests.take(network.network_tick, cost + wire_size / c_account_budget::bytes_per_request) &&
         budget.request_bytes.take(network.network_tick, wire_size))
         return true;
     network.warn_about_peer(sender, "exceeds the request limit; some requests are dropped");
@@ -357,7 +362,7 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
     for (const std::unique_ptr<c_client_to_server_request>& request : requests)
     {
         const c_request_row* const row = find_request_row(request->type_id);
-        if (!row || !spend(session.network, sender, static_cast<uint32_t>(request->wire_size)) ||
+        if (!row || !spend(session.network, sender, row->cost, static_cast<uint32_t>(request->wire_size)) ||
             !has_right(sender, *row, *request) || !is_in_reach(session.scene, sender, *row, *request))
             continue;
         row->handle(session, sender, *request);

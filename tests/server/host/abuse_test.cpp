@@ -1,4 +1,6 @@
 // The limits on what one account can do to the server and the other players, just below and just above each.
+#include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
 #include "network/events/component_events.h"
 #include "network/events/session_events.h"
 #include "network/requests/equipment_requests.h"
@@ -144,6 +146,31 @@ TEST_F(abuse, respawning_drops_no_more_than_the_object_budget)
     }
     ASSERT_TRUE(run_until([&] { return count_objects(e_dynamic_object_type::item) > 0; }, 100));
     EXPECT_EQ(count_objects(e_dynamic_object_type::item), 64u);
+}
+
+// Each of them searches for a free place to stand. Thousands at once stopped the world for seconds.
+TEST_F(abuse, respawning_and_fast_travel_are_limited)
+{
+    constexpr size_t max_at_once = 16;
+    server.settings.mode.respawning = server.settings.difficulty.fast_travel = true;
+    bare_client& traveller = join(10);
+    bare_client& respawning = join(11);
+    const auto count_travels = [&] { return traveller.get_events<c_server_to_client_event_fast_travel>().size(); };
+    const auto flood = [&](uint32_t count)
+    {
+        for (uint32_t i = 0; i < count; ++i)
+        {
+            send_record<c_client_to_server_request_fast_travel>(traveller.requests(), mm_vec3d{0, 10, 0}, false);
+            send_record<c_client_to_server_request_respawn_player>(respawning.requests());
+        }
+        run(5);
+    };
+    flood(1000);
+    EXPECT_EQ(count_travels(), max_at_once);
+    EXPECT_EQ(respawning.get_events<c_server_to_client_event_respawn_character>().size(), max_at_once);
+    run(10);
+    flood(1);
+    EXPECT_EQ(count_travels(), max_at_once + 1);
 }
 
 TEST_F(abuse, tying_ropes_is_limited_like_creating_objects)
