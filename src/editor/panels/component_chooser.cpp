@@ -80,6 +80,7 @@ void c_ui_component_chooser::init(mm_ui_draw_context& ui)
         {
             grouping = static_cast<e_chooser_grouping>(i);
             refresh(context);
+            scroll->scroll_to(0);
         };
     add_icon_button(*page, ui, "action_cross", e_text::close, close_action, corner, {x, -chooser_margin});
 
@@ -213,5 +214,6 @@ void c_ui_component_chooser::update(mm_ui_draw_context& ui)
     {
         filter = typed;
         refresh(ui);
+        scroll->scroll_to(0);
     }
 }

@@ -182,7 +182,7 @@ c_ui_element_point_button& c_ui_element_file_grid::add_grouping_button(mm_ui_dra
     {
         search_box->set_text(context, search_text = "");
         grouping = chosen;
-        refresh(context);
+        show_first(context);
     };
     return button;
 }
@@ -281,6 +281,13 @@ void c_ui_element_file_grid::refresh(mm_ui_draw_context& ui)
     place_visible(ui);
 }
 
+void c_ui_element_file_grid::show_first(mm_ui_draw_context& ui)
+{
+    refresh(ui);
+    if (settings.scroll_container)
+        settings.scroll_container->scroll_to(0);
+}
+
 void c_ui_element_file_grid::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
@@ -290,7 +297,7 @@ void c_ui_element_file_grid::update(mm_ui_draw_context& ui)
             previous_grouping = grouping;
         search_text = typed;
         grouping = typed.empty() ? previous_grouping : e_file_grouping::search;
-        refresh(ui);
+        show_first(ui);
     }
     if (settings.scroll_container)
         stream_pictures(ui);

@@ -112,6 +112,7 @@ private:
                                                    e_file_grouping chosen);
     void place(c_ui_element_file_thumbnail& thumbnail, size_t index);
     void place_visible(mm_ui_draw_context& ui);
+    void show_first(mm_ui_draw_context& ui); // Refreshes and returns to the top.
     void stream_pictures(mm_ui_draw_context& ui);
 
     std::vector<c_ui_element_file_thumbnail*> thumbnails;

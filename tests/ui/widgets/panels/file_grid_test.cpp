@@ -127,4 +127,8 @@ TEST_F(file_grid, loads_only_the_pictures_near_the_view_and_one_at_a_time)
     wait(60);
     EXPECT_EQ(find_shown().size(), 3 * columns);
     EXPECT_EQ(find_shown().front(), (rows - 3) * columns);
+
+    files.search_box->set_text(ui, "boat"); // Matches all. The results begin at the top.
+    wait(1);
+    EXPECT_EQ(scroll.get_scroll(), 0);
 }
