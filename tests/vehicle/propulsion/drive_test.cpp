@@ -1,5 +1,6 @@
 #include "propulsion_rig.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/drive/engine.h"
 #include "vehicle/components/propulsion/drive/force_emitter.h"
 #include "vehicle/components/propulsion/drive/jet_engine.h"
@@ -84,6 +85,61 @@ TEST(engine, needs_power_to_crank_and_fuel_to_accelerate)
         update_engine(rig, engine, 60);
         EXPECT_GE(engine.rps, row.min_rps);
         EXPECT_LE(engine.rps, row.max_rps);
+    }
+}
+
+TEST(engine, tooltip_names_what_keeps_it_from_running)
+{
+    const struct
+    {
+        const char* setup;
+        bool has_power;
+        e_fluid_type fuel;
+        bool has_air, has_exhaust;
+        float temperature;
+        const char* faults;
+    } cases[] = {
+        {"complete", true, fluid_diesel, true, true, 20, ""},
+        {"no battery", false, fluid_diesel, true, true, 20, "\n<3>No power"},
+        {"water in the tank", true, fluid_fresh_water, true, true, 20, "\n<3>No diesel"},
+        {"no air", true, fluid_diesel, false, true, 20, "\n<3>No air"},
+        {"no exhaust", true, fluid_diesel, true, false, 20, "\n<3>Exhaust not connected"},
+        {"hot", true, fluid_diesel, true, true, 120, "\n<3>Overheating"},
+    };
+    propulsion_rig rig;
+    get_game_mode_settings().infinite_fuel = false;
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.setup);
+        get_game_mode_settings().infinite_batteries = row.has_power;
+        vehicle_design design;
+        design.add("engine", {}, R"(max_force_scale="1" rps_limit="20")")
+            .add("fluid_tank_small", {-3, 0, 0})
+            .turn(turned::y_to_x);
+        if (row.has_air)
+            design.add("fluid_port", {0, 2, 0});
+        if (row.has_exhaust)
+            design.add("fluid_port", {2, 0, 1}).turn(turned::y_to_x);
+        c_scene_vehicle& vehicle = rig.spawn(design.make_static(), {0, 5, 0});
+        get_component<c_scene_vehicle_component_water>(vehicle, {-3, 0, 0}).set_level(12, row.fuel);
+        rig.tick(60);
+        engine_part& engine = get_component<engine_part>(vehicle, {});
+        engine.temperature = row.temperature;
+        EXPECT_EQ(engine.get_tooltip_text({}, 1), engine.get_name() + row.faults);
+
+        // It runs without complaints, or not at all.
+        engine.throttle_input.value = 1;
+        engine.on_off_input.value = true;
+        uint32_t complaints = 0;
+        for (int i = 0; i < 120; ++i)
+        {
+            rig.tick();
+            complaints +=
+                engine.rps > 10 && engine.temperature < 110 && engine.get_tooltip_text({}, 1) != engine.get_name();
+        }
+        EXPECT_EQ(complaints, 0u);
+        EXPECT_EQ(engine.rps > 10, row.faults == std::string() || row.temperature > 100);
+        rig.remove(vehicle);
     }
 }
 

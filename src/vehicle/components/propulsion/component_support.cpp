@@ -155,6 +155,16 @@ float draw_fluid(c_vehicle_fluid_slot& slot, const mm_vec3d& position, float max
     return max(moved.vol[type], 0.0f);
 }
 
+bool lacks_fluid(const c_vehicle_fluid_slot& slot, e_fluid_type type)
+{
+    return !slot.network || !(slot.network->contents.vol[type] > 0);
+}
+
+void append_fault(mm_string& tooltip, const char* fault)
+{
+    tooltip += mm_string("\n<3>") + fault;
+}
+
 void pass_fluid(c_vehicle_fluid_slot& a, c_vehicle_fluid_slot& b, const mm_vec3d& position, float opening)
 {
     c_vehicle_fluid_contents moved;

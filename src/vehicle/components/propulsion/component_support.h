@@ -129,8 +129,13 @@ void bind_slot(const component& part, c_vehicle_electric_slot& slot);
 void link_torque_slots(c_vehicle_torque_slot& a, c_vehicle_torque_slot& b);
 // Draws at most `max_volume` from the slot's network and returns the volume of `type` among it.
 float draw_fluid(c_vehicle_fluid_slot& slot, const mm_vec3d& position, float max_volume, e_fluid_type type);
+// Returns whether no pipe leads to the slot, or the pipe holds none of the fluid.
+bool lacks_fluid(const c_vehicle_fluid_slot& slot, e_fluid_type type);
 // Lets all fluids flow both ways between two slots.
 void pass_fluid(c_vehicle_fluid_slot& a, c_vehicle_fluid_slot& b, const mm_vec3d& position, float opening);
+
+// Adds a colored line to a component's tooltip that names why it doesn't work.
+void append_fault(mm_string& tooltip, const char* fault);
 
 inline void bind_sound(const component& part, c_audio_loop_emitter& sound, uint32_t vehicle_id, std::string_view name)
 {

@@ -8,6 +8,8 @@
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/definition/component_definition.h"
 
+static constexpr float max_cylinder_temperature = 115;
+
 e_engine_module c_scene_vehicle_component_modular_engine::get_module() const
 {
     return static_cast<e_engine_module>(get_settings().engine_module_type);
@@ -41,6 +43,19 @@ void c_scene_vehicle_component_modular_engine::update(const c_component_tick&)
         update_manifold_part(*manifold_island);
     if (engine_island)
         update_engine_part(*engine_island);
+}
+
+mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    const auto lacks = [&](e_fluid_type fluid) { return fluids.empty() || propulsion::lacks_fluid(fluids[0], fluid); };
+    if (get_module() == e_engine_module::air_intake && lacks(fluid_air))
+        propulsion::append_fault(text, "No air");
+    if (get_module() == e_engine_module::fuel_intake && !get_game_mode_settings().infinite_fuel && lacks(fluid_diesel))
+        propulsion::append_fault(text, "No diesel");
+    if (is_cylinder() && temperature > max_cylinder_temperature)
+        propulsion::append_fault(text, "Overheating");
+    return text;
 }
 
 float c_scene_vehicle_component_modular_engine::draw_supply(e_fluid_type fluid, float volume_at_full_throttle)
@@ -85,11 +100,10 @@ void c_scene_vehicle_component_modular_engine::update_engine_part(c_vehicle_engi
 {
     if (!electrics.empty() && read_bool(0))
         crank(engine);
-    constexpr float max_temperature = 115;
     if (is_cylinder())
     {
         fire(engine);
-        update_overheating(temperature, max_temperature);
+        update_overheating(temperature, max_cylinder_temperature);
     }
     for (c_vehicle_torque_slot& shaft : shafts)
     {

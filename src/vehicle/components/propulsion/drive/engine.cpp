@@ -8,6 +8,7 @@
 using namespace propulsion;
 
 static constexpr float coolant_capacity = 20;
+static constexpr float overheated = 115;
 
 void c_scene_vehicle_component_engine::bind_definition_nodes()
 {
@@ -219,7 +220,6 @@ void c_scene_vehicle_component_engine::update_temperature(const c_component_tick
 
 void c_scene_vehicle_component_engine::update_overheating(const c_component_tick& context, const mm_vec3d& position)
 {
-    constexpr float overheated = 115;
     constexpr uint32_t ticks_per_damage = 300;
     if (!get_game_mode_settings().engine_overheating || !get_difficulty_settings().vehicle_damage)
         return;
@@ -280,6 +280,27 @@ auto c_scene_vehicle_component_engine::list_required_links() const -> std::vecto
     return {{&electric_slot, electric_not_connected},
             {&on_off_input, "Missing On/Off"},
             {&throttle_input, "Missing Number"}};
+}
+
+mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
+    constexpr float firing_rps = 2;
+    const bool is_running = rps > firing_rps && throttle > 0;
+    if (!is_running && electric_slot.get_power_factor() == 0)
+        append_fault(text, "No power");
+    if (!is_running && !get_game_mode_settings().infinite_fuel)
+    {
+        if (lacks_fluid(fuel_intake, fluid_diesel))
+            append_fault(text, "No diesel");
+        if (lacks_fluid(air_intake, fluid_air))
+            append_fault(text, "No air");
+        if (!exhausts[0].network && !exhausts[1].network)
+            append_fault(text, "Exhaust not connected");
+    }
+    if (temperature > overheated)
+        append_fault(text, "Overheating");
+    return text;
 }
 
 void c_scene_vehicle_component_engine::render(c_mesh_render_list& list, const mm_mat4d& world_transform,

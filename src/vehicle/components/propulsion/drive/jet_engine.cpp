@@ -468,6 +468,15 @@ auto c_scene_vehicle_component_jet_engine::list_required_links() const -> std::v
     return {{&electric_slot, electric_not_connected}, {&on_off_input, "Missing Input"}};
 }
 
+mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
+    if (get_kind() == e_jet_module::combustion_chamber && !get_game_mode_settings().infinite_fuel &&
+        lacks_fluid(fuel_slot, fluid_jet_fuel))
+        append_fault(text, "No jet fuel");
+    return text;
+}
+
 void c_scene_vehicle_component_jet_engine::render(c_mesh_render_list& list, const mm_mat4d& world_transform,
                                                   const mm_mat4d& previous_transform,
                                                   const c_component_render_options& options)
