@@ -82,6 +82,13 @@ void c_video_surface_renderer::run_scripts(screen& shown) const
     }
 }
 
+// Monitors wait until the time is made up for, but not longer than after the longest script.
+void c_video_surface_renderer::spend_script_time(int64_t nanoseconds)
+{
+    constexpr int64_t max_debt = 100'000'000;
+    script_time_left = std::max(script_time_left - nanoseconds, -max_debt);
+}
+
 // Returns null if the camera is on a vehicle that this player hasn't loaded.
 static const c_scene_vehicle_component_camera* find_camera(const c_scene& scene,
                                                            const c_vehicle_logic_data_video& source)
@@ -135,7 +142,9 @@ void c_video_surface_renderer::collect(c_scene& scene, const c_draw_list_set& fr
         {
             const uint64_t start = get_thread_time_nanoseconds();
             run_scripts(shown);
-            script_time_left -= static_cast<int64_t>(get_thread_time_nanoseconds() - start);
+            constexpr float pixels_per_nanosecond = 4; // of a slow graphics processor
+            spend_script_time(static_cast<int64_t>(get_thread_time_nanoseconds() - start) +
+                              static_cast<int64_t>(shown.drawings.covered_pixels / pixels_per_nanosecond));
         }
         if (shown.camera)
             filmed.push_back(screens.size() - 1);
@@ -215,12 +224,14 @@ void c_video_surface_renderer::draw(const mm_platform& platform, c_renderer& ren
         mm_render_state::set_blend_func(e_blend_factor::source_alpha, e_blend_factor::one_minus_source_alpha);
         if (shown.source.via_radio && shown.source.signal < 1)
             renderer.draw_white_noise(1, static_cast<float>(frame_count % 120) / 120, 1 - shown.source.signal);
+        const uint64_t start = get_thread_time_nanoseconds();
         drawer->render(shown.drawings, overlay->width, overlay->height, *font.texture,
                        [&](mm_color8 sea_color)
                        {
                            if (shown.map)
                                draw_map(*shown.map, sea_color);
                        });
+        spend_script_time(static_cast<int64_t>(get_thread_time_nanoseconds() - start));
     }
     mm_render_state::set_cull_enabled(true);
 }

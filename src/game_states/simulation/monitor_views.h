@@ -42,6 +42,7 @@ private:
     struct screen;
 
     void run_scripts(screen& shown) const;
+    void spend_script_time(int64_t nanoseconds);
     void film(c_scene& scene, const c_render_resource_set& shared);
 
     mm_resource_manager& resources;
@@ -50,7 +51,7 @@ private:
     std::vector<screen> screens;
     uint32_t frame_count = 0;
     uint32_t first_monitor = 0;   // whose scripts run first in the next frame
-    int64_t script_time_left = 0; // nanoseconds; negative after a script that took longer
+    int64_t script_time_left = 0; // nanoseconds, also for what they draw; negative after a script that took longer
 
     // The camera that is filmed in this frame, and the screen that shows it.
     std::unique_ptr<c_draw_list_set> view;

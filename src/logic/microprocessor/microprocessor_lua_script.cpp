@@ -392,6 +392,7 @@ void c_microprocessor_lua_script::draw(c_screen_draw_list& commands, uint32_t wi
         return;
     screen.width = width;
     screen.height = height;
+    commands.size = {static_cast<float>(width), static_cast<float>(height)};
     screen.commands = &commands;
     screen.font = &font;
     screen.map_hook = std::move(draw_map);

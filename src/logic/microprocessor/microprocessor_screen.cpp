@@ -16,15 +16,21 @@ c_screen_draw_command& c_screen_draw_list::add_command(e_kind kind)
     return commands.push_back({.kind = kind});
 }
 
-c_screen_draw_command& c_screen_draw_list::get_command_with_space(e_kind kind, size_t vertex_count)
+c_screen_draw_command& c_screen_draw_list::get_command_with_space(e_kind kind, size_t added_vertices)
 {
-    if (!commands.empty() && commands.back().kind == kind)
+    const auto has_space = [&](const c_screen_draw_command& last) {
+        return last.kind == kind &&
+               last.vertices.size() + last.text_vertices.size() + added_vertices <= last.max_vertices;
+    };
+    const bool has_command = !commands.empty() && has_space(commands.back());
+    if (vertex_count + added_vertices > max_vertices || (!has_command && commands.size() >= max_commands))
     {
-        c_screen_draw_command& last = commands.back();
-        if (last.vertices.size() + last.text_vertices.size() + vertex_count <= last.max_vertices)
-            return last;
+        discarded.vertices.clear();
+        discarded.text_vertices.clear();
+        return discarded;
     }
-    return add_command(kind);
+    vertex_count += added_vertices;
+    return has_command ? commands.back() : add_command(kind);
 }
 
 void c_screen_draw_list::add_line(mm_vec2 a, mm_vec2 b, mm_color8 color)
@@ -36,6 +42,10 @@ void c_screen_draw_list::add_line(mm_vec2 a, mm_vec2 b, mm_color8 color)
 
 void c_screen_draw_list::add_triangle(mm_vec2 a, mm_vec2 b, mm_vec2 c, mm_color8 color)
 {
+    const auto get_extent = [](float p, float q, float r, float limit)
+    { return clamped(max(p, max(q, r)), 0.0f, limit) - clamped(min(p, min(q, r)), 0.0f, limit); };
+    const float area = get_extent(a.x, b.x, c.x, size.x) * get_extent(a.y, b.y, c.y, size.y) / 2;
+    covered_pixels += area > 0 ? area : 0; // the coordinates may be NaN
     auto& vertices = get_command_with_space(e_kind::triangles, 3).vertices;
     for (const mm_vec2& point : {a, b, c})
         vertices.push_back({point.x, point.y, 0, color});
@@ -264,10 +274,16 @@ int draw_triangle_filled(lua_State* lua, c_microprocessor_screen_context& screen
     return 0;
 }
 
+std::string_view shown_text(lua_State* lua, int index)
+{
+    const char* const text = lua_tostring(lua, index);
+    return text ? std::string_view(text).substr(0, c_screen_draw_list::max_characters) : std::string_view();
+}
+
 int draw_text(lua_State* lua, c_microprocessor_screen_context& screen)
 {
-    const char* const text = lua_tostring(lua, 3);
-    if (text && screen.font)
+    const std::string_view text = shown_text(lua, 3);
+    if (screen.font)
         screen.commands->add_text({std::floor(number(lua, 1)) - 0.5f, std::floor(number(lua, 2)) - 0.5f}, text,
                                   *screen.font, screen.color);
     return 0;
@@ -277,8 +293,8 @@ int draw_text_box(lua_State* lua, c_microprocessor_screen_context& screen)
 {
     const auto alignment = [&](int index)
     { return lua_gettop(lua) < index ? -1 : clamped(truncate_to_i32(lua_tonumber(lua, index)), -1, 1); };
-    const char* const text = lua_tostring(lua, 5);
-    if (text && screen.font)
+    const mm_string text = shown_text(lua, 5);
+    if (screen.font)
         screen.commands->add_text_box(point(lua, 1), point(lua, 3), text, alignment(6), alignment(7), *screen.font,
                                       screen.color);
     return 0;

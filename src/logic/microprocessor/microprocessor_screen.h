@@ -45,10 +45,15 @@ struct c_screen_draw_command
     mm_color8 color = {255, 255, 255, 255};          // for `clear`, or the background of `map`
 };
 
-// Draw commands in drawing order. Consecutive primitives of one kind share a command until it is full.
+// Draw commands in drawing order. Consecutive primitives of one kind share a command until it is full. Scripts run on
+// the computers of all players nearby, so what exceeds the limits isn't drawn.
 class c_screen_draw_list
 {
 public:
+    static constexpr size_t max_characters = 65536; // of one text
+    static constexpr size_t max_vertices = 6 * max_characters;
+    static constexpr uint32_t max_commands = 2048;
+
     c_screen_draw_command& add_command(c_screen_draw_command::e_kind kind);
 
     void add_line(mm_vec2 a, mm_vec2 b, mm_color8 color);
@@ -64,9 +69,14 @@ public:
                       const mm_bitmap_font& font, mm_color8 color);
 
     mm_ring_queue<c_screen_draw_command> commands;
+    mm_vec2 size;             // of the screen, in pixels
+    float covered_pixels = 0; // by filled shapes, counting each of them
 
 private:
-    c_screen_draw_command& get_command_with_space(c_screen_draw_command::e_kind kind, size_t vertex_count);
+    c_screen_draw_command& get_command_with_space(c_screen_draw_command::e_kind kind, size_t added_vertices);
+
+    size_t vertex_count = 0;
+    c_screen_draw_command discarded = {}; // the latest of what exceeds the limits
 };
 
 enum class e_screen_map_color : uint32_t

@@ -24,7 +24,8 @@ struct c_drawing_script final : c_lua_script
 
     const c_screen_draw_list& draw(const char* source)
     {
-        list.commands.clear();
+        list = {};
+        list.size = {32, 32};
         EXPECT_TRUE(run_source(source)) << (errors.empty() ? "" : errors.back().c_str());
         return list;
     }
@@ -82,6 +83,35 @@ TEST(microprocessor_screen, text_boxes_follow_their_alignment)
     EXPECT_EQ(script.draw_text("screen.drawTextBox(0, 0, 20, 11, 'a', 7, 1)"), (pens{{15.5f, 5.5f}}));
     EXPECT_EQ(script.draw_text("screen.drawTextBox(0, 0, 10, 11, 'a\\nb')"), (pens{{-0.5f, -0.5f}, {-0.5f, 5.5f}}));
     EXPECT_TRUE(script.draw_text("screen.drawTextBox(0, 0, 10, 10, '?')").empty());
+}
+
+// Scripts run on the computers of all players near a monitor. Long texts took gigabytes there.
+TEST(microprocessor_screen, what_exceeds_the_limits_is_not_drawn)
+{
+    c_drawing_script script;
+    for (const char* source : {"for i = 1, 4 do screen.drawText(0, 0, ('a'):rep(1e6)) end",
+                               "for i = 1, 4 do screen.drawTextBox(0, 0, 99, 99, ('a'):rep(1e6)) end",
+                               "for i = 1, 2e5 do screen.drawRectF(0, 0, 1, 1) end",
+                               "for i = 1, 4e3 do screen.drawLine(0, 0, 1, 1) screen.drawRectF(0, 0, 1, 1) end"})
+    {
+        const auto& commands = script.draw(source).commands;
+        size_t vertices = 0;
+        for (const c_screen_draw_command& command : commands)
+            vertices += command.vertices.size() + command.text_vertices.size();
+        EXPECT_LE(vertices, c_screen_draw_list::max_vertices) << source;
+        EXPECT_LE(commands.size(), c_screen_draw_list::max_commands) << source;
+        EXPECT_TRUE(vertices > c_screen_draw_list::max_vertices - 6 ||
+                    commands.size() == c_screen_draw_list::max_commands)
+            << source;
+    }
+}
+
+TEST(microprocessor_screen, counts_the_pixels_that_filled_shapes_cover)
+{
+    c_drawing_script script;
+    EXPECT_EQ(script.draw("screen.drawRectF(-1e30, -9, 2e30, 99) screen.drawRectF(16, 17, 99, 99)").covered_pixels,
+              32 * 32 + 16 * 16);
+    EXPECT_EQ(script.draw("screen.drawRectF(0/0, 0, 9, 9) screen.drawLine(0, 0, 32, 32)").covered_pixels, 0);
 }
 
 // A zoom of 0 or 1e30 would make drawing the map's grid take arbitrarily long.
