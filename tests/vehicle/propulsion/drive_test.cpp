@@ -243,6 +243,35 @@ TEST(jet_engine, takes_in_water_in_the_sea_but_not_in_a_dry_hold)
     }
 }
 
+TEST(jet_engine, tooltip_names_missing_fuel)
+{
+    propulsion_rig rig;
+    get_game_mode_settings().infinite_fuel = false;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                             .add("jet_engine_combustion_chamber", {})
+                                             .add("fluid_tank_small", {2, 1, -1})
+                                             .turn(turned::y_to_x)
+                                             .make_static(),
+                                         {0, 5, 0});
+    jet_part& chamber = get_component<jet_part>(vehicle, {});
+    auto& tank = get_component<c_scene_vehicle_component_water>(vehicle, {2, 1, -1});
+    for (const e_fluid_type fuel : {fluid_diesel, fluid_jet_fuel})
+    {
+        tank.set_level(12, fuel);
+        rig.tick(fuel == fluid_jet_fuel ? 300 : 60);
+        for (int i = 0; i < 60; ++i)
+        {
+            chamber.rps = 100;
+            chamber.air_in = 10;
+            rig.set_input(vehicle, {}, 1.0f);
+            rig.tick();
+            ASSERT_EQ(chamber.get_tooltip_text({}, 1),
+                      chamber.get_name() + (fuel == fluid_jet_fuel ? "" : "\n<3>No jet fuel"));
+        }
+    }
+    EXPECT_LT(tank.contents.vol_total, 12);
+}
+
 TEST(propeller, pushes_only_in_its_own_medium)
 {
     const struct

@@ -7,6 +7,7 @@
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/machinery/plants/modular_engine.h"
 #include "vehicle/components/machinery/plants/nuclear.h"
 #include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/water.h"
@@ -226,6 +227,30 @@ vehicle_design make_modular_engine_with(const modular_engine_design& parts)
     return design.make_static();
 }
 } // namespace
+
+TEST_F(power, intakes_of_a_modular_engine_name_what_they_lack)
+{
+    for (const e_fluid_type fuel : {fluid_fresh_water, fluid_diesel})
+    {
+        c_scene_vehicle& vehicle = spawn(make_modular_engine_with({}), above_the_sea);
+        get_component<c_scene_vehicle_component_water>(vehicle, {1, 2, 0}).set_level(100, fuel);
+        set_input(vehicle, {-1, 1, 0}, 1.0f);
+        set_input(vehicle, {1, 1, 0}, 1.0f);
+        set_input(vehicle, {0, 0, -1}, true);
+        tick(120);
+        for (int i = 0; i < 120; ++i)
+        {
+            tick();
+            const auto& air = get_component<c_scene_vehicle_component_modular_engine>(vehicle, {-1, 1, 0});
+            const auto& intake = get_component<c_scene_vehicle_component_modular_engine>(vehicle, {1, 1, 0});
+            ASSERT_EQ(air.get_tooltip_text({}, 1), air.get_name());
+            ASSERT_EQ(intake.get_tooltip_text({}, 1),
+                      intake.get_name() + (fuel == fluid_diesel ? "" : "\n<3>No diesel"));
+        }
+        EXPECT_EQ(get_output<float>(vehicle, {0, 0, 2}) > 6, fuel == fluid_diesel);
+        remove(vehicle);
+    }
+}
 
 TEST_F(power, modular_engine_is_as_strong_thirsty_and_hot_as_its_parts)
 {
