@@ -38,7 +38,9 @@ def make_fluid_parts():
     flow = node_out(NUMBER, "Flow", "The flow, in liters per second.")
     water("fluid_port", "Fluid Port", "Opens the pipes to the compartment, the sea or the air above it.", 0, 1, 5,
           nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
-    water("fluid_spawner", "Compartment Tank Port", "Turns the compartment above it into a tank.", 7, 1, 10,
+    water("fluid_spawner", "Compartment Tank Port",
+          "Turns the compartment above it into a tank. A boat dives only if full tanks make it heavier than the water that "
+          "it displaces. Large batteries are good ballast.", 7, 1, 10,
           nodes=[*pipe, level], compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid.", 19, 1, 10,
           compartment_sample_pos=UP)
