@@ -1,4 +1,5 @@
 #include "environment/hazards/hazards.h"
+#include "foundation/math/transforms.h"
 #include "network/events/map_events.h"
 #include "network/events/tile_events.h"
 #include "scene/objects/light_objects.h"
@@ -195,6 +196,23 @@ TEST_F(tile_streaming, layout_follows_the_seed)
     EXPECT_EQ(lay_out(2), (cells{{16, 9}, {19, 18}, {11, 16}, {-1, -12}, {0, -1}, {0, 0}}));
     EXPECT_EQ(scene.env_data->oil_deposits[0].pos.x, 11000) << "the first deposit is under the rig";
     EXPECT_EQ(scene.tiles->island_map.data[128 * 256 + 128], 52);
+}
+
+TEST_F(tile_streaming, saved_rocks_follow_the_ground_of_a_changed_island)
+{
+    write_tile("island12",
+               R"(<mineral_rocks><rock><transform 30="40" 31="5"/></rock><rock><transform 30="-90" 31="3"/></rock>
+                              <rock ore_type="1"><transform 30="60"/></rock></mineral_rocks>)");
+    scene.tiles->load_tile_library(files, nullptr);
+    mm_ring_queue<c_mineral_rock>& rocks = scene.mineral_manager->rocks;
+    rocks = {{make_translation({-88, 20, 0}), 0, 7, 30}, {make_translation({41, 25, 3}), 0, 0, 50}};
+    scene.tiles->build_world_layout(scene, 1, false);
+    ASSERT_EQ(rocks.size(), 3u);
+    EXPECT_EQ(mat4d_get_translation(rocks[0].transform), (mm_vec3d{40, 5, 0}));
+    EXPECT_EQ(rocks[0].count, 0u);
+    EXPECT_EQ(rocks[1].count, 7u);
+    EXPECT_EQ(rocks[1].cooldown, 30);
+    EXPECT_EQ(rocks[2].count, 100u) << "a new one";
 }
 
 TEST_F(tile_streaming, routes_avoid_land_and_respect_tags)

@@ -12,6 +12,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "vehicle/body/slots/fluid_contents.h"
+#include "world_objects/mineral_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -287,6 +288,27 @@ void spawn_island_loot(c_scene& scene, const c_pseudo_data_tile& tile, uint32_t 
     }
 }
 
+// Gives each rock what the saved one of its ore has left. The saved one may be elsewhere, since its tile may have
+// changed.
+void restore_mined_rocks(mm_ring_queue<c_mineral_rock>& rocks, mm_ring_queue<c_mineral_rock> saved)
+{
+    for (c_mineral_rock& rock : rocks)
+    {
+        const mm_vec3d& position = mat4d_get_translation(rock.transform);
+        const auto get_distance = [&](const c_mineral_rock& other)
+        {
+            return other.type == rock.type ? vec3d_distance(mat4d_get_translation(other.transform), position)
+                                           : std::numeric_limits<double>::infinity();
+        };
+        const auto nearest = std::ranges::min_element(saved, {}, get_distance);
+        if (nearest == saved.end() || get_distance(*nearest) > tile_side / 2)
+            continue;
+        rock.count = nearest->count;
+        rock.cooldown = nearest->cooldown;
+        nearest->type = -1; // taken
+    }
+}
+
 } // namespace
 
 c_pseudo_data_tile* c_tile_streaming_manager::place_tile(c_scene& scene, const mm_vec2i& index, const mm_string& path,
@@ -310,8 +332,10 @@ c_pseudo_data_tile* c_tile_streaming_manager::place_tile(c_scene& scene, const m
 void c_tile_streaming_manager::build_world_layout(c_scene& scene, uint32_t world_seed, bool is_new_world)
 {
     seed = world_seed;
+    mm_ring_queue<c_mineral_rock> saved_rocks = std::exchange(scene.mineral_manager->rocks, {});
     c_world_layout layout(scene, is_new_world);
     layout.place_tiles();
+    restore_mined_rocks(scene.mineral_manager->rocks, std::move(saved_rocks));
     build_island_map(scene);
     apply_refinery_fuel_prices();
     if (is_new_world)

@@ -112,9 +112,9 @@ void c_pseudo_data_tile::set_definition(c_scene& scene, const c_scene_tile_defin
             if (marker.item_type != item_type_without_prop)
                 scene.dynamics->spawn_object(to_world * marker.transform, e_dynamic_object_type{marker.item_type});
         }
-        for (const c_scene_object_mineral_rock& rock : definition.mineral_rocks)
-            scene.mineral_manager->rocks.push_back({to_world * rock.transform, rock.ore_type});
     }
+    for (const c_scene_object_mineral_rock& rock : definition.mineral_rocks)
+        scene.mineral_manager->rocks.push_back({to_world * rock.transform, rock.ore_type});
     for (const c_scene_object_volcano_marker& marker : definition.volcano_markers)
         scene.volcano_manager->add_from_marker(index, marker);
 
