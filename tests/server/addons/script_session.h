@@ -51,6 +51,7 @@ protected:
             for name, f in pairs(server) do _ENV[name] = f end
             at = matrix.translation
             zeros = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}
+            function exists(_, ok) return ok end
             function where(m, ok) return string.format("%.0f %.0f %.0f", m[13], m[14], m[15]), ok end
         )lua");
         session.run(5);

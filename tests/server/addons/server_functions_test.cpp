@@ -496,5 +496,11 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     session.run(1800);
     EXPECT_LT(std::stod(evaluate("matrix.distance(getObjectPos(" + survivor + "), at(s.x - 35, s.y, s.z - 5))")), 3)
         << "the survivor walks home";
-    EXPECT_TRUE(mission.script.errors.empty());
+
+    run("command('?rescue')");
+    ASSERT_TRUE(wait_for("not exists(getVehiclePos(boat))")) << "the first boat makes room for the next one";
+    test_addon::evaluate(mission.script, "rawset(g_savedata.mission, 'posts', nil)"); // as in earlier versions
+    test_addon::evaluate(mission.script, "onCreate(false)");
+    session.run(5);
+    EXPECT_TRUE(mission.script.errors.empty()) << mission.script.errors.front().view();
 }

@@ -2,7 +2,7 @@
 -- player types "?rescue".
 local REWARD = 7000
 local PAUSE = 10 * 60 * 60 -- ticks between missions
-local EVERYONE = -1
+local EVERYONE, SERVER = -1, 0 -- as peers
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 
 g_savedata = {countdown = PAUSE, leftovers = {}}
@@ -10,6 +10,7 @@ local ticks = 0
 
 -- The boat's rope anchors, the posts to which they are tied, and the ropes' lengths in meters. The waves may push the boat
 -- towards the dock, and the piles hold it off.
+local BERTH = {x = -9.6, z = -54} -- its middle, from the yard
 local MOORINGS = {
     {boat = {-7, 8, -10}, post = "Left dock post", length = 6.5},
     {boat = {7, 8, -10}, post = "Right dock post", length = 6.5},
@@ -19,10 +20,14 @@ local MOORINGS = {
 
 local function is_player_near(place, distance)
     for _, player in pairs(server.getPlayers()) do
-        local position, is_known = server.getPlayerPos(player.id)
-        if is_known and matrix.distance(position, place) < distance then return true end
+        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < distance then return true end
     end
     return false
+end
+
+local function get_berth()
+    local yard = server.getStartTile()
+    return matrix.translation(yard.x + BERTH.x, yard.y, yard.z + BERTH.z)
 end
 
 -- Whoever has been saved leaves the dock for the yard, on foot.
@@ -31,18 +36,23 @@ local function walk_home(survivor)
     server.setCreatureMoveTarget(survivor, matrix.translation(yard.x - 35, yard.y, yard.z - 5))
 end
 
--- Boats and survivors of earlier missions stay until nobody is near them.
-local function tidy_up()
+-- Boats and survivors of earlier missions stay until nobody is near them. A boat at the berth makes room for the next one
+-- unless somebody is aboard. Returns true if one has.
+local function tidy_up(needs_berth)
+    local has_made_room = false
     for i = #g_savedata.leftovers, 1, -1 do
         local left = g_savedata.leftovers[i]
         local place = left.boat and server.getVehiclePos(left.boat) or server.getObjectPos(left.survivor)
-        if not is_player_near(place, 100) then
+        local is_in_the_way = needs_berth and left.boat and matrix.distance(place, get_berth()) < 20
+        if not is_player_near(place, is_in_the_way and 10 or 100) then
             table.remove(g_savedata.leftovers, i)
+            has_made_room = has_made_room or is_in_the_way
             if left.boat then server.despawnVehicle(left.boat, true) else server.despawnObject(left.survivor, true) end
         elseif left.is_saved then
             walk_home(left.survivor) -- again, in case that somebody was carrying them
         end
     end
+    return has_made_room
 end
 
 local function tie_up(mission)
@@ -74,14 +84,20 @@ end
 
 local function start_mission()
     if g_savedata.mission then return end
-    tidy_up() -- a boat may be where the next one goes
+    local is_berth_free = tidy_up(true) or server.isLocationClear(get_berth(), 10, 4, 4)
     g_savedata.mission = {marker = server.getMapID(), posts = {}}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
         g_savedata.countdown = PAUSE
         return
     end
-    tie_up(g_savedata.mission)
+    if is_berth_free then
+        tie_up(g_savedata.mission)
+    else
+        cast_off(g_savedata.mission)
+        server.despawnVehicle(g_savedata.mission.boat, true) -- the one that is there will do
+        g_savedata.mission.boat = nil
+    end
     show_marker(EVERYONE)
     server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map.", 0)
 end
@@ -119,6 +135,7 @@ function onCreate()
         table.insert(g_savedata.leftovers, {boat = g_savedata.last_boat})
         g_savedata.last_boat = nil
     end
+    if g_savedata.mission then g_savedata.mission.posts = g_savedata.mission.posts or {} end
 end
 
 function onTick()
