@@ -52,6 +52,13 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     session.run(10);
     EXPECT_EQ(get_money(), before + reward + far_reward);
     EXPECT_EQ(evaluate("g_savedata.delivery"), "nil");
+
+    run("command('?cargo') lost = g_savedata.delivery.crates[1]");
+    run("for i, crate in ipairs(g_savedata.delivery.crates) do setObjectPos(crate, at(-3000, 1, 40 * i)) end");
+    session.run(10);
+    run("command('?cargo')");
+    session.run(10);
+    EXPECT_EQ(evaluate("#g_savedata.delivery.crates, exists(getObjectPos(lost))"), "3 false") << "new ones";
 }
 
 TEST_F(income_slow, ore_is_bought_once)

@@ -1,17 +1,52 @@
 -- Crates to carry by boat from the start island's dock to Harbor Station, or on by train to a stop that is farther away
--- and pays more. The next ones come two minutes after the last one was delivered or lost, or when a player types "?cargo".
+-- and pays more. The next ones come two minutes after the last one was delivered or lost, or when a player types "?cargo",
+-- which also gives up those that nobody is near.
 local CRATES, PRICE = 3, 800 -- the price is for each crate and kilometer
+local STOPS = {
+    {tile = "island_harbor_station", name = "Harbor Station"},
+    {tile = "mega_island_8_0", name = "Southport Station"},
+    {tile = "mainland_container_depot", name = "Container Depot"},
+    {tile = "island_33_tile_04", name = "Long Bay Station"},
+}
 local CRATE = 38 -- a small one, which a player can carry
 local PAUSE = 2 * 60 * 60 -- ticks
-local EVERYONE = -1
-local STOPS = {"island_harbor_station", "mega_island_8_0", "mainland_container_depot", "island_33_tile_04"}
+local EVERYONE, SERVER = -1, 0 -- as peers
 
 g_savedata = {countdown = PAUSE}
+
+local function format_reward(reward)
+    return "$" .. math.floor(reward) -- a loaded world's numbers have a decimal point
+end
 
 local function show_marker(peer)
     local delivery = g_savedata.delivery
     server.addMapObject(peer, delivery.marker, 0, 0, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
-        "$" .. delivery.reward .. " for each crate from the start island's dock. Stops farther along the railway pay more.")
+        format_reward(delivery.reward) .. " for each crate from the start island's dock. Stops farther along the railway " ..
+        'pay more. If crates are lost, type "?cargo" for new ones.')
+end
+
+local function end_delivery()
+    server.removeMapID(EVERYONE, g_savedata.delivery.marker)
+    g_savedata.delivery = nil
+end
+
+local function is_player_near(place)
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < 500 then return true end
+    end
+    return false
+end
+
+local function give_up_lost_crates()
+    local crates = g_savedata.delivery.crates
+    for i = #crates, 1, -1 do
+        local place, exists = server.getObjectPos(crates[i])
+        if not exists or not is_player_near(place) then
+            server.despawnObject(crates[i], true)
+            table.remove(crates, i)
+        end
+    end
+    if #crates == 0 then end_delivery() end
 end
 
 local function start_delivery()
@@ -20,11 +55,11 @@ local function start_delivery()
     local yard = server.getStartTile()
     local start = matrix.translation(yard.x, yard.y, yard.z)
     local stops = {}
-    for _, name in ipairs(STOPS) do
-        local place, exists = server.getTileTransform(start, "data/tiles/" .. name .. ".xml", 50000)
+    for _, stop in ipairs(STOPS) do
+        local place, exists = server.getTileTransform(start, "data/tiles/" .. stop.tile .. ".xml", 50000)
         if exists then
             local x, y, z = matrix.position(place)
-            table.insert(stops, {x = x, y = y, z = z, reward = math.floor(matrix.distance(start, place) / 1000 * PRICE)})
+            table.insert(stops, {name = stop.name, x = x, y = y, z = z, reward = math.floor(matrix.distance(start, place) / 1000 * PRICE)})
         end
     end
     local first = stops[1]
@@ -36,11 +71,16 @@ local function start_delivery()
     g_savedata.delivery = {marker = server.getMapID(), x = first.x, y = first.y, z = first.z, reward = first.reward,
         stops = stops, crates = crates}
     show_marker(EVERYONE)
-    server.notify(EVERYONE, "Cargo", "Crates for Harbor Station are on the dock. See your map.", 0)
+    server.notify(EVERYONE, "Cargo", "Crates for " .. first.name .. " are on the dock. See your map.", 0)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
-    if command == "?cargo" then start_delivery() end
+    if command ~= "?cargo" then return end
+    if g_savedata.delivery then give_up_lost_crates() end
+    if g_savedata.delivery then
+        server.notify(peer, "Cargo", "There are still crates to deliver near you or another player.", 7)
+    end
+    start_delivery()
 end
 
 function onPlayerJoin(account, name, peer)
@@ -60,14 +100,11 @@ function onTick(game_ticks)
             if exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150 then
                 server.despawnObject(delivery.crates[i], true)
                 server.setCurrency(server.getCurrency() + stop.reward)
-                server.notify(EVERYONE, "Crate delivered", "You have earned $" .. stop.reward .. ".", 4)
+                server.notify(EVERYONE, "Crate delivered", "You have earned " .. format_reward(stop.reward) .. ".", 4)
                 exists = false
             end
         end
         if not exists then table.remove(delivery.crates, i) end
     end
-    if #delivery.crates == 0 then
-        server.removeMapID(EVERYONE, delivery.marker)
-        g_savedata.delivery = nil
-    end
+    if #delivery.crates == 0 then end_delivery() end
 end
