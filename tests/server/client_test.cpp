@@ -3,8 +3,10 @@
 #include "foundation/io/archive.h"
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
+#include "network/events/interface_events.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
+#include "serialisation/characters/item_definition.h"
 #include "support/simulated/simulated_session.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -84,6 +86,37 @@ TEST_F(client, chooses_its_appearance_once_then_reports_its_position)
     second_visit.ask<c_client_to_server_request_notify_dead>();
     run(10);
     EXPECT_EQ(get_state(second_visit), e_game_state::simulation);
+}
+
+TEST_F(client, sees_its_clothes_in_the_wardrobe_and_its_worn_outfit_outside)
+{
+    simulated_machine& player = enter_world();
+    ASSERT_EQ(get_state(player), e_game_state::character_editor);
+    const uint32_t id = player.application.scene->local_player->id;
+    network.send_to_all<c_server_to_client_event_set_inventory_item>(
+        id, static_cast<int32_t>(c_character_inventory::outfit_slot),
+        make_full_item(c_item_data::inventory_outfit_firefighting), true);
+    run(10);
+    const auto get_drawn_outfit = [&]
+    { return static_cast<int32_t>(player.application.scene->get_local_character()->visual_data.special_outfit_mesh); };
+    EXPECT_EQ(get_drawn_outfit(), 0);
+
+    for (const auto& [is_male, outfit] : {std::pair{false, 5}, {true, 2}})
+    {
+        c_character_visual_data looks;
+        looks.is_male = is_male;
+        mm_archive archive(e_archive_format::binary, true);
+        looks.serialize(archive);
+        mm_buffer chosen;
+        archive.get_output_buffer(chosen);
+        player.ask<c_client_to_server_request_leave_wardrobe>(chosen);
+        run(10);
+        EXPECT_EQ(get_state(player), e_game_state::simulation);
+        EXPECT_EQ(get_drawn_outfit(), outfit);
+        EXPECT_EQ(
+            static_cast<int32_t>(server.application.scene->dynamics->find_object(id)->visual_data.special_outfit_mesh),
+            outfit);
+    }
 }
 
 TEST_F(client, receives_statistics_rights_and_disconnects)

@@ -270,7 +270,8 @@ void c_character_system::prepare_characters(const c_character_context& context)
             prepare_held_equipment(context, character);
             if (character.follow.gave_up)
                 stop_following(context.physics, character);
-            if (character.visual_data.special_outfit_mesh != character.record->visual_data.special_outfit_mesh)
+            if (!character.is_wardrobe &&
+                character.visual_data.special_outfit_mesh != character.record->visual_data.special_outfit_mesh)
                 character.load_outfit_models(*context.scene.skeletons);
             if (character.is_driven)
                 follow_network_positions(context, character);

@@ -485,6 +485,8 @@ void apply_event(const c_session& session, c_server_to_client_event_leave_wardro
         return;
     record->visual_data.serialize(archive);
     record->visual_data.is_generated = true;
+    // The wardrobe sends no outfit, and the mesh of the worn one depends on the body.
+    record->set_inventory_item(c_character_inventory::outfit_slot, record->inventory.get_outfit_item());
     if (c_scene_object_character* const character = record->get_character())
         character->load_body_model(*session.scene.skeletons, record->visual_data);
 }
