@@ -54,6 +54,8 @@ c_vehicle_record* c_script_operators::spawn_vehicle(mm_file_system& files, const
     if (record)
         scene.scripts->queue_vehicle_spawn_notification(record->id, c_playlist_script_host::no_peer,
                                                         record->get_position());
+    else
+        log_once("A script can't spawn the vehicle \"%s\": the file doesn't exist.", path.c_str());
     return record;
 }
 
