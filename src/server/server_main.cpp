@@ -243,8 +243,9 @@ int server_main(int argc, const char* const* argv)
     application.enter(server, application_data);
     if (application.logic->saver.is_save_inaccessible)
     {
-        print_line("[ERROR] The save \"" + application_data.save_name +
-                   "\" can't be opened\n>> The log names the cause. Please remove it and restart");
+        print_line(
+            "[ERROR] The save \"" + application_data.save_name +
+            "\" can't be opened and is left unchanged\n>> Please repair the cause that is logged above, and restart");
         return EXIT_FAILURE;
     }
     settings.report_differences(get_game_settings(), application_data.seed,
