@@ -4,12 +4,12 @@
 //     headless_client [HOST:]PORT FOLDER NAME [PASSWORD]
 //
 // FOLDER stores the account. Commands: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
-// "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick) and "quit".
-// "face X Y Z" turns the player's eyes to a point, "prompt" prints what the player could do there, and "state" what
-// they are doing. "character [X Y Z]" finds the character nearest to the player or to a point who isn't a player.
-// Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (at most 250 m from the player; the last two are the parts list that
-// the client claims; a file name that ends in "@" turns the vehicle around), "reset ID", "despawn ID", "vehicle ID",
-// "part ID X Y Z" (where that voxel of the first body is) and "money".
+// "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick), "join [HOST:]PORT",
+// which leaves for another server, and "quit". "face X Y Z" turns the player's eyes to a point, "prompt" prints what
+// the player could do there, and "state" what they are doing. "character [X Y Z]" finds the character nearest to the
+// player or to a point who isn't a player. Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (at most 250 m from the
+// player; the last two are the parts list that the client claims; a file name that ends in "@" turns the vehicle
+// around), "reset ID", "despawn ID", "vehicle ID", "part ID X Y Z" (where that voxel of the first body is) and "money".
 // "type TEXT" enters a chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item
 // first (the one taken is full), "item ITEM" and "inventory". "objects" prints where loose objects are, from then on. A
 // new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread. The screen:
@@ -524,13 +524,12 @@ int main(int argc, char** argv)
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     server_directory_override() = argv[2] + std::string("/");
     mm_p2p_service& service = get_p2p_service();
-    const std::optional<mm_udp_address> address = resolve_address(argv[1]);
+    std::optional<mm_udp_address> address = resolve_address(argv[1]);
     if (!address)
     {
         std::printf("Unknown address: %s\n", argv[1]);
         return 2;
     }
-    const uint64_t server = make_server_id(*address);
     if (!service.start_client(argv[2] + std::string("/account.key"), argv[3]))
         return 3;
     std::cout << "account " << service.get_own_id() << std::endl;
@@ -542,10 +541,18 @@ int main(int argc, char** argv)
     c_application_state_game application;
     application.on_logic_to_game_event = print;
     player_screen screen(platform, application);
-    application.enter(platform, application_data);
-    network->password = argc > 4 ? argv[4] : "";
-    network->session_active = true;
-    network->client = network->create_client(server);
+    const auto join = [&]
+    {
+        for (std::unique_ptr<c_event_logic_to_game> event; application.logic_to_game_queue.pop(event);)
+            event.reset();
+        for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
+            event.reset();
+        application.enter(platform, application_data);
+        network->password = argc > 4 ? argv[4] : "";
+        network->session_active = true;
+        network->client = network->create_client(make_server_id(*address));
+    };
+    join();
 
     console input;
     std::set<uint32_t> shown_vehicles;
@@ -557,7 +564,19 @@ int main(int argc, char** argv)
         const uint32_t start = get_time_milliseconds();
         service.RunCallbacks();
         for (const std::string& line : input.take())
-            is_running = is_running && act(line, application, screen);
+        {
+            if (line.starts_with("join "))
+            {
+                address = resolve_address(line.substr(5));
+                is_running = address.has_value();
+                if (!is_running)
+                    break;
+                application.leave(platform, application_data);
+                join();
+            }
+            else
+                is_running = is_running && act(line, application, screen);
+        }
         is_running = is_running && !input.is_closed;
         application.tick(platform, application_data);
         {

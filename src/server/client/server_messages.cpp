@@ -170,9 +170,10 @@ void c_session_client::handle_server_messages()
             break;
         case network_record_id<c_network_message_server_to_client_fail_handshake>:
         {
-            const auto& refusal = static_cast<const c_network_message_server_to_client_fail_handshake&>(*message);
-            log_line("The server refused the connection, for reason %u%s. Its version is %s.", refusal.reason,
-                     get_refusal_text(refusal.reason), refusal.version.c_str());
+            const auto& answer = static_cast<const c_network_message_server_to_client_fail_handshake&>(*message);
+            log_line("The server refused the connection, for reason %u%s. Its version is %s.", answer.reason,
+                     get_refusal_text(answer.reason), answer.version.c_str());
+            refusal = mm_string("The server refused the connection") + get_refusal_text(answer.reason);
             break;
         }
         case network_record_id<c_network_message_server_to_client_update>:

@@ -43,9 +43,13 @@ void c_session_client::client_step()
 {
     client_network_update();
 
-    const mm_string& reason = session.network.disconnect_text;
+    mm_string& reason = session.network.disconnect_text;
     if (!reason.empty())
+    {
         session.application_data.is_disconnected = true;
+        if (!refusal.empty())
+            reason = refusal;
+    }
     if (reason.empty() && is_interrupted())
         post_event(session.logic_to_game, c_event_logic_to_game_refresh_multiplayer_ui{
                                               .visible = true,

@@ -89,6 +89,7 @@ private:
     c_application_state_game& application;
     const c_session& session;
     bool loaded_sent = false;
+    mm_string refusal; // why the server will close the connection
     record_list<c_network_message_server_to_client_update> received_update_lists; // not yet played, sorted by tick
     mm_ring_queue<departure> departures;                                          // that wait for earlier updates
     record_list<c_network_message> received_vehicle_messages;

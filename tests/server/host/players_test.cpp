@@ -107,6 +107,7 @@ TEST(players, are_refused_for_a_reason)
         EXPECT_TRUE(inside->prints("chat Ada: who is there"));
         EXPECT_FALSE(inside->has_printed("let me in"));
         EXPECT_FALSE(outside->has_printed("chat"));
+        EXPECT_TRUE(outside->prints("disconnected: The server refused the connection ("));
     }
 }
 
