@@ -2,6 +2,7 @@
 #include "characters/character_actions.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "foundation/math/rigid_transform.h"
@@ -70,7 +71,8 @@ static bool is_ground(const mm_raycast_hit& hit)
     return !owner || owner->kind == e_physics_user::none;
 }
 
-// Returns the nearest free place on the ground to the right or left of a seat whose sides are open.
+// Returns the nearest free place on the ground to the right or left of a seat whose sides are open. Where a wing is in
+// the way, the place is ahead of it or behind it.
 static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics,
                                                        const c_scene_object_character& character,
                                                        const mm_mat4d& seat_frame)
@@ -78,9 +80,10 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
     constexpr double half_height = c_scene_object_character::half_height;
     constexpr double radius = c_scene_object_character::radius + 0.05;
     constexpr double max_reach = 2.2, max_drop = 2; // m
-    constexpr double max_depth = 0.1;               // of the sea there
-    constexpr double knee_height = 0.3;             // above the vehicle's floor
-    constexpr mm_vec3d chest = {0, 0.5, 0};         // above the seat
+    constexpr double wall_distance = 1.5;
+    constexpr double max_depth = 0.1;       // of the sea there
+    constexpr double knee_height = 0.3;     // above the vehicle's floor
+    constexpr mm_vec3d chest = {0, 0.5, 0}; // above the seat
     constexpr mm_vec3d outline[] = {{}, {radius, 0, 0}, {-radius, 0, 0}, {0, 0, radius}, {0, 0, -radius}};
 
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
@@ -89,25 +92,39 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
     mm_vec3d knee;
     if (cast_character_ray(physics, character, {seat, seat - mm_vec3d{0, 2 * half_height, 0}}, hit))
         knee.y = min(0.0, hit.point.y + knee_height - seat.y);
-    for (double reach = 0.6; reach < max_reach; reach += 0.2)
+    const auto is_way_free = [&](const mm_vec3d& place)
     {
-        for (const double side : {reach, -reach})
+        return !cast_character_ray(physics, character, {seat + knee, place + knee}, hit) &&
+               !cast_character_ray(physics, character, {seat + chest, place + chest}, hit);
+    };
+    const auto find_floor = [&](const mm_vec3d& place) -> std::optional<double>
+    {
+        double floor = place.y - max_drop;
+        const auto is_above_ground = [&](const mm_vec3d& offset)
         {
-            const mm_vec3d beside = seat_frame * mm_vec3d{side, 0, 0};
-            if (cast_character_ray(physics, character, {seat + knee, beside + knee}, hit) ||
-                cast_character_ray(physics, character, {seat + chest, beside + chest}, hit))
-                continue;
-            double floor = beside.y - max_drop;
-            const auto is_above_ground = [&](const mm_vec3d& offset)
+            const mm_vec3d top = place + offset + chest;
+            if (!cast_character_ray(physics, character, {top, top - chest - mm_vec3d{0, max_drop, 0}}, hit))
+                return false;
+            floor = max(floor, hit.point.y);
+            return is_ground(hit) && hit.point.y > -max_depth;
+        };
+        return std::all_of(std::begin(outline), std::end(outline), is_above_ground) ? std::optional(floor)
+                                                                                    : std::nullopt;
+    };
+    for (const double ahead : {0.0, 1.2, 1.6, 2.0, -1.2, -1.6, -2.0})
+    {
+        for (double reach = 0.6; reach < max_reach; reach += 0.2)
+        {
+            for (const double side : {reach, -reach})
             {
-                const mm_vec3d top = beside + offset + chest;
-                if (!cast_character_ray(physics, character, {top, top - chest - mm_vec3d{0, max_drop, 0}}, hit))
-                    return false;
-                floor = max(floor, hit.point.y);
-                return is_ground(hit) && hit.point.y > -max_depth;
-            };
-            if (std::all_of(std::begin(outline), std::end(outline), is_above_ground))
-                return mm_vec3d{beside.x, floor + half_height, beside.z};
+                const mm_vec3d place = seat_frame * mm_vec3d{side, 0, ahead};
+                // They go around a wing, but not around a wall.
+                const bool is_open =
+                    is_way_free(place) &&
+                    (ahead == 0 || is_way_free(seat_frame * mm_vec3d{std::copysign(wall_distance, side), 0, 0}));
+                if (const std::optional<double> floor = is_open ? find_floor(place) : std::nullopt)
+                    return mm_vec3d{place.x, *floor + half_height, place.z};
+            }
         }
     }
     return std::nullopt;

@@ -66,6 +66,7 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, th
     boat.fill(span((-4, deck - 3, z - 1), (-4, deck, z - 1)), "trans_omni")
     boat.add("rope_hook_fluid", (-4, deck + 1, z - 1), custom_name="Diesel")
     boat.add("inventory_equipment_hose", (-4, deck + 1, z + 2))
+    boat.add("inventory_equipment_fire_extinguisher", (-5, deck + 1, z + 2))
     boat.fill([(-2, deck + 2, z)], "trans_omni")
     boat.add("fluid_port", (0, deck + 4, z)) # air
     boat.add("fluid_port", (2, deck + 2, z - 1), Y_TO_RIGHT) # exhaust
@@ -346,9 +347,9 @@ def build_plane():
     sinks gently, flares and brakes when they close the throttle."""
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
-                    "An electric plane for two. Hold the throttle key until it takes off. It flies level while you let go of "
-                    "the keys. To land, turn toward the runway half a kilometer before it and close the throttle: the plane "
-                    "sinks, touches down and brakes by itself.",
+                    "An electric plane for two. Roll slowly to the runway, turn along it and hold the throttle key until it "
+                    "takes off. It flies level while you let go of the keys. To land, turn toward the runway half a kilometer "
+                    "before it and close the throttle: the plane sinks, touches down and brakes by itself.",
                     (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), ai_type=3, control_mode_3=1, axis_sensitivity_0=0.2, axis_sensitivity_3=0.07,
                      **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays; closed: land, brake)"],
@@ -435,6 +436,7 @@ def build_plane():
     add_dial(plane, (-1, 2, 9), Y_ASTERN, *airspeed, "Airspeed (m/s)", 60)
     add_dial(plane, (1, 2, 9), Y_ASTERN, *altitude, "Altitude (m)", 300)
     plane.link(seat, "Hotkey 1", plane.add("light_small", (0, 1, 10)), "Light Switch")
+    add_dim_lamp(plane, seat, (0, 1, 7))
     # Wings and fuselage are of foam, since blocks would be too heavy.
     foam = "float_block"
     plane.fill(span((-1, 0, 10), (1, 1, 12)) + span((-1, 2, -15), (1, 2, -6)) + span((0, 1, tail - 1), (0, 5, tail - 1)) +

@@ -62,7 +62,7 @@ TEST(seat_exit, crews_of_parked_vehicles_step_down_unless_a_wall_is_beside_them)
             EXPECT_LT(soles, max_height) << vehicle_file.substr(0, 200);
         }
     };
-    for (const std::string name : {"car", "crane_truck", "mining_truck", "helicopter"})
+    for (const std::string name : {"car", "crane_truck", "mining_truck", "helicopter", "plane"})
     {
         std::stringstream text;
         text << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
