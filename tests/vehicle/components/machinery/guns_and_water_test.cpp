@@ -83,6 +83,26 @@ TEST_F(connected_machines, every_gun_fires_what_its_feed_holds)
     }
 }
 
+TEST_F(connected_machines, a_gun_without_rounds_names_the_reason)
+{
+    const struct
+    {
+        const char *caliber, *fault;
+    } cases[] = {{nullptr, "\n<3>No ammunition"}, {"7", "\n<3>Ammunition of another caliber"}, {"6", ""}};
+    for (const auto& row : cases)
+    {
+        vehicle_design design;
+        design.add("weapon_machine_gun", {});
+        if (row.caliber)
+            design.add("weapon_drum", {1, 0, 0}, std::string("property_ammo_type=\"") + row.caliber + "\"");
+        c_scene_vehicle& vehicle = spawn(design.make_static(), {0, 20, 0});
+        const auto& gun = get_component<c_scene_vehicle_component_weapon>(vehicle, {});
+        tick(20);
+        EXPECT_EQ(gun.get_tooltip_text({}, 1), gun.get_name() + row.fault);
+        remove(vehicle);
+    }
+}
+
 TEST_F(connected_machines, turret_gun_gets_its_rounds_at_every_angle)
 {
     // The connectors face each other on the turret's axis.

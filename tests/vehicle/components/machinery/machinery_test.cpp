@@ -386,9 +386,11 @@ TEST_F(machinery, train_follows_the_switched_branch_and_leaves_the_rails_at_thei
         vehicle = &reload(*vehicle);
         ASSERT_TRUE(run_until([&] { return get_wheels().get_world_position().x > 45; }, 900));
         EXPECT_TRUE(get_wheels().slider_constraint);
+        EXPECT_EQ(get_wheels().get_tooltip_text({}, 1), get_wheels().get_name());
         EXPECT_NEAR(get_wheels().get_world_position().y, 20.75, 0.05);
         end_z[is_switched] = get_wheels().get_world_position().z;
         EXPECT_TRUE(run_until([&] { return !get_wheels().slider_constraint; }, 300));
+        EXPECT_EQ(get_wheels().get_tooltip_text({}, 1), get_wheels().get_name() + "\n<3>Not on a track");
         remove(*vehicle);
     }
     EXPECT_NEAR(end_z[0], 3.5, 0.2);

@@ -298,6 +298,14 @@ void c_scene_vehicle_component_train::update(const c_component_tick& context)
                                     std::abs(force) > 1);
 }
 
+mm_string c_scene_vehicle_component_train::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    if (!train_record)
+        propulsion::append_fault(text, "Not on a track");
+    return text;
+}
+
 mm_mat4d c_scene_vehicle_component_train::get_moving_part_pose() const
 {
     const c_component_settings& settings = get_settings();

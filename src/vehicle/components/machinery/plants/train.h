@@ -23,6 +23,8 @@ public:
     void on_vehicle_released(const c_vehicle_build_services& services) override;
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     void update(const c_component_tick& context) override;
+    mm_string get_tooltip_text(const mm_vec3& point,
+                               uint32_t detail) const override; // Also tells if it isn't on a track.
 
     // Takes the wheel set off its track, and puts it on the given line if `is_attached` is set.
     void attach_to_track(mm_physics_scene& physics, const mm_vec3d& point, const mm_vec3& direction, bool is_attached);

@@ -167,6 +167,43 @@ bool c_scene_vehicle_component_weapon::accepts_use_at(const mm_vec3&) const
     return get_kind() == e_weapon_kind::belt || get_kind() == e_weapon_kind::drum;
 }
 
+// Returns the nearest loaded drum or belt piece that couplings and belt connectors lead to and for which `is_wanted`
+// returns true, or null.
+template <class weapon, class predicate> static weapon* find_in_feed(weapon& gun, const predicate& is_wanted)
+{
+    constexpr size_t max_feed_length = 256; // parts; bounds the time that one gun can take
+    std::vector<weapon*> feed = {&gun};
+    const auto follow = [&](weapon* next)
+    {
+        const bool is_feed =
+            next && (next->get_kind() == e_weapon_kind::belt || next->get_kind() == e_weapon_kind::drum);
+        if (is_feed && feed.size() < max_feed_length && next->get_condition() > 0 &&
+            std::ranges::count(feed, next) == 0)
+            feed.push_back(next);
+    };
+    for (size_t i = 0; i < feed.size(); ++i)
+    {
+        weapon& source = *feed[i];
+        if (source.get_round_count() > 0 && is_wanted(source))
+            return &source;
+        for (const c_vehicle_coupling_slot& slot : source.couplings)
+            follow(slot.partner ? slot.partner->as_weapon() : nullptr);
+        follow(source.belt_partner);
+    }
+    return nullptr;
+}
+
+mm_string c_scene_vehicle_component_weapon::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    const bool shoots = get_kind() == e_weapon_kind::gun || get_kind() == e_weapon_kind::rocket_launcher;
+    const auto fits = [&](const c_scene_vehicle_component_weapon& part) { return part.ammo_type == projectile_type; };
+    const auto any = [](const c_scene_vehicle_component_weapon&) { return true; };
+    if (shoots && ammo == 0 && reload_ticks == 0 && !find_in_feed(*this, fits))
+        propulsion::append_fault(text, find_in_feed(*this, any) ? "Ammunition of another caliber" : "No ammunition");
+    return text;
+}
+
 bool c_scene_vehicle_component_weapon::load_ammo_item(c_item_data& item, bool commit)
 {
     const int32_t kinetic_item = get_ammunition_item(get_accepted_type(), 0);
@@ -239,36 +276,18 @@ void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
     write_number(0, static_cast<float>(get_round_count()));
 }
 
-// Takes one round from the nearest drum or belt piece that couplings and belt connectors lead to.
 void c_scene_vehicle_component_weapon::take_round_from_feed()
 {
-    constexpr size_t max_feed_length = 256; // parts; bounds the time that one gun can take
-    std::vector<c_scene_vehicle_component_weapon*> feed = {this};
-    const auto follow = [&](c_scene_vehicle_component_weapon* next)
-    {
-        const bool is_feed =
-            next && (next->get_kind() == e_weapon_kind::belt || next->get_kind() == e_weapon_kind::drum);
-        if (is_feed && feed.size() < max_feed_length && next->get_condition() > 0 &&
-            std::ranges::count(feed, next) == 0)
-            feed.push_back(next);
-    };
-    for (size_t i = 0; i < feed.size(); ++i)
-    {
-        c_scene_vehicle_component_weapon& source = *feed[i];
-        if (source.get_round_count() > 0 && source.ammo_type == projectile_type)
-        {
-            while (source.get_current_rounds() == 0) // a drum moves on to its next belt
-                source.ammo_damage = (source.ammo_damage + 1) % no_ammunition;
-            source.get_current_rounds() -= !get_game_mode_settings().infinite_ammo;
-            ammo_type = source.ammo_type;
-            ammo_damage = source.ammo_damage;
-            ammo = 1;
-            return;
-        }
-        for (const c_vehicle_coupling_slot& slot : source.couplings)
-            follow(slot.partner ? slot.partner->as_weapon() : nullptr);
-        follow(source.belt_partner);
-    }
+    c_scene_vehicle_component_weapon* const source = find_in_feed(
+        *this, [&](const c_scene_vehicle_component_weapon& part) { return part.ammo_type == projectile_type; });
+    if (!source)
+        return;
+    while (source->get_current_rounds() == 0) // a drum moves on to its next belt
+        source->ammo_damage = (source->ammo_damage + 1) % no_ammunition;
+    source->get_current_rounds() -= !get_game_mode_settings().infinite_ammo;
+    ammo_type = source->ammo_type;
+    ammo_damage = source->ammo_damage;
+    ammo = 1;
 }
 
 void c_scene_vehicle_component_weapon::fire(const c_component_tick& context)
