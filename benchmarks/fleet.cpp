@@ -12,6 +12,7 @@
 #include <malloc.h>
 #include <map>
 #include <numeric>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -245,7 +246,7 @@ private:
     {
         const mm_buffer car = compress(fleet_vehicles::make_car());
         for (uint32_t i = 0; i < car_count; ++i)
-            spawn(*session.bare_clients[i], car, yard + mm_vec3d{i % 5 * 14.0 - 28, 2, i / 5 * 11.0});
+            spawn(*session.bare_clients[i], car, yard + mm_vec3d{i % 5 * 14.0 - 28, 2, i / 5 * 11.0 + 10});
         return run_phase("20 cars arrive", [&] { return do_all_have(car_count); });
     }
 
@@ -254,15 +255,27 @@ private:
         for (uint32_t i = 0; i < boat_count; ++i)
             spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
         const bool is_ok = run_phase("50 boats arrive", [&] { return do_all_have(vehicle_count); });
-        arrivals = get_vehicle_positions();
+        const auto& records = session.server.application.scene->vehicles->records;
+        for (size_t i = shipped_vehicle_count; i < records.size(); ++i)
+            arrivals[records[i]->id] = records[i]->get_position();
         return is_ok;
     }
 
     bool drive()
     {
         uint32_t ticks = 0;
-        const bool is_ok = run_phase("they drive", [&] { return ++ticks > drive_ticks; });
-        return do_all_move() && is_ok;
+        std::set<uint32_t> moved; // by id; cars drive in circles, so they may end where they began
+        const auto is_over = [&]
+        {
+            for (const auto& record : session.server.application.scene->vehicles->records)
+                if (const auto arrival = arrivals.find(record->id); arrival != arrivals.end())
+                    if (vec3d_distance(arrival->second, record->get_position()) > 3)
+                        moved.insert(record->id);
+            return ++ticks > drive_ticks;
+        };
+        const bool is_ok = run_phase("they drive", is_over);
+        const auto stuck = static_cast<double>(vehicle_count - moved.size());
+        return report("vehicles that haven't moved", stuck, 0, "vehicles") && is_ok;
     }
 
     // The boats leave the islands astern. Each squadron of 50 has its own lane, so that none sails into the next one.
@@ -289,24 +302,6 @@ private:
         transform.columns[3].xyz = position;
         queue_message_client_to_server_request_spawn_vehicle(player.said, transform, "bench", position, design,
                                                              mm_ring_queue<c_spawn_vehicle_entry>(), 0, "Boat");
-    }
-
-    std::vector<mm_vec3d> get_vehicle_positions() const
-    {
-        std::vector<mm_vec3d> positions;
-        for (const auto& record : session.server.application.scene->vehicles->records)
-            positions.push_back(record->transform.columns[3].xyz);
-        return positions;
-    }
-
-    bool do_all_move() const
-    {
-        const std::vector<mm_vec3d> end = get_vehicle_positions();
-        uint32_t moved = 0;
-        for (size_t i = 0; i < arrivals.size(); ++i)
-            moved += vec3d_distance(arrivals[i], end[i]) > 3;
-        std::printf("%u of %zu vehicles have moved\n", moved, arrivals.size());
-        return moved >= vehicle_count * 9 / 10;
     }
 
     void play(bare_client& player)
@@ -469,7 +464,7 @@ private:
     const mm_vec3d yard = {0, 2, 30}, harbor = {0, 0, -110}; // on and off the start island
     std::map<const bare_client*, uint32_t> vehicle_counts;   // the vehicles that each player has downloaded
     size_t shipped_vehicle_count = 0;                        // the world's own
-    std::vector<mm_vec3d> arrivals;                          // where the vehicles were before they drove
+    std::map<uint32_t, mm_vec3d> arrivals;                   // where the players' vehicles were before they drove
     mm_vec3d meeting_point = get_berth(0);                   // where the players swim
     size_t sent_bytes = 0;
     std::map<int32_t, size_t> event_bytes; // by type

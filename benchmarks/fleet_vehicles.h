@@ -91,7 +91,7 @@ inline std::string make_car()
         car.fill({-3, 0, z}, {3, 0, z}, "trans_omni");
         for (const int x : {-4, 4})
         {
-            const char* const steering = z < 0 ? "0" : x < 0 ? "-0.8" : "0.8"; // mirrored wheels turn the other way
+            const char* const steering = z < 0 ? "0" : "0.8";
             car.add("wheel_advanced_3_sus", {x, 0, z}, "", make_inputs({"false", "0", steering}));
             car.turn("0,0,-1,-1,0,0,0,1,0").mirror(x < 0 ? 0 : 2);
         }
