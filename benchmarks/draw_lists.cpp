@@ -43,7 +43,8 @@ int main()
     const mm_vec3d harbor = scene.local_player->get_position();
     bool is_stored = true;
     for (int i = 0; i < boat_count; ++i)
-        is_stored &= add_vehicle(session.server, "boat", harbor + mm_vec3d{i % 10 * 15.0 - 70, 0, i / 10 * 15.0 + 10});
+        is_stored &=
+            add_vehicle(session.server, "speedboat", harbor + mm_vec3d{i % 10 * 15.0 - 70, 0, i / 10 * 15.0 + 10});
     for (int i = 0; i < car_count; ++i)
         is_stored &= add_vehicle(session.server, "car", harbor + mm_vec3d{i * 9.0 - 90, 0, -15});
     const auto has_all = [&]

@@ -69,9 +69,9 @@ static bool measure()
             join(player_count + 1);
             mm_mat4d at_start;
             at_start.columns[3].xyz = {10, 5, 0};
-            late_vehicle_id =
-                load_vehicle_file(scene, platform.file_system, "data/vehicles/boat.xml", at_start, mm_file_root::rom)
-                    ->id;
+            const c_vehicle_record* const record = load_vehicle_file(
+                scene, platform.file_system, "data/vehicles/speedboat.xml", at_start, mm_file_root::rom);
+            late_vehicle_id = record ? record->id : 0;
         }
         for (const auto& peer : network.peers)
         {
