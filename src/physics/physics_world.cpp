@@ -129,10 +129,12 @@ void mm_collision_dispatcher::collide_large_pair(btBroadphasePair& pair, const b
     last_cost = static_cast<int>(std::min<uint64_t>(1 + cost / nanoseconds_per_unit, INT32_MAX));
 }
 
+// How many manifolds a pair of bodies keeps in a world that has too many.
+static constexpr int kept_manifolds = 4;
+
 // Two bodies that touch in many places have a manifold for each pair of their parts.
 static void keep_deepest_manifolds(const btBroadphasePair& pair)
 {
-    constexpr int kept = 4;
     const auto get_depth = [](const btPersistentManifold* manifold)
     {
         btScalar depth = -BT_LARGE_FLOAT;
@@ -143,13 +145,13 @@ static void keep_deepest_manifolds(const btBroadphasePair& pair)
     btManifoldArray manifolds;
     if (pair.m_algorithm)
         pair.m_algorithm->getAllContactManifolds(manifolds);
-    if (manifolds.size() <= kept)
+    if (manifolds.size() <= kept_manifolds)
         return;
     std::vector<std::pair<btScalar, btPersistentManifold*>> by_depth;
     for (int i = 0; i < manifolds.size(); ++i)
         by_depth.emplace_back(get_depth(manifolds[i]), manifolds[i]);
-    std::ranges::nth_element(by_depth, by_depth.begin() + kept, std::greater());
-    for (size_t i = kept; i < by_depth.size(); ++i)
+    std::ranges::nth_element(by_depth, by_depth.begin() + kept_manifolds, std::greater());
+    for (size_t i = kept_manifolds; i < by_depth.size(); ++i)
         by_depth[i].second->clearManifold();
 }
 
@@ -173,11 +175,12 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
     {
         if (!pair.m_algorithm && !static_cast<mm_collision_dispatcher&>(dispatcher).can_add_pair())
             return;
-        if (count_parts(a) * count_parts(b) < large_pair)
+        const int64_t parts = count_parts(a) * count_parts(b);
+        if (parts < large_pair)
             btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
         else
             static_cast<mm_collision_dispatcher&>(dispatcher).collide_large_pair(pair, info);
-        if (dispatcher.getNumManifolds() > calm_manifolds)
+        if (parts > kept_manifolds && dispatcher.getNumManifolds() > calm_manifolds)
             keep_deepest_manifolds(pair);
         // A ghost has to report its contacts as they are.
         if ((is_driven_character(a) || is_driven_character(b)) && a.hasContactResponse() && b.hasContactResponse())
