@@ -37,6 +37,18 @@ void mm_task_thread::push_tasks(std::span<mm_thread_task* const> tasks)
     wake.wake_all();
 }
 
+void mm_task_thread::wait_for_queued_tasks()
+{
+    {
+        std::lock_guard hold(mutex);
+        if (queue.empty())
+            return;
+    }
+    mm_thread_task last;
+    push_task(&last);
+    last.wait();
+}
+
 void mm_task_thread::run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&))
 {
     mm_ring_queue<mm_thread_task*> taken;

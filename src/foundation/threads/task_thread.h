@@ -26,6 +26,10 @@ public:
     // Queues several tasks and wakes the thread once.
     void push_tasks(std::span<mm_thread_task* const> tasks);
 
+    // Waits until the tasks that are queued now have run. Waiting for each of many tasks would put the caller to sleep
+    // and wake it again for each.
+    void wait_for_queued_tasks();
+
     // For a long task to call from its run: runs the queued tasks that `may_overtake` accepts, in their order.
     void run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&));
 

@@ -288,6 +288,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     relay_radio_signals(services.machinery.radios, services.tick);
     pair_belt_feeds(belt_feed_weapons);
     c_coupling_matcher(*this, services.physics, services.network, services.tick).match_connectors();
+    tick_thread->wait_for_queued_tasks();
     run_step([&](c_scene_vehicle& vehicle) { vehicle.finish_tick(services); });
     contact_effects.clear();
     for_each_body([&](const c_scene_vehicle_body& body) { collect_contact_effects(body); });

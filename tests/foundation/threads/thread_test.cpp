@@ -5,10 +5,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <future>
+#include <thread>
 
 namespace
 {
@@ -71,6 +73,24 @@ TEST(task_thread, runs_tasks_in_push_order_under_its_name)
     worker.push_task(&a); // a finished task may be pushed again
     a.wait();
     EXPECT_EQ(order, "baphysicsa");
+}
+
+TEST(task_thread, waits_for_all_queued_tasks)
+{
+    gate running;
+    std::atomic<int> done = 0;
+    function_task tasks[3] = {function_task([&] { ++done; }), function_task([&] { ++done; }),
+                              function_task([&] { ++done; })};
+    mm_task_thread worker("vehicle_tick");
+    worker.wait_for_queued_tasks(); // there are none
+    worker.push_task(&running.task);
+    running.entered.get_future().wait();
+    for (function_task& task : tasks)
+        worker.push_task(&task);
+    std::thread opener([&] { running.opened.set_value(); });
+    worker.wait_for_queued_tasks();
+    EXPECT_EQ(done, 3);
+    opener.join();
 }
 
 TEST(task_thread, destructor_finishes_the_running_task_and_cancels_the_rest)
