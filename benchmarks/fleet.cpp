@@ -159,8 +159,7 @@ public:
             for (uint32_t i = count - boat_count; i < count; ++i)
                 spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
             const std::string name = std::to_string(count) + " boats";
-            static_cast<void>(run_phase(name, [&] { return do_all_have(count + car_count + 1); }));
-            is_ok &= do_all_have(count + car_count + 1);
+            is_ok &= run_phase(name, [&] { return do_all_have(count + car_count + 1); });
         }
         meeting_point = get_berth(0);
         const double ratio = (measure_mean_cost() - cost_before) / 3 / cost;
