@@ -70,6 +70,8 @@ uint64_t get_account_id(uint32_t number)
 // Each key needs a proof of work.
 void create_accounts()
 {
+    if (!std::filesystem::exists(get_key_file(account_count - 1)))
+        std::printf("Generating %u account keys\n", account_count);
     std::atomic<uint32_t> next = 0;
     std::vector<std::jthread> workers(std::max(std::thread::hardware_concurrency(), 1u));
     for (std::jthread& worker : workers)
@@ -248,10 +250,12 @@ struct raw_client final : mm_packet_carrier
             if (event->type_id == network_record_id<c_server_to_client_event_spawn_player>)
                 character_id = static_cast<const c_server_to_client_event_spawn_player&>(*event).object_id;
             if (event->type_id == network_record_id<c_server_to_client_event_add_hud_notification>)
-                refused_vehicles +=
-                    std::string_view(
-                        static_cast<const c_server_to_client_event_add_hud_notification&>(*event).message.c_str())
-                        .starts_with("The vehicle can't be spawned");
+            {
+                const std::string_view message =
+                    static_cast<const c_server_to_client_event_add_hud_notification&>(*event).message.c_str();
+                refused_vehicles += message.starts_with("The vehicle can't be spawned");
+                blocked_vehicles += message.ends_with("another vehicle has just been put there.");
+            }
             if (event->type_id != network_record_id<c_server_to_client_event_add_vehicle>)
                 continue;
             const auto& added = static_cast<const c_server_to_client_event_add_vehicle&>(*event);
@@ -350,6 +354,7 @@ struct raw_client final : mm_packet_carrier
     mm_string added_vehicle;                                // the edit grid of the vehicle that arrived last
     std::map<mm_string, std::set<uint32_t>> added_vehicles; // the ids by edit grid
     uint32_t refused_vehicles = 0;                          // of this player
+    uint32_t blocked_vehicles = 0;                          // those that may come a few seconds later
     uint32_t last_update_ms = 0, longest_wait_ms = 0;
 };
 
@@ -1235,21 +1240,23 @@ bool measure(const attack& tried)
     return is_good;
 }
 
-// Spawns the vehicles from four accounts, as fast as the server takes them, until each has arrived or been refused.
+// Spawns the vehicles from four accounts, as fast as the server takes them, until each has arrived or been refused. One
+// that another account's newest vehicle blocks is sent again.
 void spawn_all(attack_run& run, const vehicle_attack& tried)
 {
     constexpr uint32_t max_in_progress = 4; // per account
     constexpr uint32_t max_pause_ms = 60000;
+    constexpr uint32_t retry_ms = 6000; // the place is free after 5 s, and the server drops hasty requests
     struct spawner
     {
-        uint32_t count_finished()
-        {
-            return static_cast<uint32_t>(client->added_vehicles[grid].size()) + client->refused_vehicles;
-        }
+        mm_string get_grid(size_t vehicle) const { return account + " " + std::to_string(vehicle).c_str(); }
+        bool has_arrived(size_t vehicle) const { return client->added_vehicles.contains(get_grid(vehicle)); }
 
         std::unique_ptr<raw_client> client;
-        mm_string grid;
-        uint32_t ordered = 0;
+        mm_string account;
+        std::deque<size_t> waiting = {};
+        std::vector<size_t> in_progress = {};
+        uint32_t next_ms = 0;
     };
     std::vector<spawner> spawners;
     for (const uint32_t account : {builder, accomplice, accomplice + 1, accomplice + 2})
@@ -1260,29 +1267,56 @@ void spawn_all(attack_run& run, const vehicle_attack& tried)
     }
     run.is_under_way = true;
     const std::vector<std::string> vehicles = tried.make_vehicles();
-    size_t next = 0;
+    for (size_t i = 0; i < vehicles.size(); ++i)
+        spawners[i % spawners.size()].waiting.push_back(i);
+
+    const auto order = [&](spawner& own)
+    {
+        const size_t vehicle = own.waiting.front();
+        own.waiting.pop_front();
+        own.in_progress.push_back(vehicle);
+        mm_buffer compressed;
+        compress_buffer(mm_buffer(vehicles[vehicle].data(), static_cast<uint32_t>(vehicles[vehicle].size())),
+                        compressed);
+        mm_mat4d transform;
+        transform.columns[3].xyz = {-200 + tried.spacing * static_cast<double>(vehicle % 10), 30,
+                                    tried.spacing * (static_cast<double>(vehicle / 10) - 4.5)};
+        c_network_message_list list;
+        queue_message_client_to_server_request_spawn_vehicle(list, transform, own.get_grid(vehicle), {}, compressed, {},
+                                                             0, "Vehicle");
+        own.client->post(std::move(list), 1);
+    };
+    const auto finish = [&](spawner& own)
+    {
+        const bool is_blocked = std::exchange(own.client->blocked_vehicles, 0) > 0;
+        own.client->refused_vehicles = 0;
+        for (const size_t vehicle : std::exchange(own.in_progress, {}))
+            if (own.has_arrived(vehicle))
+                ++run.placed_vehicles;
+            else if (is_blocked)
+                own.waiting.push_back(vehicle);
+            else
+                ++run.refused_vehicles;
+        own.next_ms = get_time_milliseconds() + (is_blocked ? retry_ms : 0);
+    };
     uint32_t finished = 0;
     for (uint32_t last_change = get_time_milliseconds(); finished < vehicles.size();)
     {
-        uint32_t count = 0;
         for (spawner& own : spawners)
         {
             own.client->run_until(1, [] { return false; });
-            count += own.count_finished();
-            if (next == vehicles.size() || own.ordered - own.count_finished() >= max_in_progress)
-                continue;
-            mm_buffer compressed;
-            compress_buffer(mm_buffer(vehicles[next].data(), static_cast<uint32_t>(vehicles[next].size())), compressed);
-            mm_mat4d transform;
-            transform.columns[3].xyz = {-200 + tried.spacing * static_cast<double>(next % 10), 30,
-                                        tried.spacing * (static_cast<double>(next / 10) - 4.5)};
-            c_network_message_list list;
-            queue_message_client_to_server_request_spawn_vehicle(list, transform, own.grid, {}, compressed, {}, 0,
-                                                                 "Vehicle");
-            own.client->post(std::move(list), 1);
-            ++own.ordered;
-            ++next;
+            const auto arrived =
+                std::ranges::count_if(own.in_progress, [&](size_t vehicle) { return own.has_arrived(vehicle); });
+            if (static_cast<size_t>(arrived) + own.client->refused_vehicles >= own.in_progress.size())
+            {
+                if (!own.in_progress.empty())
+                    finish(own);
+                while (!own.waiting.empty() && own.in_progress.size() < max_in_progress &&
+                       get_time_milliseconds() >= own.next_ms)
+                    order(own);
+            }
         }
+        const uint32_t count = run.placed_vehicles + run.refused_vehicles;
         if (std::exchange(finished, count) != count)
             last_change = get_time_milliseconds();
         if (get_time_milliseconds() - last_change > max_pause_ms)
@@ -1291,9 +1325,6 @@ void spawn_all(attack_run& run, const vehicle_attack& tried)
             break;
         }
     }
-    for (const spawner& own : spawners)
-        run.refused_vehicles += own.client->refused_vehicles;
-    run.placed_vehicles = finished - run.refused_vehicles;
     run.steps_left = 0;
     while (!run.is_over)
         for (const spawner& own : spawners)
@@ -1411,6 +1442,7 @@ int main(int argc, char** argv)
         return 1;
     if (!std::filesystem::exists("rom"))
         return std::printf("Run this from the root of the source tree, where the server finds rom/.\n"), 1;
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
     create_accounts();
 
     std::printf("%-32s %12s %12s %12s\n", "", "longest wait", "newcomer", "growth");
