@@ -28,6 +28,8 @@ public:
     void apply_initial_state() override;
     void register_emitters(const c_component_tick& context) override;
     void update(const c_component_tick& context) override;
+    mm_string get_tooltip_text(const mm_vec3& point,
+                               uint32_t detail) const override; // Also tells if a motor has no power.
     int push_lua_data(lua_State* lua) const override;
 
     bool accepts_use_at(const mm_vec3& point) const override { return get_kind() == e_electric_kind::breaker; }

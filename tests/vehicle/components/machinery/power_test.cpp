@@ -175,12 +175,15 @@ TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
                                                .make_static(),
                                            above_the_sea);
     const auto& part = get_component<c_scene_vehicle_component_electric>(vehicle, battery);
-    const c_vehicle_electric_slot& user = get_component<c_machinery_component>(vehicle, lamp).electrics[0];
+    const auto& motor = get_component<c_machinery_component>(vehicle, lamp);
+    const c_vehicle_electric_slot& user = motor.electrics[0];
     tick(2);
     EXPECT_EQ(user.supply, 1);
+    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name());
     get_component(vehicle, battery).set_damage(2);
     tick(2);
     EXPECT_EQ(user.supply, 0);
+    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + "\n<3>No power");
     EXPECT_EQ(part.get_charge(), 1) << "the charge stays in it";
     get_component(vehicle, battery).set_damage(0);
     tick(2);

@@ -471,6 +471,8 @@ auto c_scene_vehicle_component_jet_engine::list_required_links() const -> std::v
 mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
+    if (get_kind() == e_jet_module::starter && electric_slot.get_power_factor() == 0)
+        append_fault(text, "No power");
     if (get_kind() == e_jet_module::combustion_chamber && !get_game_mode_settings().infinite_fuel &&
         lacks_fluid(fuel_slot, fluid_jet_fuel))
         append_fault(text, "No jet fuel");
