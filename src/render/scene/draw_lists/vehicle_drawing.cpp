@@ -173,17 +173,22 @@ void draw_light_source(const c_world_build& build, c_light_source_component& sou
         light.fog_density = light.water_fog_density = 0.0009f;
 }
 
-void draw_body_parts(const c_world_build& build, c_scene_vehicle_body& body, const c_draw_placement& at)
+// `part_count` counts the moving parts of all bodies in this frame.
+void draw_body_parts(const c_world_build& build, c_scene_vehicle_body& body, const c_draw_placement& at,
+                     uint32_t& part_count)
 {
     constexpr double parts_range = 750, detail_range = 150;
+    constexpr uint32_t max_detailed_parts = 8192; // each takes about 10 microseconds
     const double distance = vec3d_distance(build.camera, mat4d_get_translation(at.transform));
     if (distance < parts_range)
     {
         c_draw_item_collector collector;
         collector.mode = build.has_night_vision;
+        collector.max_detailed_items = max_detailed_parts - min(part_count, max_detailed_parts);
         render_body(body, collector.items, at.transform, at.previous_transform,
                     {.is_forced = distance < detail_range, .collector = &collector});
         draw_collected_items(build, collector);
+        part_count += collector.items.size();
     }
     for (c_scene_vehicle_component_dynamic_base* component : body.dynamic_components)
     {
@@ -263,6 +268,7 @@ void draw_ropes(const c_world_build& build)
 void draw_vehicles(const c_world_build& build)
 {
     std::vector<const c_vehicle_spray*> sprays;
+    uint32_t part_count = 0;
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : build.scene.local_vehicles->entries)
     {
         if (!entry->is_render_vehicle || !entry->is_ready())
@@ -284,7 +290,7 @@ void draw_vehicles(const c_world_build& build)
                 continue;
             }
             draw_chunks(build, *body->meshes, at);
-            draw_body_parts(build, *body, at);
+            draw_body_parts(build, *body, at, part_count);
             sprays.push_back(&body->spray);
         }
     }

@@ -5,6 +5,7 @@
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/mesh/component_geometry.h"
+#include "vehicle/framework/mesh/draw_item_collector.h"
 
 static constexpr mm_color8 unpainted_pixel = {255, 255, 255, 255}, dark_pixel = {0, 0, 0, 0};
 
@@ -55,7 +56,23 @@ void c_scene_vehicle_component_sign::serialize(mm_archive& archive, const c_vehi
     serialize_pixels(archive, "pixel_colors_additive", pixel_colors_additive, dark_pixel);
 }
 
-// Draws the definition's mesh 0, a quad that covers the face, once per glowing pixel.
+// Returns the grid in its average color.
+static c_scene_vehicle_component_sign::pixel_grid blur(const c_scene_vehicle_component_sign::pixel_grid& pixels)
+{
+    uint32_t r = 0, g = 0, b = 0;
+    for (const mm_color8& pixel : pixels)
+    {
+        r += pixel.r;
+        g += pixel.g;
+        b += pixel.b;
+    }
+    const auto average = [&](uint32_t sum) { return static_cast<uint8_t>(sum / pixels.size()); };
+    c_scene_vehicle_component_sign::pixel_grid blurred;
+    blurred.fill({average(r), average(g), average(b), 255});
+    return blurred;
+}
+
+// Draws the definition's mesh 0, a quad that covers the face, once per rectangle of glowing pixels of the same color.
 void c_scene_vehicle_component_sign::render(mm_ring_queue<c_mesh_render_instance>& list,
                                             const mm_mat4d& world_transform, const mm_mat4d& previous_transform,
                                             const c_component_render_options& options)
@@ -63,14 +80,36 @@ void c_scene_vehicle_component_sign::render(mm_ring_queue<c_mesh_render_instance
     constexpr float pixel_size = 0.25f / side, center = side / 2;
     if (!propulsion::is_glow_pass(options))
         return;
-    for (uint32_t i = 0; i < pixel_colors_additive.size(); ++i)
+    const bool is_detailed = !options.collector || list.size() < options.collector->max_detailed_items;
+    const pixel_grid pixels = is_detailed ? pixel_colors_additive : blur(pixel_colors_additive);
+    std::array<bool, side* side> is_drawn = {};
+    for (uint32_t i = 0; i < pixels.size(); ++i)
     {
-        const mm_color8 color = pixel_colors_additive[i];
-        if (!(color.r | color.g | color.b))
+        const mm_color8 color = pixels[i];
+        const auto continues = [&](uint32_t other) { return !is_drawn[other] && pixels[other] == color; };
+        if (is_drawn[i] || !(color.r | color.g | color.b))
             continue;
-        mm_mat4d pose = propulsion::make_scale({1.0f / side, 1, 1.0f / side});
-        pose.columns[3].xyz = {(static_cast<float>(i % side) - center) * pixel_size, 0,
-                               (static_cast<float>(i / side) - center) * pixel_size};
+        const uint32_t x = i % side, y = i / side;
+        uint32_t width = 1, height = 1;
+        while (x + width < side && continues(i + width))
+            ++width;
+        const auto row_continues = [&](uint32_t row)
+        {
+            for (uint32_t column = 0; column < width; ++column)
+                if (!continues(i + row * side + column))
+                    return false;
+            return true;
+        };
+        while (y + height < side && row_continues(height))
+            ++height;
+        for (uint32_t row = 0; row < height; ++row)
+            std::fill_n(is_drawn.begin() + i + row * side, width, true);
+
+        const auto get_middle = [](uint32_t first, uint32_t count)
+        { return (static_cast<float>(first) + static_cast<float>(count - 1) / 2 - center) * pixel_size; };
+        mm_mat4d pose =
+            propulsion::make_scale({static_cast<float>(width) / side, 1, static_cast<float>(height) / side});
+        pose.columns[3].xyz = {get_middle(x, width), 0, get_middle(y, height)};
         c_component_drawing drawing =
             propulsion::make_drawing(*this, list, world_transform * pose, previous_transform * pose);
         drawing.colors = {color, color, color};

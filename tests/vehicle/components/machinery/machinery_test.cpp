@@ -3,6 +3,7 @@
 
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/math/random.h"
 #include "scene/track_graph.h"
 #include "serialisation/characters/item_data.h"
 #include "serialisation/game_data.h"
@@ -20,6 +21,8 @@
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
+#include "vehicle/framework/mesh/component_mesh.h"
+#include "vehicle/framework/mesh/draw_item_collector.h"
 #include "world_objects/weapons/projectiles.h"
 
 namespace
@@ -558,6 +561,45 @@ TEST_F(machinery, sign_keeps_its_pixels)
     const auto& sign = get_component<c_scene_vehicle_component_sign>(reload(vehicle), {});
     EXPECT_EQ(sign.pixel_colors[80], (mm_color8{1, 2, 3, 4}));
     EXPECT_EQ(sign.pixel_colors[0], (mm_color8{255, 255, 255, 255}));
+}
+
+TEST_F(machinery, sign_draws_each_glowing_pixel_once)
+{
+    using sign_type = c_scene_vehicle_component_sign;
+    constexpr int side = sign_type::side;
+    constexpr mm_color8 dark = {0, 0, 0, 0}, red = {200, 0, 0, 255}, blue = {0, 0, 100, 255};
+    auto& sign = get_component<sign_type>(spawn(vehicle_design().add("sign", {}).make_static()), {});
+    sign_type::pixel_grid& pixels = sign.pixel_colors_additive;
+    uint32_t random = 5;
+    for (mm_color8& pixel : pixels)
+        pixel = std::array{dark, red, red, blue}[random_lcg_next(random) % 4];
+
+    c_mesh_render_list items;
+    sign.render(items, {}, {}, {.is_forced = true});
+    for (int i = 0; i < side * side; ++i)
+    {
+        const double pixel_size = 0.25 / side, x = (i % side - side / 2) * pixel_size,
+                     z = (i / side - side / 2) * pixel_size;
+        std::vector<mm_color8> shown;
+        for (const c_mesh_render_instance& item : items)
+        {
+            const mm_mat4d& pose = item.world_transform;
+            if (std::abs(x - pose.columns[3].xyz.x) < pose.columns[0].xyz.x / 8 &&
+                std::abs(z - pose.columns[3].xyz.z) < pose.columns[2].xyz.z / 8)
+                shown.push_back(item.colors.a);
+        }
+        const mm_color8 pixel = pixels[static_cast<size_t>(i)];
+        EXPECT_EQ(shown, pixel == dark ? std::vector<mm_color8>() : std::vector{pixel}) << i;
+    }
+
+    // Where there are too many, a sign is one quad of the average color.
+    pixels.fill(red);
+    pixels[3] = blue;
+    c_draw_item_collector collector;
+    collector.max_detailed_items = 0;
+    sign.render(collector.items, {}, {}, {.is_forced = true, .collector = &collector});
+    ASSERT_EQ(collector.items.size(), 1u);
+    EXPECT_EQ(collector.items[0].colors.a, (mm_color8{197, 0, 1, 255}));
 }
 
 TEST_F(machinery, skis_slide_where_blocks_stop)
