@@ -11,6 +11,7 @@ uint32_t c_update_playback::take(uint32_t waiting, uint32_t now_ms)
     constexpr uint32_t max_reserve = 25;
     constexpr uint32_t long_step_ms = 200;
     constexpr uint32_t max_per_step = 10;
+    constexpr float max_speed = 2; // of the game, at which a player can still steer
 
     const uint32_t since_last = now_ms - std::exchange(last_step_ms, now_ms);
     // The download of the world and a client that was busy also let updates wait, but say nothing about the line.
@@ -19,7 +20,7 @@ uint32_t c_update_playback::take(uint32_t waiting, uint32_t now_ms)
     const bool is_settling = now_ms - settling_start_ms < settling_ms;
     if (waiting > last_left)
         last_arrival_ms = now_ms;
-    is_behind = false;
+    is_fast_forward = false;
     if (waiting == 0)
     {
         was_short = true;
@@ -40,12 +41,13 @@ uint32_t c_update_playback::take(uint32_t waiting, uint32_t now_ms)
     unplayed_ms -= static_cast<float>(correction) * usual_period_ms;
     uint32_t count = std::min(static_cast<uint32_t>(std::max(1 + correction, 0)), waiting);
 
-    if (waiting - count > (is_settling ? settling_reserve : max_reserve))
-    {
-        is_behind = true;
+    const bool is_behind = waiting - count > (is_settling ? settling_reserve : max_reserve);
+    if (is_behind)
         count = waiting - (is_settling ? settling_reserve : usual_reserve);
-    }
     count = std::min(count, max_per_step);
+    // A slow computer is always behind, but there the updates take about as long as the time that they stand for.
+    is_fast_forward =
+        is_behind && static_cast<float>(count) * usual_period_ms > max_speed * static_cast<float>(since_last);
     last_left = waiting - count;
     period_ms = choose_period(last_left, now_ms);
     return count;

@@ -19,8 +19,8 @@ public:
     // The time from the last step to the next. A loop that can't keep to it plays no update or two now and then.
     float get_period_ms() const { return period_ms; }
 
-    // Whether the last step has played missed updates, which pass faster than time.
-    bool is_catching_up() const { return is_behind; }
+    // Whether the last step has played missed updates, which pass much faster than time.
+    bool is_catching_up() const { return is_fast_forward; }
 
 private:
     float choose_period(uint32_t left, uint32_t now_ms);
@@ -36,5 +36,5 @@ private:
     uint32_t spare = 0;    // the fewest updates left after a step since window_start_ms
     uint32_t window_start_ms = 0;
     float surplus = 0; // updates that weren't needed in the last window
-    bool is_behind = false;
+    bool is_fast_forward = false;
 };

@@ -96,6 +96,24 @@ TEST_F(interrupted_line, is_announced_and_moves_nobody_afterwards)
     EXPECT_NEAR(own(ada).velocity.z, 3, 0.1) << "the key is still held";
 }
 
+using slow_computer = shared_world;
+
+TEST_F(slow_computer, lets_its_player_walk)
+{
+    constexpr int steps = 30, updates_between = 12; // more than a client plays in one step, so it never catches up
+    hold(ada, {character_button_up});
+    const mm_vec3d start = own(ada).get_position();
+    for (int step = 0; step < steps; ++step)
+    {
+        auto busy = std::exchange(session.clients, {});
+        session.run(updates_between - 1);
+        session.clients = std::move(busy);
+        session.run(1);
+    }
+    const double seconds_played = steps * 10 * 0.016;
+    EXPECT_GT(vec3d_distance(own(ada).get_position(), start), seconds_played * 3 * 0.8);
+}
+
 TEST_P(even_motion_slow, of_oneself_another_player_a_car_and_a_helicopter)
 {
     const played_line& line = GetParam();
