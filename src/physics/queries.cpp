@@ -112,6 +112,24 @@ bool raycast_all_solid_past(mm_physics_scene& physics, const mm_ray& ray, mm_rin
     return cast_all(*physics.library_world(), result);
 }
 
+std::optional<double> find_ground_above(mm_physics_scene& physics, const mm_vec3d& position, double sea_floor)
+{
+    constexpr double reach = 1000; // meters; no island is as high
+    physics.wait_for_step();
+    const btVector3 from = to_bt_vector(position), to = to_bt_vector(position + mm_vec3d{0, reach, 0});
+    btCollisionWorld::ClosestRayResultCallback result(from, to);
+    result.m_collisionFilterGroup = collision::ray_group;
+    result.m_collisionFilterMask = collision::fixed;
+    // The normal shows which side was hit: a ceiling's points down, and that of ground seen from inside points up.
+    result.m_flags |= btTriangleRaycastCallback::kF_KeepUnflippedNormal;
+    physics.library_world()->rayTest(from, to, result);
+    if (!result.hasHit() || result.m_hitNormalWorld.y() <= 0)
+        return {};
+    btVector3 low, high;
+    result.m_collisionObject->getCollisionShape()->getAabb(result.m_collisionObject->getWorldTransform(), low, high);
+    return low.y() < sea_floor ? std::optional<double>(result.m_hitPointWorld.y()) : std::nullopt;
+}
+
 bool mm_physics_scene::overlap_sphere(const mm_vec3d& position, float radius,
                                       mm_ring_queue<mm_physics_scene_object*>& objects)
 {

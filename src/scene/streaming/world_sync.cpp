@@ -9,6 +9,7 @@
 #include "network/events/tile_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
+#include "scene/streaming/buried_vehicles.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scripting/addons/addon_spawned_component.h"
@@ -173,6 +174,7 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
             pending_loads.push_back(std::move(batch));
             continue;
         }
+        raise_buried_vehicles(scene, *batch);
         const bool is_heap = batch->objects.size() > max_added_together;
         const auto add_objects = [&]
         {

@@ -91,7 +91,11 @@ void c_vehicle_record_list::serialize(mm_archive& archive)
         records.clear();
         archive.serialize_items("vehicle_data", "vehicle", 0,
                                 [&](uint32_t)
-                                { records.push_back(std::make_unique<c_vehicle_record>())->serialize(archive); });
+                                {
+                                    c_vehicle_record& record = *records.push_back(std::make_unique<c_vehicle_record>());
+                                    record.serialize(archive);
+                                    record.is_restored = true;
+                                });
         return;
     }
     // A vehicle that is being removed may already have been refunded, so it must not come back with the save.

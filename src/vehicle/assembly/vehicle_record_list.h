@@ -37,6 +37,7 @@ struct c_vehicle_record
     bool is_static = false;
     bool is_render_vehicle = true;
     bool is_first_spawn = true;
+    bool is_restored = false; // it was read from a save, and hasn't been loaded since
     bool is_reset = false;    // by a script: its next first spawn ignores the damage and fire in its file
     bool is_no_sleep = false; // keeps it and its surroundings loaded without players nearby
     bool is_editable = true;
