@@ -34,6 +34,7 @@ public:
 
 private:
     static constexpr float half_height = c_scene_object_character::half_height;
+    static constexpr float max_walkable_slope = 0.7f; // the normal's y
     static constexpr float mass = c_scene_object_character::mass;
 
     bool is_pressed(e_character_button button) const { return (buttons >> button & 1) != 0; }
@@ -61,6 +62,7 @@ private:
     float water_rise = 0; // the speed at which a wave lifts the surface here, m/s
     mm_vec3 water_velocity;
     uint64_t buttons = 0;
+    mm_vec3 ground_normal = {0, 1, 0};
     mm_vec2 direction;       // x right, y forward; at most 1 long
     mm_vec3 level_direction; // the same in the world
 };
@@ -141,6 +143,8 @@ void c_character_movement::sense_ground()
     if (is_vehicle)
         character.ground = {owner->id, owner->index};
     character.is_grounded = is_hit && position.y - hit.point.y <= reach;
+    if (character.is_grounded && hit.normal.y > max_walkable_slope)
+        ground_normal = hit.normal;
     if (character.is_grounded && is_vehicle)
     {
         deck = hit.object;
@@ -337,9 +341,9 @@ void c_character_movement::climb_step() const
     constexpr float reach = 0.45f;
     constexpr float low = 0.1f, high = 0.45f; // above the soles
     constexpr float rise_speed = 2;
-    constexpr float max_walkable_slope = 0.7f; // the normal's y
 
-    const mm_vec3 ahead = vec3_normalized(level_direction) * reach;
+    mm_vec3 ahead = vec3_normalized(level_direction) * reach;
+    ahead.y = -(ahead.x * ground_normal.x + ahead.z * ground_normal.z) / ground_normal.y; // along a tilted deck
     mm_raycast_hit hit;
     if (!cast(position + mm_vec3d{0, low - half_height, 0}, ahead, hit) || hit.normal.y > max_walkable_slope ||
         cast(position + mm_vec3d{0, high - half_height, 0}, ahead, hit))

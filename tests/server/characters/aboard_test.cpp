@@ -81,6 +81,28 @@ struct aboard : shared_world
 using aboard_slow = aboard;
 } // namespace
 
+// A boat on a beach lies with its bow up.
+TEST_F(shared_world, people_step_over_the_bulwark_of_a_tilted_deck)
+{
+    for (const int bow_height : {1, 6, 9}) // in voxels; 3, 17 and 24 degrees
+    {
+        vehicle_design design;
+        design.fill({-4, 0, 0}, {4, 0, 20}).fill({-4, 1, 20}, {4, 1, 20}).fill({-4, -bow_height, 20}, {4, -1, 20});
+        const mm_vec3d place = origin + mm_vec3d{-20 + 5.0 * bow_height, 0.2 + 0.25 * bow_height, 0};
+        const uint32_t id = session.place_vehicle(make_rigid_transform(place, {}), design.to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(120);
+        teleport(ada, place + mm_vec3d{0, 1.5, 2});
+        session.run(60);
+        ASSERT_EQ(own(ada).ground.vehicle_id, id);
+        face(ada, own(ada).get_position() + mm_vec3d{0, 0, 100});
+        hold(ada, {character_button_up, character_button_walk}); // as slowly as somebody who carries another
+        EXPECT_TRUE(session.run_until([&] { return own(ada).get_position().z > place.z + 6; }, 300))
+            << "bow height " << bow_height << ", stopped after " << own(ada).get_position().z - place.z << " m";
+        hold(ada, {});
+    }
+}
+
 TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
 {
     teleport(ada, position_of(ada, ladder_voxel) + mm_vec3d{0, 0, -8});
