@@ -2,6 +2,7 @@
 #include <chrono>
 #include <csignal>
 #include <future>
+#include <limits>
 #include <numbers>
 #include <thread>
 
@@ -94,31 +95,65 @@ public:
     }
     void hold(const std::string& key, bool is_down) { client->say("key " + key + (is_down ? " down" : " up")); }
 
-    // Walks or swims to a point, which may move, ignoring its height.
-    template <class function>
-    [[nodiscard]] bool go_to(function get_target, double reach, std::chrono::seconds patience = 120s)
+    // Walks or swims straight to a point, which may move, ignoring its height. Gives up when something is in the way.
+    template <class function> [[nodiscard]] bool go_straight_to(function get_target, double reach)
     {
+        constexpr double least_progress = 0.2; // meters
+        constexpr auto patience = 8s;          // without progress
+        using clock = std::chrono::steady_clock;
+        double nearest = std::numeric_limits<double>::max();
+        clock::time_point last_progress = clock::now();
         hold("w", true);
-        const bool has_arrived = act_until(
-            [&]
+        while (nearest >= reach && clock::now() - last_progress < patience)
+        {
+            const mm_vec3d target = get_target(), position = get_self().position;
+            look_at({target.x, position.y + 0.6, target.z}); // at the height of the eyes
+            const double distance = get_level_distance(target, position);
+            if (distance < reach || distance < nearest - least_progress)
             {
-                const mm_vec3d target = get_target(), position = get_self().position;
-                look_at({target.x, position.y + 0.6, target.z}); // at the height of the eyes
-                return get_level_distance(target, position) < reach;
-            },
-            patience);
+                nearest = distance;
+                last_progress = clock::now();
+            }
+        }
         hold("w", false);
-        return has_arrived;
+        return nearest < reach;
     }
-    [[nodiscard]] bool go_to(const mm_vec3i& voxel, double reach, std::chrono::seconds patience = 120s)
+    // Also walks or swims around what is in the way, at one side or the other.
+    template <class function> [[nodiscard]] bool go_to(function get_target, double reach)
     {
-        return go_to([&] { return get_place(voxel); }, reach, patience);
+        for (int detour = 1; detour <= 6; ++detour)
+        {
+            if (go_straight_to(get_target, reach))
+                return true;
+            const mm_vec3d start = get_self().position;
+            const char* const side = detour % 2 == 0 ? "a" : "d";
+            hold(side, true);
+            (void)act_until([&] { return get_level_distance(start, get_self().position) > detour; }, 10s);
+            hold(side, false);
+        }
+        return false;
+    }
+    [[nodiscard]] bool go_to(const mm_vec3i& voxel, double reach)
+    {
+        return go_to([&] { return get_place(voxel); }, reach);
     }
     // Walks on deck. Returns false if the player falls overboard or is blocked.
     [[nodiscard]] bool go_along(std::initializer_list<mm_vec3i> voxels)
     {
-        return std::ranges::all_of(voxels, [&](const mm_vec3i& voxel)
-                                   { return go_to(voxel, 0.35, 20s) && !get_self().is("swimming"); });
+        return std::ranges::all_of(
+            voxels, [&](const mm_vec3i& voxel)
+            { return go_straight_to([&] { return get_place(voxel); }, 0.35) && !get_self().is("swimming"); });
+    }
+    // Walks on deck to where the player leaves the boat, and from there to a point beside it. A wave may take them off
+    // the boat earlier.
+    [[nodiscard]] bool leave_boat(std::initializer_list<mm_vec3i> way, const mm_vec3i& beside_boat)
+    {
+        return act_until(
+            [&]
+            {
+                const bool is_off = get_self().is("swimming") || go_along(way) || !get_self().is("aboard");
+                return is_off && go_to(beside_boat, 1.5);
+            });
     }
 
     // Aims at a point until the crosshair offers the action. Then presses the key until the player does what is wanted.
@@ -137,12 +172,29 @@ public:
                 if (client->ask("prompt", "prompt ").find(offer) == std::string::npos)
                     return false;
                 client->say("key " + key + (is_long_press ? " down" : ""));
-                const bool is_done = act_until([&] { return get_self().is(wanted); }, 10s);
+                const bool is_done = act_until(
+                    [&]
+                    {
+                        look_at(get_target() + lift); // waves move both while the key is held
+                        return get_self().is(wanted);
+                    },
+                    10s);
                 if (is_long_press)
                     hold(key, false);
                 return is_done;
             },
             patience);
+    }
+    // Lifts the nearest character, whom the waves may take out of reach again.
+    [[nodiscard]] bool pick_up_survivor()
+    {
+        const auto get_place = [&] { return get_survivor().position; };
+        return act_until(
+            [&]
+            {
+                return get_self().is("carrying") ||
+                       (go_to(get_place, 1.5) && use(get_place, "Hold[e][q] Pick Up", "e", "carrying", 5s));
+            });
     }
     [[nodiscard]] bool use(const mm_vec3i& voxel, const std::string& offer, const std::string& key, const char* wanted,
                            std::chrono::seconds patience = 90s)
@@ -159,16 +211,18 @@ public:
                 const mm_vec3d transom = get_place({0, 0, -21}), astern = get_place({0, 0, -25}) - transom;
                 if (vec3d_dot(get_self().position - transom, astern) < 0 && !go_to(mm_vec3i{side * 14, 0, -26}, 1.5))
                     return false;
-                if (!go_to({side * 4, 0, -25}, 0.7) || !use({side * 4, 0, -21}, "Ladder", "f", "on a ladder", 3s))
+                if (!go_to({side * 4, 0, -27}, 1.2)) // clear of the rudder
                     return false;
-                hold("w", true);
-                const bool has_climbed = act_until(
-                    [&]
-                    {
-                        look_at(get_place({0, 7, 0})); // the player leaves the ladder in the look direction
-                        return !get_self().is("on a ladder");
-                    },
-                    60s);
+                hold("w", true); // to the ladder, to stay there in the waves, and up
+                const bool has_climbed =
+                    use({side * 4, 0, -21}, "Ladder", "f", "on a ladder", 8s) &&
+                    act_until(
+                        [&]
+                        {
+                            look_at(get_place({0, 7, 0})); // the player leaves the ladder in the look direction
+                            return !get_self().is("on a ladder");
+                        },
+                        60s);
                 hold("w", false);
                 return has_climbed && act_until([&] { return get_self().is("aboard"); }, 5s);
             });
@@ -362,21 +416,13 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     const int side =
         vec3d_distance(survivor, bob.get_place({9, 0, 0})) < vec3d_distance(survivor, bob.get_place({-9, 0, 0})) ? 1
                                                                                                                  : -1;
-    const auto leave_boat = [&] // over the bow, where nothing is in the way unless a wave moves Bob
-    {
-        return (!bob.get_self().is("aboard") || bob.go_to({0, 7, 16}, 0.35, 20s)) &&
-               bob.go_to({side * 16, 0, 16}, 1.5, 30s);
-    };
-    ASSERT_TRUE(act_until(leave_boat)) << bob.get_self();
-    const auto get_survivor = [&] { return bob.get_survivor().position; };
-    ASSERT_TRUE(bob.go_to(get_survivor, 1) && bob.use(get_survivor, "Hold[e][q] Pick Up", "e", "carrying"))
-        << bob.get_self();
+    ASSERT_TRUE(bob.leave_boat({{0, 7, 16}}, {side * 16, 0, 16})) << bob.get_self();
+    ASSERT_TRUE(bob.pick_up_survivor()) << bob.get_self() << "; " << bob.get_survivor();
     const mm_vec3i survivors_seat = {side * 2, 7, 12}, bobs_seat = {-side * 2, 7, 12};
     ASSERT_TRUE(bob.board_and_walk_to_seats(side)) << bob.get_self();
     const auto seat_survivor = [&] // a wave may take the crosshair off the seat, which puts them on the deck
     {
-        return (bob.get_self().is("carrying") || bob.use(get_survivor, "Hold[e][q] Pick Up", "e", "carrying")) &&
-               bob.use(survivors_seat, "Place Character In", "e", "free") &&
+        return bob.pick_up_survivor() && bob.use(survivors_seat, "Place Character In", "e", "free") &&
                act_until([&] { return ada.get_survivor().is("seated"); }, 10s);
     };
     ASSERT_TRUE(act_until(seat_survivor)) << bob.get_self() << "; " << ada.get_survivor();
@@ -389,12 +435,12 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     ada.stand_up();
     auto adas_way = std::async(
         [&] {
-            return ada.go_along({{3, 6, -4}, {5, 7, -5}}) && ada.go_to(mm_vec3i{16, 0, -5}, 1.5) &&
-                   ada.go_to(at(14, -8), 1);
+            return ada.leave_boat({{3, 6, -4}, {5, 7, -5}}, {16, 0, -5}) && ada.go_to(at(14, -8), 1);
         });
     bob.stand_up();
     ASSERT_TRUE(bob.use(survivors_seat, "Pick Up", "e", "carrying")) << bob.get_self();
-    ASSERT_TRUE(bob.go_along({{0, 7, 18}, {0, 7, 28}}) && bob.go_to(at(6, -5), 1)) << bob.get_self();
+    ASSERT_TRUE(bob.leave_boat({{0, 7, 18}}, {0, 7, 28}) && bob.go_to(at(10, -12), 1.5) && bob.go_to(at(6, -5), 1))
+        << bob.get_self();
     ASSERT_TRUE(adas_way.get()) << ada.get_self();
     for (remote_player* const player : {&ada, &bob})
     {
