@@ -127,12 +127,12 @@ void c_session_client::play_updates()
 {
     uint32_t due = playback.take(received_update_lists.size(), application.get_time_ms());
     has_played = due > 0;
-    // Missed time passes in a moment. The keys that are held now weren't meant for it.
-    c_scene_object_character* const character = session.scene.get_local_character();
-    if (playback.is_catching_up() && character)
-        release_movement_keys(*character);
     for (; due > 0 && !received_update_lists.empty(); --due)
     {
+        // Missed time passes in a moment. The keys that are held now weren't meant for it.
+        c_scene_object_character* const character = session.scene.get_local_character();
+        if (due == playback.get_missed() && character)
+            release_movement_keys(*character);
         const std::unique_ptr<c_network_message_server_to_client_update> update = received_update_lists.pop_front();
         session.network.network_tick = update->network_tick;
         apply_game_events(session, update->events);

@@ -3,28 +3,29 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr uint32_t usual_reserve = 9; // updates
+static constexpr uint32_t usual_reserve = 9, max_reserve = 25; // updates
 
 uint32_t c_update_playback::take(uint32_t waiting, uint32_t now_ms)
 {
     constexpr uint32_t settling_ms = 10000, settling_reserve = 4;
-    constexpr uint32_t max_reserve = 25;
-    constexpr uint32_t long_step_ms = 200;
+    constexpr uint32_t long_step_ms = 200, busy_step_ms = 48;
     constexpr uint32_t max_per_step = 10;
-    constexpr float max_speed = 2; // of the game, at which a player can still steer
 
     const uint32_t since_last = now_ms - std::exchange(last_step_ms, now_ms);
     // The download of the world and a client that was busy also let updates wait, but say nothing about the line.
-    if (!std::exchange(has_started, true) || since_last >= long_step_ms)
+    const bool is_first = !std::exchange(has_started, true);
+    if (is_first || since_last >= long_step_ms)
         settling_start_ms = now_ms;
+    if (!is_first && since_last >= busy_step_ms)
+        held_up = std::min(held_up + since_last / static_cast<uint32_t>(usual_period_ms), max_reserve);
     const bool is_settling = now_ms - settling_start_ms < settling_ms;
     if (waiting > last_left)
         last_arrival_ms = now_ms;
-    is_fast_forward = false;
+    missed = 0;
     if (waiting == 0)
     {
         was_short = true;
-        spare = last_left = 0;
+        spare = last_left = held_up = 0;
         surplus = 0;
         window_start_ms = now_ms;
         period_ms = usual_period_ms;
@@ -45,9 +46,10 @@ uint32_t c_update_playback::take(uint32_t waiting, uint32_t now_ms)
     if (is_behind)
         count = waiting - (is_settling ? settling_reserve : usual_reserve);
     count = std::min(count, max_per_step);
-    // A slow computer is always behind, but there the updates take about as long as the time that they stand for.
-    is_fast_forward =
-        is_behind && static_cast<float>(count) * usual_period_ms > max_speed * static_cast<float>(since_last);
+    const uint32_t expected = std::min(count, held_up);
+    held_up -= expected;
+    if (is_behind)
+        missed = count - expected;
     last_left = waiting - count;
     period_ms = choose_period(last_left, now_ms);
     return count;

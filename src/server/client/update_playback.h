@@ -19,8 +19,9 @@ public:
     // The time from the last step to the next. A loop that can't keep to it plays no update or two now and then.
     float get_period_ms() const { return period_ms; }
 
-    // Whether the last step has played missed updates, which pass much faster than time.
-    bool is_catching_up() const { return is_fast_forward; }
+    // How many of the last step's updates, counted from its end, the player has missed because the line was silent or
+    // the client stood still for long. They pass faster than time.
+    uint32_t get_missed() const { return missed; }
 
 private:
     float choose_period(uint32_t left, uint32_t now_ms);
@@ -35,6 +36,7 @@ private:
     float unplayed_ms = 0; // the time that has passed beyond the steps' periods
     uint32_t spare = 0;    // the fewest updates left after a step since window_start_ms
     uint32_t window_start_ms = 0;
-    float surplus = 0; // updates that weren't needed in the last window
-    bool is_fast_forward = false;
+    float surplus = 0;    // updates that weren't needed in the last window
+    uint32_t held_up = 0; // updates that waited only because the client was busy
+    uint32_t missed = 0;
 };

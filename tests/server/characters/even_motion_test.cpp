@@ -114,6 +114,46 @@ TEST_F(slow_computer, lets_its_player_walk)
     EXPECT_GT(vec3d_distance(own(ada).get_position(), start), seconds_played * 3 * 0.8);
 }
 
+TEST_F(slow_computer, lets_its_player_walk_between_pauses)
+{
+    // Runs only the server for a while, then everybody.
+    const auto stand_still = [&](uint32_t still_turns, uint32_t turns)
+    {
+        auto still = std::exchange(session.clients, {});
+        session.run(still_turns);
+        session.clients = std::move(still);
+        session.run(turns);
+    };
+    const struct
+    {
+        uint32_t still_turns, turns;
+        double min_speed; // m/s
+    } rows[] = {{4, 2, 2.7}, {16, 2, 2.7}, {25, 4, 2.5}, {60, 8, 1}};
+    for (const auto& row : rows)
+    {
+        SCOPED_TRACE(row.still_turns);
+        teleport(ada, origin + mm_vec3d{0, 1, -30});
+        face(ada, origin + mm_vec3d{0, 1, 1000});
+        hold(ada, {character_button_up});
+        session.run(60);
+        const mm_vec3d start = own(ada).get_position();
+        const uint32_t start_ms = session.line.time;
+        for (int i = 0; i < 10; ++i)
+            stand_still(row.still_turns, row.turns);
+        const double seconds = (session.line.time - start_ms) / 1000.0;
+        const double speed = vec3d_distance(own(ada).get_position(), start) / seconds;
+        EXPECT_GT(speed, row.min_speed);
+        EXPECT_LT(speed, 3.3);
+        hold(ada, {});
+    }
+
+    hold(ada, {character_button_up});
+    session.run(60);
+    const mm_vec3d start = own(ada).get_position();
+    stand_still(300, 30);
+    EXPECT_LT(vec3d_distance(own(ada).get_position(), start), 1.5) << "it would have walked 15 m";
+}
+
 TEST_P(even_motion_slow, of_oneself_another_player_a_car_and_a_helicopter)
 {
     const played_line& line = GetParam();
