@@ -1,5 +1,6 @@
 // A session as players know it, with the real server and two real clients on a new default world.
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <future>
 #include <limits>
@@ -87,6 +88,16 @@ public:
         return hour * 60 + minute;
     }
 
+    // Unlike "aboard", which is what they stand on, this stays true while waves take the deck from under their feet.
+    bool is_on_deck()
+    {
+        constexpr double margin = 2.5, least_height = 0.3; // meters
+        const mm_vec3d bow = get_place(boat::bow), stern = get_place(boat::stern), position = get_self().position;
+        const double to_bow = get_level_distance(position, bow), to_stern = get_level_distance(position, stern);
+        const double deck_height = std::lerp(stern.y, bow.y, to_stern / (to_bow + to_stern));
+        return to_bow + to_stern < get_level_distance(bow, stern) + margin && position.y > deck_height + least_height;
+    }
+
     // ---- What they do ----
 
     void look_at(const mm_vec3d& point)
@@ -96,7 +107,8 @@ public:
     void hold(const std::string& key, bool is_down) { client->say("key " + key + (is_down ? " down" : " up")); }
 
     // Walks or swims straight to a point, which may move, ignoring its height. Gives up when something is in the way.
-    template <class function> [[nodiscard]] bool go_straight_to(function get_target, double reach)
+    template <class function>
+    [[nodiscard]] bool go_straight_to(function get_target, double reach, bool stays_on_deck = false)
     {
         constexpr double least_progress = 0.2; // meters
         constexpr auto patience = 8s;          // without progress
@@ -106,7 +118,10 @@ public:
         hold("w", true);
         while (nearest >= reach && clock::now() - last_progress < patience)
         {
-            const mm_vec3d target = get_target(), position = get_self().position;
+            const person self = get_self();
+            const mm_vec3d target = get_target(), position = self.position;
+            if (stays_on_deck && self.is("swimming"))
+                break;
             look_at({target.x, position.y + 0.6, target.z}); // at the height of the eyes
             const double distance = get_level_distance(target, position);
             if (distance < reach || distance < nearest - least_progress)
@@ -140,9 +155,8 @@ public:
     // Walks on deck. Returns false if the player falls overboard or is blocked.
     [[nodiscard]] bool go_along(std::initializer_list<mm_vec3i> voxels)
     {
-        return std::ranges::all_of(
-            voxels, [&](const mm_vec3i& voxel)
-            { return go_straight_to([&] { return get_place(voxel); }, 0.35) && !get_self().is("swimming"); });
+        return std::ranges::all_of(voxels, [&](const mm_vec3i& voxel)
+                                   { return go_straight_to([&] { return get_place(voxel); }, 0.35, true); });
     }
     // Walks on deck to where the player leaves the boat, and from there to a point beside it. A wave may take them off
     // the boat earlier.
@@ -151,7 +165,7 @@ public:
         return act_until(
             [&]
             {
-                const bool is_off = get_self().is("swimming") || go_along(way) || !get_self().is("aboard");
+                const bool is_off = !is_on_deck() || go_along(way) || !is_on_deck();
                 return is_off && go_to(beside_boat, 1.5);
             });
     }
@@ -224,13 +238,13 @@ public:
                         },
                         60s);
                 hold("w", false);
-                return has_climbed && act_until([&] { return get_self().is("aboard"); }, 5s);
+                return has_climbed && is_on_deck();
             });
     }
     // Climbs aboard at one side of the stern and walks along these voxels. Starts again after a fall overboard.
     [[nodiscard]] bool board(int side, std::initializer_list<mm_vec3i> way)
     {
-        return act_until([&] { return (get_self().is("aboard") || climb_aboard(side)) && go_along(way); });
+        return act_until([&] { return (is_on_deck() || climb_aboard(side)) && go_along(way); });
     }
     [[nodiscard]] bool board_and_walk_to_seats(int side) // past the wheelhouse
     {
@@ -366,7 +380,7 @@ struct rescue_slow : testing::Test
     // Waits until both players see a thing at the same point.
     template <class function> void expect_same_view(const char* thing, function get_position)
     {
-        EXPECT_TRUE(act_until([&] { return vec3d_distance(get_position(ada), get_position(bob)) < 0.5; }, 60s))
+        EXPECT_TRUE(act_until([&] { return vec3d_distance(get_position(ada), get_position(bob)) < 0.5; }))
             << thing << ": " << vec3d_distance(get_position(ada), get_position(bob)) << " m apart";
     }
     void expect_same_boat_and_survivor()
@@ -423,9 +437,10 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     const auto seat_survivor = [&] // a wave may take the crosshair off the seat, which puts them on the deck
     {
         return bob.pick_up_survivor() && bob.use(survivors_seat, "Place Character In", "e", "free") &&
-               act_until([&] { return ada.get_survivor().is("seated"); }, 10s);
+               act_until([&] { return bob.get_survivor().is("seated"); }, 10s);
     };
-    ASSERT_TRUE(act_until(seat_survivor)) << bob.get_self() << "; " << ada.get_survivor();
+    ASSERT_TRUE(act_until(seat_survivor)) << bob.get_self() << "; " << bob.get_survivor();
+    ASSERT_TRUE(act_until([&] { return ada.get_survivor().is("seated"); })) << ada.get_survivor();
     ASSERT_TRUE(bob.use(bobs_seat, "Passenger Seat", "f", "seated")) << bob.get_self();
     expect_same_boat_and_survivor();
 
@@ -445,12 +460,12 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     for (remote_player* const player : {&ada, &bob})
     {
         EXPECT_TRUE(player->client->prints("Survivor rescued: You have earned $" + std::to_string(reward)));
-        EXPECT_TRUE(act_until([&] { return player->get_money() == money + reward; }, 60s)) << player->get_money();
+        EXPECT_TRUE(act_until([&] { return player->get_money() == money + reward; })) << player->get_money();
     }
 
     // The next mission has begun when the server is killed.
     ada.client->say("say ?rescue");
-    EXPECT_TRUE(act_until([&] { return ada.count_printed("Person overboard") == 2; }, 60s));
+    EXPECT_TRUE(act_until([&] { return ada.count_printed("Person overboard") == 2; }));
     const findings before[] = {findings(ada), findings(bob)};
     ada.client->say("say ?save");
     ASSERT_TRUE(ada.client->prints("Saving Game.."));
@@ -466,8 +481,9 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
         const findings now(*player);
         EXPECT_EQ(now.money, old.money);
         EXPECT_LT((now.minutes - old.minutes + 24 * 60) % (24 * 60), 120) << "the day goes on where it was";
-        EXPECT_LT(vec3d_distance(now.bow, old.bow), 3) << "the waves may move it a little";
-        EXPECT_LT(vec3d_distance(now.stern, old.stern), 3);
+        constexpr double drift = 6; // meters; the waves go on pulling it off the beach
+        EXPECT_LT(vec3d_distance(now.bow, old.bow), drift);
+        EXPECT_LT(vec3d_distance(now.stern, old.stern), drift);
         EXPECT_LT(vec3d_distance(now.self.position, old.self.position), 0.5) << now.self << " was " << old.self;
         // The last survivor stays with the players, and the next one is waiting in the sea.
         const remote_player::person next_survivor = player->get_character_near({-60, 0, -320});
