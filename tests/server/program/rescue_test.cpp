@@ -199,16 +199,12 @@ public:
             },
             patience);
     }
-    // Lifts the nearest character, whom the waves may take out of reach again.
+    // Lifts the nearest character. The waves may take them out of reach again.
     [[nodiscard]] bool pick_up_survivor()
     {
         const auto get_place = [&] { return get_survivor().position; };
-        return act_until(
-            [&]
-            {
-                return get_self().is("carrying") ||
-                       (go_to(get_place, 1.5) && use(get_place, "Hold[e][q] Pick Up", "e", "carrying", 5s));
-            });
+        return get_self().is("carrying") ||
+               (go_to(get_place, 1.5) && use(get_place, "Hold[e][q] Pick Up", "e", "carrying", 5s));
     }
     [[nodiscard]] bool use(const mm_vec3i& voxel, const std::string& offer, const std::string& key, const char* wanted,
                            std::chrono::seconds patience = 90s)
@@ -431,7 +427,7 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
         vec3d_distance(survivor, bob.get_place({9, 0, 0})) < vec3d_distance(survivor, bob.get_place({-9, 0, 0})) ? 1
                                                                                                                  : -1;
     ASSERT_TRUE(bob.leave_boat({{0, 7, 16}}, {side * 16, 0, 16})) << bob.get_self();
-    ASSERT_TRUE(bob.pick_up_survivor()) << bob.get_self() << "; " << bob.get_survivor();
+    ASSERT_TRUE(act_until([&] { return bob.pick_up_survivor(); })) << bob.get_self() << "; " << bob.get_survivor();
     const mm_vec3i survivors_seat = {side * 2, 7, 12}, bobs_seat = {-side * 2, 7, 12};
     ASSERT_TRUE(bob.board_and_walk_to_seats(side)) << bob.get_self();
     const auto seat_survivor = [&] // a wave may take the crosshair off the seat, which puts them on the deck
@@ -453,7 +449,12 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
             return ada.leave_boat({{3, 6, -4}, {5, 7, -5}}, {16, 0, -5}) && ada.go_to(at(14, -8), 1);
         });
     bob.stand_up();
-    ASSERT_TRUE(bob.use(survivors_seat, "Pick Up", "e", "carrying")) << bob.get_self();
+    const auto lift_survivor = [&] // from the seat, or from the deck if they have left it
+    {
+        return bob.get_survivor().is("seated") ? bob.use(survivors_seat, "Pick Up", "e", "carrying", 5s)
+                                               : bob.pick_up_survivor();
+    };
+    ASSERT_TRUE(act_until(lift_survivor)) << bob.get_self() << "; " << bob.get_survivor();
     ASSERT_TRUE(bob.leave_boat({{0, 7, 18}}, {0, 7, 28}) && bob.go_to(at(10, -12), 1.5) && bob.go_to(at(6, -5), 1))
         << bob.get_self();
     ASSERT_TRUE(adas_way.get()) << ada.get_self();
