@@ -293,8 +293,16 @@ struct text_sink
     char piece[4096] = {};
 };
 
+enum class part_of_text : uint8_t
+{
+    content,
+    element_name,
+    attributes
+};
+
 // Output iterator for rapidxml's printer, which passes it by value and returns it. Writes line breaks and tabs in
-// attributes as character references, since other XML readers take them for spaces.
+// attributes as character references, since other XML readers take them for spaces. Names may contain quotes, so only
+// those behind the '=' of an attribute begin a value.
 struct text_sink_iterator
 {
     text_sink_iterator& operator*() { return *this; }
@@ -312,10 +320,13 @@ struct text_sink_iterator
                 return;
             }
         }
-        else if (is_in_tag && (c == '"' || c == '\''))
+        else if (part == part_of_text::attributes && previous == '=' && (c == '"' || c == '\''))
             quote = c;
         else if (c == '<' || c == '>')
-            is_in_tag = c == '<';
+            part = c == '<' ? part_of_text::element_name : part_of_text::content;
+        else if (c == ' ' && part == part_of_text::element_name)
+            part = part_of_text::attributes;
+        previous = c;
         write(c);
     }
     void write(char c)
@@ -328,7 +339,8 @@ struct text_sink_iterator
     text_sink* sink;
     uint32_t used = 0; // of the sink's piece
     char quote = '\0'; // of the attribute that is being written
-    bool is_in_tag = false;
+    char previous = '\0';
+    part_of_text part = part_of_text::content;
 };
 
 } // namespace
