@@ -345,7 +345,10 @@ static void copy_element(mm_xml_document& document, mm_xml_node* target, const m
         document.serialize_string(target, field->name(), value, "", /*skip*/ false);
     }
     for (const mm_xml_node* child = source.first_node(); child; child = child->next_sibling())
-        copy_element(document, document.append_child(target, child->name()), *child);
+    {
+        if (child->type() == rapidxml::node_element) // saves hold no text between elements
+            copy_element(document, document.append_child(target, child->name()), *child);
+    }
 }
 
 static void write_kept_object(mm_archive& archive, const mm_string& text)
