@@ -115,6 +115,10 @@ std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_serv
 // Of requests that search for a free place to stand, which can take milliseconds.
 constexpr uint32_t cost_of_moving = 256;
 
+// Getting up searches for a place beside the seat, which takes up to half a millisecond on the server and on each
+// client. It is paid for in advance, because there are several ways to get up.
+constexpr uint32_t cost_of_sitting_down = 32;
+
 template <class request> constexpr c_request_row make_row(e_request_right right, c_request_row::function handler)
 {
     c_request_row row = {network_record_id<request>, right, handler};
@@ -178,7 +182,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_use_vehicle_button>(anyone),
     relay<c_client_to_server_request_set_vehicle_button_float_input,
           c_server_to_client_event_set_vehicle_button_float_input>(anyone),
-    handle<c_client_to_server_request_attach_character_to_seat>(anyone),
+    handle<c_client_to_server_request_attach_character_to_seat>(anyone, cost_of_sitting_down),
     relay<c_client_to_server_request_detach_character_from_seat, c_server_to_client_event_detach_character_from_seat>(
         own_character),
     relay<c_client_to_server_request_attach_to_ladder, c_server_to_client_event_attach_character_to_ladder>(

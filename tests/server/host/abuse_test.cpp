@@ -4,6 +4,7 @@
 #include "network/events/component_events.h"
 #include "network/events/session_events.h"
 #include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "support/simulated/simulated_session.h"
 #include "support/values.h"
@@ -171,6 +172,21 @@ TEST_F(abuse, respawning_and_fast_travel_are_limited)
     run(10);
     flood(1);
     EXPECT_EQ(count_travels(), max_at_once + 1);
+}
+
+// Whoever sits can get up, which searches for a free place on the server and on each client.
+TEST_F(abuse, sitting_down_is_limited)
+{
+    constexpr size_t max_at_once = 128, max_per_tick = 3;
+    bare_client& client = join(10);
+    const uint32_t character_id = network.find_peer(client.get_id())->character->id;
+    for (int i = 0; i < 1000; ++i)
+        send_record<c_client_to_server_request_attach_character_to_seat>(client.requests(), character_id,
+                                                                         c_component_address());
+    run(5);
+    const size_t count = client.get_events<c_server_to_client_event_attach_character_to_seat>().size();
+    EXPECT_GE(count, max_at_once);
+    EXPECT_LE(count, max_at_once + 5 * max_per_tick);
 }
 
 TEST_F(abuse, tying_ropes_is_limited_like_creating_objects)
