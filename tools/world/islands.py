@@ -74,6 +74,13 @@ def make_models():
     shed = Model("shed").box((-5.2, 3, -4.2), (5.2, 3.2, 4.2), RED).box((-5, 0, 3.8), (5, 3, 4), WHITE)
     shed.box((-5, 0, -4), (-4.8, 3, 4), WHITE).box((4.8, 0, -4), (5, 3, 4), WHITE)
     shed.box((-5, 0, -4), (-1, 3, -3.8), WHITE).box((1, 0, -4), (5, 3, -3.8), WHITE).box((-1, 2.4, -4), (1, 3, -3.8), WHITE)
+    # What add_shed makes usable: the door's button on both sides of its wall, the light switch and the wardrobe.
+    shed.mesh.add_box((-1.58, 1.12, -4.03), (-1.22, 1.48, -3.77), DARK)
+    shed.mesh.add_box((-1.5, 1.2, -4.08), (-1.3, 1.4, -3.72), YELLOW)
+    shed.mesh.add_box((-2.1, 1.2, -3.8), (-1.9, 1.4, -3.77), DARK).add_box((-2.04, 1.24, -3.8), (-1.96, 1.36, -3.73), YELLOW)
+    shed.mesh.add_box((4.7, 0, 1.3), (4.8, 2, 2.7), WOOD)
+    for left, right in ((1.34, 1.98), (2.02, 2.66)):
+        shed.mesh.add_box((4.67, 0.04, left), (4.7, 1.96, right), METAL)
 
     # The deck has a hole of 2 m for drill rods, in a corner of the workbench's area.
     rig = Model("rig").column((12, 15, 8), 4, 28, RED, top_radius=0.8)
