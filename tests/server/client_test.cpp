@@ -25,6 +25,15 @@ protected:
         run(60);
         return started;
     }
+    void leave_wardrobe(simulated_machine& machine, c_character_visual_data looks)
+    {
+        mm_archive archive(e_archive_format::binary, true);
+        looks.serialize(archive);
+        mm_buffer chosen;
+        archive.get_output_buffer(chosen);
+        machine.ask<c_client_to_server_request_leave_wardrobe>(chosen);
+        run(10);
+    }
     static e_game_state get_state(const simulated_machine& machine)
     {
         return machine.application.game_states->current_index;
@@ -62,12 +71,7 @@ TEST_F(client, chooses_its_appearance_once_then_reports_its_position)
     EXPECT_EQ(get_state(first_visit), e_game_state::character_editor);
     c_character_visual_data looks;
     looks.color_mesh_hair = {1, 2, 3, 255};
-    mm_archive archive(e_archive_format::binary, true);
-    looks.serialize(archive);
-    mm_buffer chosen;
-    archive.get_output_buffer(chosen);
-    first_visit.ask<c_client_to_server_request_leave_wardrobe>(chosen);
-    run(10);
+    leave_wardrobe(first_visit, looks);
     EXPECT_EQ(get_state(first_visit), e_game_state::simulation);
     stop_client(first_visit);
     ASSERT_TRUE(run_until([&] { return network.peers.size() == 1; }));
@@ -105,12 +109,7 @@ TEST_F(client, sees_its_clothes_in_the_wardrobe_and_its_worn_outfit_outside)
     {
         c_character_visual_data looks;
         looks.is_male = is_male;
-        mm_archive archive(e_archive_format::binary, true);
-        looks.serialize(archive);
-        mm_buffer chosen;
-        archive.get_output_buffer(chosen);
-        player.ask<c_client_to_server_request_leave_wardrobe>(chosen);
-        run(10);
+        leave_wardrobe(player, looks);
         EXPECT_EQ(get_state(player), e_game_state::simulation);
         EXPECT_EQ(get_drawn_outfit(), outfit);
         EXPECT_EQ(
