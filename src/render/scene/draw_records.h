@@ -214,6 +214,7 @@ struct c_draw_omni_light
     float fog_density = 0, water_fog_density = 0;
     bool render_halo = false;
     bool has_flare = false;
+    bool has_distant_glow = true; // A glow that keeps the lamp itself visible from afar.
 };
 
 struct c_draw_tube_light

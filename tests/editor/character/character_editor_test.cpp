@@ -86,6 +86,7 @@ TEST_F(character_editor_slow, draws_the_character_beside_the_creator)
 {
     editor_window window(*this, 960, 540);
     spawn_local_character().set_position(*scene.physics, {0, 10, 0});
+    mat4d_get_translation(scene.local_player->transform) = {0, 10, 0};
     editor.enter(context);
 
     const auto picture = [&](const char* name, int32_t preset_key)
@@ -98,4 +99,8 @@ TEST_F(character_editor_slow, draws_the_character_beside_the_creator)
     const test_image man = picture("character_editor_male", 20), woman = picture("character_editor_female", 12);
     const mm_color8 brown = man.at(675, 320), blue = woman.at(675, 320);
     EXPECT_GT(blue.b - blue.r, brown.b - brown.r);
+
+    // The lamp in front of the character can't be seen.
+    const mm_color8 at_lamp = man.at(578, 67), beside_lamp = man.at(540, 67);
+    EXPECT_NEAR(at_lamp.r, beside_lamp.r, 2);
 }

@@ -165,7 +165,8 @@ void add_editor_lamp(const c_world_build& build)
     const mm_vec3d position = player && build.set.has_flag(render_flag_draw_local_character)
                                   ? player->get_position() + mm_vec3d{-0.6, -0.3, -1.5}
                                   : build.camera;
-    build.add_light(position, position, {1, 1, 1}, 20).render_halo = false;
+    c_draw_omni_light& lamp = build.add_light(position, position, {1, 1, 1}, 20);
+    lamp.render_halo = lamp.has_distant_glow = false; // The lamp itself is in the wardrobe's view.
 }
 
 void draw_pseudo_objects(const c_world_build& build)

@@ -188,7 +188,7 @@ void c_render_frame::draw_light_flares() const
     set_gbuffer(pass);
     for (const c_draw_omni_light& light : set.omni_lights)
     {
-        if (!light.visible || vec3_length_squared(light.color) == 0)
+        if (!light.visible || !light.has_distant_glow || vec3_length_squared(light.color) == 0)
             continue;
         const mm_vec3 position = vec3_lerp(light.previous_position, light.position, set.interpolation);
         const float strength = std::log(1 + light.radius * std::max({light.color.x, light.color.y, light.color.z}));
