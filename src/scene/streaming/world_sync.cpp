@@ -44,11 +44,11 @@ bool is_waiting_for_ground(const c_scene& scene, const c_stream_batch& batch)
 {
     const auto lacks_ground = [&](uint32_t id)
     {
-        const c_vehicle_local_container_entry* const entry = scene.local_vehicles->find_entry(id);
-        if (!entry || entry->vehicle->load_failed || entry->vehicle->is_static ||
-            !entry->vehicle->has_no_sleep_component)
+        const c_vehicle_record* const record = scene.vehicles->find_record(id);
+        if (!record || !record->is_no_sleep || !record->entry || record->entry->vehicle->load_failed ||
+            record->entry->vehicle->is_static)
             return false;
-        const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(entry->vehicle->transform.columns[3].xyz);
+        const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record->get_position());
         return tile && !tile->name.empty() && !tile->is_simulating();
     };
     return std::any_of(batch.vehicles.begin(), batch.vehicles.end(), lacks_ground);

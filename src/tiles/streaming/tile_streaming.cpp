@@ -13,8 +13,8 @@
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
-#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 
 static constexpr int32_t active_tile_radius = 2; // a block of 5 x 5 tiles
 
@@ -207,18 +207,18 @@ void c_tile_streaming_manager::follow_players(mm_network_api& network)
 void c_tile_streaming_manager::follow_no_sleep_vehicles(c_scene& scene, mm_network_api& network)
 {
     const std::map<uint32_t, mm_vec2i> previous = std::exchange(vehicle_tiles, {});
-    for (const auto& entry : scene.local_vehicles->entries)
+    for (const auto& record : scene.vehicles->records)
     {
         // One whose file has been read waits for its ground.
-        const bool is_loaded = entry->is_ready() || entry->state == e_vehicle_entry_state::file_loaded;
-        if (!is_loaded || !entry->vehicle->has_no_sleep_component)
+        const c_vehicle_local_container_entry* const entry = record->is_no_sleep ? record->entry : nullptr;
+        if (!entry || (!entry->is_ready() && entry->state != e_vehicle_entry_state::file_loaded))
             continue;
-        const mm_vec3d& position = entry->vehicle->transform.columns[3].xyz;
-        if (const auto known = previous.find(entry->vehicle_id);
+        const mm_vec3d& position = record->get_position();
+        if (const auto known = previous.find(record->id);
             known != previous.end() && !has_left_tile(known->second, position))
             vehicle_tiles.insert(*known);
         else
-            activate_tiles_around(vehicle_tiles[entry->vehicle_id] = world_to_tile_index(position), network);
+            activate_tiles_around(vehicle_tiles[record->id] = world_to_tile_index(position), network);
     }
 }
 

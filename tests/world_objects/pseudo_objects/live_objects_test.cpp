@@ -482,10 +482,6 @@ TEST_F(live_objects, a_vehicle_that_never_sleeps_waits_for_its_ground)
     scene.files = &files;
     c_vehicle_record& vehicle = add_vehicle(at(9000, 5, 0));
     vehicle.is_no_sleep = true;
-    const mm_string text = R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>
-        <c><o r="1,0,0,0,1,0,0,0,1"/></c><c d="no_sleep"><o r="1,0,0,0,1,0,0,0,1"><vp x="1"/></o></c>
-        </components></body></bodies></vehicle>)";
-    ASSERT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(vehicle.id), text));
     scene.tiles->on_event_add_tile({9, 0}, false);
     scene.tiles->queue_tile_removal({9, 0});
     c_pseudo_data_tile& ground = *scene.tiles->find_tile_at({9000, 0, 0});
