@@ -14,7 +14,7 @@ RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
 UP_LEFT = WHEEL # a ladder at the left of a wall
 TOGGLE = 1
 DIM_LIGHT = "66543C"
-VERTICAL = 3 # mode of a speed sensor
+DIRECTIONAL, VERTICAL = 1, 3 # modes of a speed sensor
 
 
 def label_keys(axes=(), keys=(), held_keys=()):
@@ -103,8 +103,8 @@ def add_dial(vehicle, voxel, rotation, source, output_label, name, most):
     vehicle.link(source, output_label, dial, "Value")
 
 
-def run_while_occupied(vehicle, seat, motor, voxel):
-    """Gives a motor full throttle while somebody sits in the seat. The blocks take 2 x 3 voxels from `voxel` on."""
+def run_while_occupied(vehicle, seat, motors, voxel):
+    """Gives motors full throttle while somebody sits in the seat. The blocks take 2 x 3 voxels from `voxel` on."""
     x, y, z = voxel
     switch = vehicle.add("gate_switchbox", voxel, custom_name="Motor")
     vehicle.link(seat, "Occupied", switch, "Switch")
@@ -112,7 +112,8 @@ def run_while_occupied(vehicle, seat, motor, voxel):
         number = vehicle.add("gate_constant_number", (x - 1, y, z + i),
                              children=[typed_number("property_output_float_val", value)])
         vehicle.link(number, "Value", switch, label)
-    vehicle.link(switch, "Result", motor, "Throttle")
+    for motor in motors:
+        vehicle.link(switch, "Result", motor, "Throttle")
 
 
 def build_fishing_boat():
@@ -305,28 +306,41 @@ def build_mining_truck():
 def build_helicopter():
     """A small electric helicopter that hovers by itself when the pilot lets go of the keys."""
     helicopter = Vehicle("Helicopter",
-                         "An electric helicopter for two. It hovers while you let go of the keys.",
+                         "An electric helicopter for two. It hovers while you let go of the keys, and flies 10 km on full batteries.",
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
+                          axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,
                           **label_keys(["Roll", "Pitch", "Yaw", "Climb/descend"], ["Lights"]))
     helicopter.add("seat_passenger", (2, 1, 4))
-    gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 0.1))])
-    motor = helicopter.add("motor_large", (0, 5, 0), Y_AHEAD)
+    gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 1))])
+    # Emptying batteries weaken the motors. One alone would soon be too weak.
+    motors = [helicopter.add("motor_large", (0, 4, 0), Y_AHEAD), helicopter.add("motor_large", (0, 5, 1))]
+    helicopter.fill([(0, 5, 0)], "trans_omni")
     rotor = helicopter.add("rotor_coaxial_light", (0, 8, 0))
     on = helicopter.add("gate_constant_on", (0, 1, 2))
     helicopter.link(on, "On", gyro, "Auto Hover")
-    # It leans gently, so that it keeps its height.
+    # It leans gently, so that it keeps its height. A little forward makes up for the heavy tail.
     helicopter.compute("x*0.5", (-2, 1, -4), seat, "Axis 1", (gyro, "Roll"), custom_name="Roll")
-    helicopter.compute("x*0.5", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
-    helicopter.link(seat, "Axis 3", gyro, "Yaw")
-    # Its climb is measured along its own axis, so that it would sink while it leans.
-    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*abs(y)+0.07*abs(z)", custom_name="Lift")
-    for axis, variable in ((4, "x"), (2, "y"), (1, "z")):
-        helicopter.link(seat, f"Axis {axis}", lift, variable)
+    helicopter.compute("x*0.5+0.023", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
+    helicopter.compute("x*0.3", (-1, 1, -4), seat, "Axis 3", (gyro, "Yaw"), custom_name="Yaw")
+    # Near the ground it sinks slowly, and it stays there until the pilot climbs.
+    clearance = helicopter.add("sensor_distance", (0, 4, -6), UPSIDE_DOWN, custom_name="Clearance")
+    altitude = helicopter.add("sensor_altimeter", (1, 2, -4))
+    wanted_climb = helicopter.add("gate_function_3", (2, 2, -4), custom_name="Wanted Climb",
+                                  property_text="max(x-clamp(0.32-0.2*min(y,z),0,0.1),0-0.06-0.04*min(y,z))")
+    # The gyro measures the climb along the helicopter's own axis, which leans in flight. Without a command, it gives a
+    # little more lift than the weight.
+    speed_up, climb = (helicopter.add("sensor_speed", (x, 2, -3), lss_mode=mode, custom_name=name)
+                       for x, mode, name in ((1, DIRECTIONAL, "Speed along the Mast"), (0, VERTICAL, "Climb")))
+    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)-0.01", custom_name="Lift")
+    for part, *sources in ((wanted_climb, (seat, "Axis 4"), (clearance, "Distance"), (altitude, "Altitude")),
+                           (lift, (wanted_climb, "Result"), (speed_up, "Speed"), (climb, "Speed"))):
+        for source, variable in zip(sources, "xyz"):
+            helicopter.link(*source, part, variable)
     helicopter.link(lift, "Result", gyro, "Lift")
     for name in ("Roll", "Pitch", "Collective"):
         helicopter.link(gyro, f"Stabilized {name}", rotor, name)
-    run_while_occupied(helicopter, seat, motor, (1, 1, -4))
+    run_while_occupied(helicopter, seat, motors, (1, 1, -4))
     helicopter.fill(span((-3, 0, -5), (3, 0, 6)), color=BLUE)
     # The rotor passes the shaft on to the tail rotor.
     helicopter.fill(span((0, 6, -13), (0, 6, -1)), "trans_straight")
@@ -336,7 +350,7 @@ def build_helicopter():
     helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), color=BLUE)
     for x in (-3, 2):
         helicopter.add("battery_large", (x, 1, 0))
-    helicopter.fill(span((0, 2, 0), (0, 3, 0)), color=DARK)
+    helicopter.fill([(0, 2, 0)], color=DARK)
     helicopter.link(seat, "Hotkey 1", helicopter.add("light_small", (0, 1, 6)), "Light Switch")
     helicopter.connect_electrics()
     return helicopter

@@ -248,31 +248,54 @@ TEST_F(example_vehicles, boats_reach_the_next_islands_and_return)
     }
 }
 
-TEST_F(example_vehicles, helicopter_flies_300_meters_and_back_and_lands)
+TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_lands)
 {
     add_ground(10);
-    load("rom/data/vehicles/helicopter.xml", {0, 10.2f, -300});
-    tick(300);
-    const mm_vec3d start = place_of(*vehicle);
-    sit_down();
+    const mm_vec3d start = board("helicopter", {0, 10.2f, -500});
+    const auto get_height = [&] { return place_of(*vehicle).y - start.y; };
+    hold({forward});
+    tick(600);
+    EXPECT_LT(vec3d_distance(place_of(*vehicle), start), 0.1) << "it waits on the ground until the pilot climbs";
+
     hold({climb});
-    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y > 40; }, 1800)) << place_of(*vehicle).y;
+    ASSERT_TRUE(run_until([&] { return get_height() > 30; }, 1800)) << get_height();
     hold({});
-    tick(300);
-    const double cruising_height = place_of(*vehicle).y;
-    for (const auto& [key, way] : {std::pair{forward, 300.0}, {back, 0.0}})
+    tick(120);
+    const double cruising_height = get_height();
+    for (const uint32_t side : {character_button_pedal_right, character_button_pedal_left})
+    {
+        hold({side});
+        tick(120);
+        hold({});
+        const double heading = get_heading();
+        tick(600);
+        EXPECT_LT(std::abs(std::remainder(get_heading() - heading, 2 * pi)), 0.4) << "it stops turning";
+    }
+    EXPECT_LT(speed_of(*vehicle), 0.2f) << "it hovers";
+    EXPECT_LT(vec3d_distance(place_of(*vehicle), start + mm_vec3d{0, cruising_height, 0}), 10);
+
+    for (const auto& [key, way] : {std::pair{forward, 1000.0}, {back, 0.0}})
     {
         hold({key});
         ASSERT_TRUE(run_until([&] { return std::abs(place_of(*vehicle).z - start.z - way) < 20; }, 6000))
             << place_of(*vehicle).z;
-        EXPECT_NEAR(place_of(*vehicle).y, cruising_height, 15);
+        EXPECT_NEAR(get_height(), cruising_height, 3);
     }
     hold({});
     tick(1200);
-    EXPECT_LT(speed_of(*vehicle), 2) << "it hovers";
-    EXPECT_NEAR(place_of(*vehicle).x, start.x, 60);
+    EXPECT_LT(speed_of(*vehicle), 0.2f) << "it hovers";
+
     hold({descend});
-    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y < start.y + 1; }, 3600)) << place_of(*vehicle).y;
+    float sink = 0;
+    ASSERT_TRUE(run_until(
+        [&]
+        {
+            sink = -object_of(*vehicle).linear_velocity.y;
+            return get_height() < 0.2;
+        },
+        3600))
+        << get_height();
+    EXPECT_LT(sink, 2);
     stand_up();
     tick(600);
     EXPECT_LT(speed_of(*vehicle), 0.1f);
