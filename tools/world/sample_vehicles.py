@@ -148,6 +148,11 @@ def build_fishing_boat():
     for x in (-7, 7):
         for z in (-10, 4):
             boat.add("rope_hook", (x, deck + 2, z))
+    boat.add("rope_hook", (0, deck + 2, 22))
+    # The anchor for towing is amidships and near the middle. From the side, a tow would turn the boat in circles.
+    boat.fill([(x, y, -15) for x in (-1, 0, 1) for y in range(deck + 1, deck + 4) if x != 0 or y == deck + 3], color=DARK)
+    boat.add("rope_hook", (0, deck + 4, -15))
+    boat.add("inventory_equipment_rope", (-6, deck + 1, -7))
 
     add_hull(boat, stern, 22, 7, deck, (RED, BLUE, WOOD, WHITE))
     boat.fill(span((-5, 1, -18), (5, 1, 12)), color=RED) # A double bottom keeps it upright in a fresh breeze.
@@ -200,6 +205,7 @@ def build_speedboat():
             boat.link(fins, "Result", boat.add("rudder", (side * (beam + 1), 1, z), rotation), "Rotation")
     boat.fill(span((1 - beam, 1, stern + 1), (beam - 1, 1, 10)), color=WHITE)
     add_hull(boat, stern, 16, beam, deck, (WHITE, ORANGE, WOOD, WHITE))
+    boat.add("rope_hook", (0, deck + 2, 16))
     boat.connect_electrics()
     return boat
 
@@ -513,6 +519,8 @@ def build_submarine():
     submarine.compute("0-x", (0, deck + 1, -5), altimeter, "Altitude", (dial, "Value"), custom_name="Depth")
     for place, rotation in (((-1, 6, bow + 1), Y_AHEAD), ((1, 6, bow + 1), Y_AHEAD), ((0, roof - 1, -4), UPSIDE_DOWN)):
         submarine.link(seat, "Hotkey 1", submarine.add("light_small", place, rotation), "Light Switch")
+
+    submarine.add("rope_hook", (1, deck, bow))
 
     # The tower keeps the hatch above the waves. A button beside it opens it while nobody steers and it isn't under water.
     top = roof + 5
