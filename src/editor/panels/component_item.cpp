@@ -71,7 +71,8 @@ bool component_chooser_item::matches_filter(const mm_string& filter) const
         return contains_word(definition->settings->name_attribute) || contains(get_category_name().view()) ||
                std::ranges::any_of(definition->tags, contains);
     if (microcontroller)
-        return contains(get_localized_text(e_text::microcontroller).to_lower().view());
+        return contains(microcontroller->get_file_title()) ||
+               contains(get_localized_text(e_text::microcontroller).to_lower().view());
     return descriptor && (contains(get_category_name().view()) ||
                           std::ranges::any_of(descriptor->keywords,
                                               [&](const mm_string& keyword) { return contains(keyword.view()); }));

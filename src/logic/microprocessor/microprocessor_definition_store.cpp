@@ -12,6 +12,12 @@ constexpr char folder[] = "data/microprocessors/";
 c_microprocessor_store_entry::c_microprocessor_store_entry() : symbol_mesh(std::make_unique<c_mesh_build_data>()) {}
 c_microprocessor_store_entry::~c_microprocessor_store_entry() = default;
 
+std::string_view c_microprocessor_store_entry::get_file_title() const
+{
+    const std::string_view file_name = definition.path.view().substr(definition.path.view().rfind('/') + 1);
+    return file_name.substr(0, file_name.rfind('.'));
+}
+
 // Loads an entry's file. A file that is not XML or holds no microcontroller yields the default design.
 static bool load_entry(mm_file_system& file_system, c_microprocessor_store_entry& entry)
 {
@@ -24,7 +30,11 @@ static bool load_entry(mm_file_system& file_system, c_microprocessor_store_entry
                                                           1u << c_vehicle_serialize_context::running};
     mm_archive archive(e_archive_format::xml, false);
     if (archive.load_text(text))
+    {
         archive.serialize("microprocessor", definition, context);
+        if (definition.name.empty() || definition.name == c_microprocessor_definition().name)
+            definition.name = entry.get_file_title();
+    }
     build_symbol_grid(definition, *entry.symbol_mesh);
     definition.edit_state = 0;
     definition.loaded = true;

@@ -10,7 +10,11 @@ struct c_microprocessor_store_entry
     c_microprocessor_store_entry();
     ~c_microprocessor_store_entry();
 
-    c_microprocessor_definition definition; // has default values if the file is unreadable
+    // Returns what the player typed when they saved the design: the file's name without folder and extension.
+    std::string_view get_file_title() const;
+
+    // Has default values if the file is unreadable. A design that the player hasn't named has the file's title.
+    c_microprocessor_definition definition;
     std::unique_ptr<c_mesh_build_data> symbol_mesh;
     int64_t last_write_time = 0; // of the file, seconds since 1970
     bool missing = false;        // the file was deleted or is unreadable; the entry is kept

@@ -10,6 +10,7 @@
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/posted_actions.h"
+#include "logic/microprocessor/microprocessor_definition_store.h"
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
@@ -246,6 +247,18 @@ TEST_F(vehicle_panels, locked_components_are_hidden_unless_the_game_unlocks_all)
             EXPECT_EQ(item.is_available(), unlocks_all || is_unlocked);
         }
     definition.unlocked = true;
+}
+
+TEST_F(vehicle_panels, saved_microcontrollers_are_found_by_their_names_and_file_names)
+{
+    c_microprocessor_store_entry entry;
+    entry.definition.path = "data/microprocessors/Charge gauge.xml";
+    entry.definition.name = "Volts";
+    const component_chooser_item item = {.microcontroller = &entry};
+    for (const char* const filter : {"gauge", "volts", "microcontroller"})
+        EXPECT_TRUE(item.matches_filter(filter)) << filter;
+    for (const char* const filter : {"data", "xml"})
+        EXPECT_FALSE(item.matches_filter(filter)) << filter;
 }
 
 TEST_F(vehicle_panels, inventory_closes_with_the_place_tool)

@@ -401,12 +401,13 @@ TEST(microprocessor_definition_store, reloads_changed_files_and_keeps_missing_en
     EXPECT_TRUE(store.entries[1]->definition.loaded);
 
     write("a.xml", "<microprocessor name='second'/>", 100);
-    write("c.xml", "<microprocessor name='third'/>", 0);
+    write("c d.xml", "<microprocessor width='3'/>", 0);
     std::filesystem::remove(files + "b.xml");
     store.refresh(file_system);
     ASSERT_EQ(store.entries.size(), 3u);
     EXPECT_EQ(store.entries[0]->definition.name, "second");
     EXPECT_TRUE(store.entries[1]->missing);
     EXPECT_FALSE(store.entries[2]->missing);
+    EXPECT_EQ(store.entries[2]->definition.name, "c d"); // The player has named only the file.
     server_directory_override() = "";
 }
