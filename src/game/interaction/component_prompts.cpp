@@ -18,6 +18,7 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "wildlife/creatures/creature.h"
@@ -58,6 +59,8 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
         text = hint(both_keys + word(e_text::use) + "\n") + dynamic->get_tooltip_text(state.target_point, detail);
     else
         describe_control(*dynamic);
+    if (dynamic && dynamic->damage != 0 && !text.empty())
+        propulsion::append_fault(text, "Damaged");
 }
 
 static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry)
