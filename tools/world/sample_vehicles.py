@@ -398,6 +398,7 @@ def build_plane():
     climb = plane.add("sensor_speed", place(1), lss_mode=VERTICAL, custom_name="Climb"), "Speed"
     nose = plane.add("sensor_tilt", place(1), Y_AHEAD, custom_name="Nose"), "Tilt"
     bank = plane.add("sensor_tilt", place(1), Y_TO_LEFT, custom_name="Bank"), "Tilt"
+    turn_rate = plane.add("sensor_angular_speed", (0, 2, -8), custom_name="Turn Rate"), "Speed"
     clearance = plane.add("sensor_distance", (0, -1, 3), UPSIDE_DOWN, custom_name="Clearance"), "Distance"
     altitude = plane.add("sensor_altimeter", (0, 1, 9)), "Altitude"
     height = combine("Height", "min(x,y)", clearance, altitude)
@@ -428,7 +429,8 @@ def build_plane():
     # The gyro dampens what these correct. Angles are in turns.
     plane.link(*combine("Pitch", "2*(6.28*y-clamp((x-z)*0.05+x/60,0-0.15,0.12)-0.05)", wanted_climb, nose, climb), gyro, "Pitch")
     plane.link(*combine("Roll", "0.9*x-8*y", (seat, "Axis 1"), bank), gyro, "Roll")
-    plane.link(*combine("Yaw", "0.7*x+y", bank, (seat, "Axis 3")), gyro, "Yaw")
+    # It turns as its bank asks for, so that a side wind hardly changes the course.
+    plane.link(*combine("Yaw", "20*x+2*y-100*z", bank, (seat, "Axis 3"), turn_rate), gyro, "Yaw")
     elevators = []
     for side, rotation in ((-1, Y_TO_LEFT), (1, Y_TO_RIGHT)):
         for x in (half_span - 9, half_span - 4):

@@ -331,7 +331,7 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         const double cruising_height = get_height(), course = get_heading();
         tick(1800);
         EXPECT_NEAR(get_height(), cruising_height, 20);
-        EXPECT_NEAR(std::remainder(get_heading() - course, 2 * pi), 0, wind.strength > 0 ? 0.4 : 0.05);
+        EXPECT_NEAR(std::remainder(get_heading() - course, 2 * pi), 0, wind.strength > 0 ? 0.2 : 0.05);
         EXPECT_GT(object_of(*vehicle).transform.columns[1].xyz.y, 0.98) << "level wings";
 
         for (const uint32_t side : {right, left})
