@@ -60,7 +60,7 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
     else
         describe_control(*dynamic);
     if (dynamic && dynamic->damage != 0 && !text.empty())
-        propulsion::append_fault(text, "Damaged");
+        propulsion::append_fault(text, "Needs repair");
 }
 
 static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry)

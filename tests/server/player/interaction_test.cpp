@@ -88,7 +88,7 @@ TEST_F(interaction, opens_a_door_presses_a_button_and_empties_a_locker)
     EXPECT_EQ(player.look_at(origin + mm_vec3d{0, 1, -5}), "");
 }
 
-TEST_F(interaction, prompts_name_damage_until_it_is_repaired)
+TEST_F(interaction, prompt_names_damage_until_it_is_repaired)
 {
     constexpr mm_vec3i button = {0, 0, 0}, gate = {4, 0, 0};
     build(vehicle_design().add("button_push", button, "custom_name='Horn'").add("gate_not", gate));
@@ -98,7 +98,7 @@ TEST_F(interaction, prompts_name_damage_until_it_is_repaired)
         auto& seen = get_component<c_scene_vehicle_component_base>(
             *ada.application.scene->local_vehicles->find_vehicle(id), voxel);
         seen.set_damage(2);
-        EXPECT_EQ(look_at(voxel), intact + "\n<3>Damaged");
+        EXPECT_EQ(look_at(voxel), intact + "\n<3>Needs repair");
         seen.set_damage(0);
         EXPECT_EQ(look_at(voxel), intact);
     }
