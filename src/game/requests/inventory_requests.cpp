@@ -21,6 +21,7 @@
 #include "scene/streaming/world_sync.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/item_definition.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
@@ -198,11 +199,27 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         sender.character->id, request.item_type, request.sound_name, request.play, request.volume, request.sound_param);
 }
 
+// Returns how many ropes have an end on a vehicle that the account has bought.
+static uint32_t count_ropes_of_account(const c_scene& scene, uint64_t account)
+{
+    const auto is_at_their_vehicle = [&](const c_rope_anchor& anchor)
+    {
+        const c_vehicle_record* const record = scene.vehicles->find_record(anchor.vehicle_id);
+        return record && record->spawner_account == account;
+    };
+    uint32_t count = 0;
+    for (const auto* const list : {&scene.ropes->active, &scene.ropes->inactive})
+        for (const std::unique_ptr<c_rope>& rope : *list)
+            count += is_at_their_vehicle(rope->anchor_a) || is_at_their_vehicle(rope->anchor_b);
+    return count;
+}
+
 // The physics simulates each rope, so tying one is limited like creating an object.
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_use_rope_hook& request)
 {
     constexpr uint32_t max_ropes = 2000; // in the world; they take about 10 ms of each physics step
+    constexpr uint32_t max_ropes_of_account = 500;
     mm_network_api& network = session.network;
     const c_scene_ropes& ropes = *session.scene.ropes;
     const bool is_new = request.attach && sender.character && !ropes.find_held_rope(sender.character->id);
@@ -210,6 +227,12 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return network.warn_about_peer(sender, "can't tie a rope, because the world has too many");
     if (request.attach && !sender.is_loopback && !network.get_budget(sender).objects.take(network.network_tick))
         return network.warn_about_peer(sender, "ties ropes too quickly; some are not tied");
+    // Otherwise, one player could take all ropes of the world. The mooring posts and other vehicles of the world itself
+    // have no owner.
+    const c_vehicle_record* const vehicle = session.scene.vehicles->find_record(request.component.vehicle_id);
+    if (request.attach && vehicle && vehicle->spawner_account != 0 &&
+        count_ropes_of_account(session.scene, vehicle->spawner_account) >= max_ropes_of_account)
+        return network.warn_about_peer(sender, "can't tie a rope, because the vehicles of its owner have too many");
     network.send_to_all<c_server_to_client_event_use_rope_hook>(sender.peer_id, request.component, request.slot_index,
                                                                 request.item, request.attach);
 }

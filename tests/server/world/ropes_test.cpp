@@ -295,6 +295,26 @@ TEST_F(ropes, player_ties_none_in_a_world_that_has_too_many)
     EXPECT_TRUE(can_tie());
 }
 
+TEST_F(ropes, one_players_vehicles_leave_ropes_for_the_others)
+{
+    constexpr uint32_t max_ropes_of_account = 500, unknown_vehicle = 99;
+    tie_boats("rope_hook", e_rope_type::rope);
+    scene.vehicles->find_record(tug)->spawner_account = 7;
+    scene.vehicles->find_record(barge)->spawner_account = 8;
+    teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
+    while (scene.ropes->active.size() + scene.ropes->inactive.size() < max_ropes_of_account)
+        scene.ropes->add_pending_rope(unknown_vehicle, {}, tug, hook_voxel, e_rope_type::rope, 10);
+    const auto can_tie_to = [&](uint32_t vehicle)
+    {
+        client->ask<c_client_to_server_request_use_rope_hook>(
+            c_component_address{vehicle, 0, hook_voxel}, 0, c_item_data{.item = c_item_data::inventory_equipment_rope},
+            true);
+        return run_until([&] { return scene.ropes->find_held_rope(get_player().character->id); }, 30);
+    };
+    EXPECT_FALSE(can_tie_to(tug));
+    EXPECT_TRUE(can_tie_to(barge));
+}
+
 TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
 {
     tie_boats("rope_hook", e_rope_type::rope);
