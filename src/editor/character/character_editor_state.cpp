@@ -92,6 +92,7 @@ void c_game_state_character_editor::bind_character(c_application_data& applicati
     if (!look.is_generated && application_data.settings.character_looks)
         look = *application_data.settings.character_looks;
     look.special_outfit_mesh = {}; // It would hide the clothes.
+    look.update_clothing_colors();
     look_backup = look;
     character->is_wardrobe = true;
     reload(*character);

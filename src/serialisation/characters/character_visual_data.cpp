@@ -177,6 +177,15 @@ void c_character_visual_data::update_part_colors()
         color_legs_lower = shoes_color;
 }
 
+void c_character_visual_data::update_clothing_colors()
+{
+    if (chest_style >= e_shirt_style::crop_top && chest_style <= e_shirt_style::long_sleeves)
+        shirt_color = color_chest;
+    trousers_color = color_legs_upper;
+    if (feet_style == e_shoe_style::shoes || feet_style == e_shoe_style::boots)
+        shoes_color = color_feet;
+}
+
 void c_character_visual_data::serialize(mm_archive& archive)
 {
     archive.serialize("is_male", is_male);

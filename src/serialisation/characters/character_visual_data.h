@@ -72,6 +72,8 @@ struct c_character_visual_data
     void set_random_defaults();
     // Derives the body part colors from the skin color and the colors and styles of shirt, trousers and shoes.
     void update_part_colors();
+    // Does the reverse, for an appearance that was loaded. What isn't worn keeps its color.
+    void update_clothing_colors();
 
     // Choose the clothes and then the colors of a spawned character. They draw from a seeded generator, so that every
     // process gets the same result.

@@ -82,6 +82,32 @@ TEST_F(character_editor, complete_sends_and_stores_the_edited_look)
     EXPECT_TRUE(scene.is_local_appearance_ready);
 }
 
+TEST_F(character_editor, a_new_shirt_color_leaves_the_other_clothes_as_they_were)
+{
+    // A look that comes from the server, as it does after joining again.
+    c_character_visual_data worn;
+    mm_archive written(e_archive_format::binary, true), read(e_archive_format::binary, false);
+    worn.serialize(written);
+    mm_buffer record;
+    written.get_output_buffer(record);
+    read.load_buffer(record);
+    c_character_visual_data& look = spawn_local_character().visual_data;
+    look.serialize(read);
+    look.is_generated = worn.is_generated = true;
+    editor.enter(context);
+
+    constexpr mm_color8 pink = {250, 120, 180, 255};
+    act(actions.shirt_color);
+    editor.creator->color_picker->set_color(editor.ui->context, pink, false);
+    editor.main_thread_update(context);
+    worn.shirt_color = pink;
+    worn.update_part_colors();
+    EXPECT_EQ(look.color_chest, pink);
+    EXPECT_EQ(look.color_legs_upper, worn.color_legs_upper);
+    EXPECT_EQ(look.color_feet, worn.color_feet);
+    EXPECT_TRUE(look == worn);
+}
+
 TEST_F(character_editor_slow, draws_the_character_beside_the_creator)
 {
     editor_window window(*this, 960, 540);
