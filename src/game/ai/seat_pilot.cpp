@@ -14,6 +14,7 @@
 #include "vehicle/components/crew/camera.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/joints/multibody.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
@@ -88,6 +89,7 @@ private:
     void attack(bool is_plane);
     void operate_turret();
     void aim_at(const c_scene_vehicle_component_base& aimed, const mm_vec3d& target, const mm_vec3& velocity);
+    std::array<bool, 2> find_speed_driven_axes(const c_scene_vehicle_component_base& aimed) const;
 
     c_scene& scene;
     c_scene_object_character& character;
@@ -99,6 +101,7 @@ private:
     const bool is_debugging;
 
     float axes[4] = {};
+    mm_vec2 previous_aim_error;
     bool trigger = false;
     bool is_driving = false; // button 1
     bool is_idle = false;    // button 2
@@ -302,10 +305,40 @@ void c_seat_pilot::attack(bool is_plane)
     add_debug_line(vehicle.transform * mm_vec3d{yaw_angle * indicator_length, 0, indicator_length}, 0xffff00ff);
 }
 
-// The aim accumulates in the seat's inputs from tick to tick.
+// Returns whether the component's yaw and its pitch are driven by a hinge whose input sets a speed and not an angle.
+std::array<bool, 2> c_seat_pilot::find_speed_driven_axes(const c_scene_vehicle_component_base& aimed) const
+{
+    std::array<bool, 2> found = {};
+    const c_scene_vehicle_body* carried = aimed.body;
+    for (size_t step = 0; carried && step < vehicle.bodies.size(); ++step)
+    {
+        const c_scene_vehicle_body* carrier = nullptr;
+        for (c_scene_vehicle_component_dynamic_base* const part : carried->dynamic_components)
+        {
+            const bool is_head = part->definition->flags & component_flag_is_second_half;
+            c_scene_vehicle_component_dynamic_base* const base = is_head ? part->other_half : nullptr;
+            const c_scene_vehicle_component_multibody* const hinge = base ? base->as_multibody() : nullptr;
+            if (!hinge)
+                continue;
+            carrier = hinge->body;
+            constexpr uint32_t speed_flags = hinge->flag_motor | hinge->flag_velocity;
+            if (!hinge->is_hinge() || (hinge->definition->flags & speed_flags) != speed_flags)
+                continue;
+            const uint32_t axis = hinge->definition->settings->constraint_axis;
+            const mm_vec3 directions[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+            const float tilt = hinge->get_world_direction(directions[min(axis, 2u)]).y;
+            found[std::abs(tilt) > 0.7f ? roll : pitch] = true;
+        }
+        carried = carrier;
+    }
+    return found;
+}
+
+// The aim accumulates in the seat's inputs from tick to tick. A hinge that turns at a speed accumulates it a second
+// time, so it also gets the change of the error, without which it would swing to and fro past the target.
 void c_seat_pilot::aim_at(const c_scene_vehicle_component_base& aimed, const mm_vec3d& target, const mm_vec3& velocity)
 {
-    constexpr float projectile_speed = 500, gain = 0.02f;
+    constexpr float projectile_speed = 500, gain = 0.02f, damping = 1;
     constexpr uint32_t burst_ticks = 60;
 
     const mm_mat4d mount = aimed.get_world_transform();
@@ -322,6 +355,12 @@ void c_seat_pilot::aim_at(const c_scene_vehicle_component_base& aimed, const mm_
     const float pitch_error = get_elevation(wanted.y) - get_elevation(barrel.y);
     axes[roll] = seat.axis_inputs[roll] + gain * yaw_error;
     axes[pitch] = seat.axis_inputs[pitch] + gain * pitch_error;
+    const std::array<bool, 2> is_speed_driven = find_speed_driven_axes(aimed);
+    if (is_speed_driven[roll])
+        axes[roll] += damping * std::remainder(yaw_error - previous_aim_error.x, 2 * pi);
+    if (is_speed_driven[pitch])
+        axes[pitch] += damping * (pitch_error - previous_aim_error.y);
+    ai.aim_error = {yaw_error, pitch_error};
     const float tolerance = is_gunner ? 0.1f : 0.02f;
     trigger |= may_fire && std::abs(yaw_error) < tolerance && std::abs(pitch_error) < tolerance;
 }
@@ -329,6 +368,7 @@ void c_seat_pilot::aim_at(const c_scene_vehicle_component_base& aimed, const mm_
 void c_seat_pilot::operate_turret()
 {
     constexpr uint32_t burst_period = 300; // ticks
+    previous_aim_error = std::exchange(ai.aim_error, {});
     if (ai.state == 0)
     {
         for (const e_axis axis : {roll, pitch})

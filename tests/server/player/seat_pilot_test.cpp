@@ -222,27 +222,40 @@ TEST_F(seat_pilot, plane_reaches_points_on_either_side)
         }
 }
 
-TEST_F(seat_pilot, gunner_turns_a_turret_onto_its_target_and_fires)
+// The joint's input is an angle for the pivots, and a speed for the others.
+TEST_F(seat_pilot, gunner_turns_every_kind_of_turret_onto_its_target_and_fires)
 {
-    constexpr mm_vec3i chair = {5, 0, 0}, gun = {0, 2, 0};
-    vehicle_design design;
-    design.add("seat", chair, "ai_type='4' custom_name='Bow'")
-        .add("multibody_robotic_pivot_01_a", {}, "input_velocity='2' gear_ratio='1'")
-        .make_static();
-    wire_axis(design, chair, 0, "0-x", {2, 0, 0}, {});
-    design.next_body().add("multibody_robotic_pivot_01_b", {0, 1, 0});
-    design.add("weapon_machine_gun", gun, "custom_name='Bow'").turn(turned::z_down);
-    board(rig.spawn(design, home), chair);
-    const c_vehicle_record& target =
-        rig.scene.vehicles->add_record(make_rigid_transform(home + mm_vec3d{100, 0, 100}, {}));
-    ai = {.target_vehicle_id = static_cast<int32_t>(target.id), .state = 1};
-    think();
-    EXPECT_FALSE(seat->trigger_input);
+    constexpr mm_vec3i chair = {5, 0, 6}, gun = {0, 2, 0};
+    for (const auto& [joint, gear] : {std::pair{"robotic_pivot_01", 1},
+                                      {"robotic_pivot_01", 0},
+                                      {"velocity_pivot", 3},
+                                      {"turret_small", 3},
+                                      {"turret_small", 0}})
+    {
+        vehicle_design design;
+        const std::string name = std::string("multibody_") + joint;
+        design.add("seat", chair, "ai_type='4' custom_name='Bow'")
+            .add(name + "_a", {}, "input_velocity='2' gear_ratio='" + std::to_string(gear) + "'")
+            .make_static();
+        wire_axis(design, chair, 0, "0-x", {6, 0, 0}, {});
+        design.next_body().add(name + "_b", {0, 1, 0});
+        design.add("weapon_machine_gun", gun, "custom_name='Bow'").turn(turned::z_down);
+        board(rig.spawn(design, home), chair);
+        const c_vehicle_record& target =
+            rig.scene.vehicles->add_record(make_rigid_transform(home + mm_vec3d{100, 0, 100}, {}));
+        ai = {.target_vehicle_id = static_cast<int32_t>(target.id), .state = 1};
+        think();
+        EXPECT_FALSE(seat->trigger_input);
 
-    EXPECT_FALSE(run_until([] { return false; }, 400));
-    EXPECT_TRUE(seat->trigger_input);
-    const mm_vec3 barrel = get_component(*vehicle, gun).get_world_direction({0, 1, 0});
-    EXPECT_NEAR(std::atan2(barrel.x, barrel.z), pi / 4, 0.1);
+        EXPECT_FALSE(run_until([] { return false; }, 600));
+        const auto has_lost_target = [&]
+        {
+            const mm_vec3 barrel = get_component(*vehicle, gun).get_world_direction({0, 1, 0});
+            return !seat->trigger_input || std::abs(std::atan2(barrel.x, barrel.z) - pi / 4) > 0.1f;
+        };
+        EXPECT_FALSE(run_until(has_lost_target, 600)) << joint << " " << gear;
+        rig.remove(*vehicle);
+    }
 }
 
 using ai_captain_slow = shared_world;
