@@ -7,7 +7,6 @@
 #include "platform/text/text_ids.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
-#include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -191,9 +190,7 @@ void c_prompt_composer::describe_weapon(c_scene_vehicle_component_weapon& weapon
     else
         tooltip.can_interact = false;
     text += weapon.get_ammo_text();
-    if (const e_weapon_kind kind = weapon.get_kind();
-        get_game_mode_settings().ceasefire && (kind == e_weapon_kind::gun || kind == e_weapon_kind::rocket_launcher))
-        append_line(word(e_text::weapons_disabled));
+    weapon.append_faults(text);
 }
 
 void c_prompt_composer::describe_fuel_store(const c_scene_vehicle_component_steam& store)

@@ -297,6 +297,19 @@ TEST_F(interaction, player_reads_why_a_weapon_does_not_fire)
     EXPECT_THAT(player.notifications, testing::ElementsAre("This server's rules don't allow weapons"));
 }
 
+TEST_F(interaction, prompt_of_a_hand_loaded_gun_names_what_it_lacks)
+{
+    constexpr mm_vec3i cannon = {0, 0, 0}, feed = {4, 0, 0};
+    session.server.settings.mode.ceasefire = ada.settings.mode.ceasefire = false;
+    build(vehicle_design()
+              .add("weapon_cannon_battle", cannon)
+              .add("weapon_shell_loader", feed, "property_ammo_damage='5'"));
+    EXPECT_THAT(look_at(cannon), testing::EndsWith("\n0 / 1\n<3>No ammunition"));
+    EXPECT_THAT(look_at(feed), testing::EndsWith("\n0 / 1"));
+    ada.settings.mode.ceasefire = true;
+    EXPECT_THAT(look_at(cannon), testing::EndsWith("\n<3>No ammunition\n<3>Weapons are disabled"));
+}
+
 TEST_F(interaction, opening_an_editor_releases_the_held_keys_and_leaves_the_seat)
 {
     constexpr mm_vec3i button = {3, 0, 0}, seat = {-3, -2, 0};

@@ -196,12 +196,20 @@ template <class weapon, class predicate> static weapon* find_in_feed(weapon& gun
 mm_string c_scene_vehicle_component_weapon::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
-    const bool shoots = get_kind() == e_weapon_kind::gun || get_kind() == e_weapon_kind::rocket_launcher;
+    append_faults(text);
+    return text;
+}
+
+void c_scene_vehicle_component_weapon::append_faults(mm_string& tooltip) const
+{
+    if (get_kind() != e_weapon_kind::gun && get_kind() != e_weapon_kind::rocket_launcher)
+        return;
     const auto fits = [&](const c_scene_vehicle_component_weapon& part) { return part.ammo_type == projectile_type; };
     const auto any = [](const c_scene_vehicle_component_weapon&) { return true; };
-    if (shoots && ammo == 0 && reload_ticks == 0 && !find_in_feed(*this, fits))
-        propulsion::append_fault(text, find_in_feed(*this, any) ? "Ammunition of another caliber" : "No ammunition");
-    return text;
+    if (ammo == 0 && reload_ticks == 0 && !find_in_feed(*this, fits))
+        propulsion::append_fault(tooltip, find_in_feed(*this, any) ? "Ammunition of another caliber" : "No ammunition");
+    if (get_game_mode_settings().ceasefire)
+        propulsion::append_fault(tooltip, get_localized_text(e_text::weapons_disabled).c_str());
 }
 
 bool c_scene_vehicle_component_weapon::load_ammo_item(c_item_data& item, bool commit)

@@ -42,8 +42,9 @@ public:
     void update(const c_component_tick& context) override;
     void refund_contents(c_component_refund& refund) override;
     bool accepts_use_at(const mm_vec3& point) const override;
-    // Also names why a gun or launcher isn't loaded.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
+    // Adds lines that name why a gun or launcher doesn't fire.
+    void append_faults(mm_string& tooltip) const;
     int push_lua_data(lua_State* lua) const override;
 
     e_weapon_kind get_kind() const;
