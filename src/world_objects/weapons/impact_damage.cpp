@@ -37,6 +37,12 @@ struct c_impact_context
     {
         return vec3_init_from_vec3d(mat4d_inverse_transform_point(body.transform, impact.point));
     }
+    // Pushes the body that was hit inwards.
+    void push_hit_body(mm_physics_scene_object& body) const
+    {
+        constexpr float force_per_damage = 100000;
+        scene.physics->set_impulse(&body, -impact.normal * (impact.damage * force_per_damage), get_lever(body), true);
+    }
     // Pushes the body away from the impact point.
     void push(mm_physics_scene_object& body, float strength) const
     {
@@ -97,7 +103,6 @@ struct c_impact_context
 
 // ---- Direct hits ----
 
-constexpr float hit_force_per_damage = 100000;
 constexpr float hit_health_per_damage = 250;
 constexpr float contact_strength_per_damage = 5000;
 
@@ -108,8 +113,7 @@ void hit_vehicle(const c_impact_context& context, const c_physics_user_record& o
     if (!body || impact.type == projectile_spear)
         return;
     mm_physics_scene_object& object = *body->physics_object;
-    context.scene.physics->set_impulse(&object, impact.normal * (impact.damage * hit_force_per_damage),
-                                       context.get_lever(object), true);
+    context.push_hit_body(object);
     const bool is_component = owner.kind == e_physics_user::component;
     const float strength = impact.damage * contact_strength_per_damage * (impact.type <= projectile_rifle ? 0.5f : 1);
     if (!context.find_vulnerable_vehicle(owner) || strength < (is_component ? 130 : 140))
@@ -265,8 +269,7 @@ void apply_impact_hit(c_scene& scene, mm_network_api& network, const c_projectil
     case e_physics_user::creature:
         return hit_living_thing(context, *owner);
     case e_physics_user::movable:
-        scene.physics->set_impulse(impact.hit_object, impact.normal * (impact.damage * hit_force_per_damage),
-                                   context.get_lever(*impact.hit_object), true);
+        context.push_hit_body(*impact.hit_object);
         return context.trigger_if_bomb(*owner);
     case e_physics_user::fish:
         return hit_fish(context, *owner);

@@ -238,6 +238,27 @@ TEST_F(weapons, explosion_wave_pushes_a_loose_object_away)
     EXPECT_GT(crate.get_position().x, before + 0.1);
 }
 
+TEST_F(weapons, hits_push_boats_and_crates_away_from_the_shooter)
+{
+    const mm_vec3d range = sea + mm_vec3d{0, 300, 0};
+    add_wall(range - mm_vec3d{0, 1, 0}, {100, 1, 100});
+    const c_pseudo_object& crate =
+        wait_until_live(*objects.spawn_object(placed_at(range + mm_vec3d{10, 1, 0}), e_dynamic_object_type{2}));
+    const uint32_t boat = add_vehicle(hollow_box(12, 8, 12), sea + mm_vec3d{10, 0, 0});
+    run(300);
+    const mm_vec3d boat_position = get_body(boat).transform.columns[3].xyz;
+    for (const auto& [target, mass_center] :
+         {std::pair{&get_body(boat), boat_position}, std::pair{crate.live->get_body(), crate.get_position()}})
+    {
+        scene.projectiles->add_projectile(projectile_rifle, e_ammunition::kinetic, mass_center - mm_vec3d{8, 0, 0},
+                                          {800, 0, 0}, {1, 0, 0}, c_projectile::no_owner);
+        float fastest = 0;
+        for (int tick = 0; tick < 10; ++tick, run(1))
+            fastest = std::abs(target->linear_velocity.x) > std::abs(fastest) ? target->linear_velocity.x : fastest;
+        EXPECT_GT(fastest, 0.01f) << (target == &get_body(boat) ? "boat" : "crate");
+    }
+}
+
 TEST_F(weapons, camera_shake_fades_once_per_tick)
 {
     float& shake = client->application.simulation->game_logic.camera_shake;
