@@ -12,7 +12,7 @@ BASE = [ORIGIN, DOWN]
 
 
 def make_joint(name, title, description, flags, nodes, cells=BASE, child_cells=(ORIGIN,), child_nodes=(), child=UP,
-               shared={}, links=(), **settings):
+               shared={}, links=(), head=None, **settings):
     """Writes NAME_a and NAME_b. The joint point lies halfway between them unless `settings` moves it."""
     point = tuple(0.125 * offset for offset in child)
     settings = {"constraint_pos_parent": point, "constraint_pos_child": tuple(-p for p in point)} | settings
@@ -20,8 +20,8 @@ def make_joint(name, title, description, flags, nodes, cells=BASE, child_cells=(
          flags=PRIMARY | CAN_RENAME | flags, cells=cells, nodes=nodes, child_name=f"{name}_b",
          voxel_location_child=child, extra=[sounds(multibody=20), *links], **shared, **settings)
     part(f"{name}_b", f"{title} Head", description, type=7, category=MECHANICS, mass=len(child_cells), value=0,
-         flags=SECONDARY | HIDDEN, cells=child_cells, nodes=child_nodes, mesh=Mesh().add_cells(child_cells, METAL, 0.01),
-         **shared)
+         flags=SECONDARY | HIDDEN, cells=child_cells, nodes=child_nodes,
+         mesh=head or Mesh().add_cells(child_cells, METAL, 0.01), **shared)
 
 
 def make():
@@ -57,10 +57,12 @@ def make():
                constraint_type=HINGE, constraint_axis=1, constraint_pos_parent=(0.5, 0.125, 0.5),
                constraint_pos_child=(0.5, -0.125, 0.5), max_motor_force=60, max_motor_speed=1)
 
-    # The head starts at the middle of its travel, clear of the base.
+    # The head starts at the middle of its travel, clear of the base. The rod has two sections, one of which moves with the
+    # head. They still overlap when it is extended. When it is retracted, their ends are inside the blocks above and below.
     stroke = {"child": (0, 3, 0), "passable_cells": span(UP, (0, 2, 0)), "constraint_type": SLIDER,
               "constraint_axis": 1, "constraint_range_of_motion": 1,
-              "mesh": Mesh().add_cells(BASE, inset=0.005).add_cylinder((0, 0.6, 0), 1, 0.05, 1.2, METAL)}
+              "mesh": Mesh().add_cells(BASE, inset=0.005).add_cylinder((0, 0.25, 0), 1, 0.06, 0.5, METAL),
+              "head": Mesh().add_cells([ORIGIN], METAL, 0.01).add_cylinder((0, -0.4, 0), 1, 0.05, 0.8, METAL)}
     make_joint("multibody_piston", "Piston", "Extends to a position.", MOTOR, [target, meters, electric()],
                max_motor_force=5000, max_motor_speed=2, **stroke)
     make_joint("multibody_piston_switched", "Switched Piston", "Extends and retracts while an input is on.",
