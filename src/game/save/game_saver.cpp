@@ -40,6 +40,8 @@
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
 
+#include <cstring>
+
 c_game_saver::c_game_saver(c_scene& world) : scene(world) {}
 
 c_game_saver::~c_game_saver() = default;
@@ -267,14 +269,27 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
     const auto is_ready = [](const auto& vehicle) { return vehicle->state == e_vehicle_entry_state::ready; };
     const auto& vehicles = scene.local_vehicles->entries;
     drop_outdated_snapshots();
+    if (save_requested && !save_task && !scene_memory && g_is_server)
+        prepare_scene_memory();
     if (save_requested && !save_task && std::all_of(vehicles.begin(), vehicles.end(), is_ready) &&
         (!g_is_server || take_early_snapshots()))
     {
         save_requested = false;
+        scene_memory.reset();
         if (g_is_server)
             start_with_early_snapshots(files, "");
         early_snapshots.clear();
     }
+}
+
+// The save writes the scene into an XML tree of several megabytes within one tick. The first use of new memory would
+// take most of that time, so another thread does it while the vehicles' snapshots are taken.
+void c_game_saver::prepare_scene_memory()
+{
+    constexpr size_t size = 8 << 20;
+    scene_memory = std::make_shared_for_overwrite<uint8_t[]>(size);
+    scene.local_vehicles->jobs.start(
+        *scene.local_vehicles->save_thread, [memory = scene_memory] { std::memset(memory.get(), 0, size); }, [] {});
 }
 
 // Lists what characters and the world can put into a vehicle or take out of it: items, ammunition and cargo.

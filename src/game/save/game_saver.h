@@ -48,6 +48,7 @@ private:
     std::set<uint32_t> find_station_groups() const;
     bool take_early_snapshots(); // returns true once every vehicle has a current one
     void drop_outdated_snapshots();
+    void prepare_scene_memory();
 
     struct early_snapshot
     {
@@ -59,7 +60,8 @@ private:
     c_scene& scene;
     // A requested save takes its vehicles' snapshots over several ticks, by vehicle id, before it starts.
     std::map<uint32_t, early_snapshot> early_snapshots;
-    uint32_t early_snapshot_age = 0; // ticks since the first one was taken
+    uint32_t early_snapshot_age = 0;         // ticks since the first one was taken
+    std::shared_ptr<uint8_t[]> scene_memory; // freed right before the scene is written
     // The group of each vehicle that has been linked to another one since then.
     std::map<uint32_t, uint32_t> vehicle_groups;
     mm_string resumed_save;         // the save that a dedicated server was started with; every save also goes there
