@@ -1,9 +1,9 @@
 // Measures every thread's CPU time per tick in a busy world: the islands with their addons, 32 players, 100 other
 // characters, 20 creatures, 20 cars ashore and 50 motor boats of over 1,000 components. Meanwhile another player joins,
-// the world is saved, and a ship of 100,000 blocks and 150 more boats arrive. Then it measures the physics of the boats
-// and cars in a world without the other characters and creatures, and whether the server keeps them all running on a
-// machine that is twice too slow. The players are stand-ins on a simulated network that download vehicles as a client
-// does. Run it from the project's folder.
+// the world is saved, and a ship of 100,000 blocks and 150 more boats arrive. A second world has two of each example
+// vehicle, too, with players at their controls. A third one has only the players, boats and cars: it measures their
+// physics, and whether the server keeps them all running on a machine that is twice too slow. The players are stand-ins
+// on a simulated network that download vehicles as a client does. Run it from the project's folder.
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
@@ -17,6 +17,7 @@
 #include <thread>
 
 #include <dlfcn.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "cpu_time.h"
@@ -31,11 +32,17 @@
 #include "network/requests/world_requests.h"
 #include "network/transport/network_object_host.h"
 #include "platform/settings/content_packs.h"
+#include "scene/track_graph.h"
 #include "scripting/addons/addon_manager.h"
 #include "scripting/host/script_host.h"
+#include "serialisation/characters/character_input.h"
 #include "serialisation/game_data.h"
 #include "support/simulated/simulated_session.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/seat.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 // How many times as long the processor takes for everything, as far as the server can measure it.
 static std::atomic<double> slowness = 1;
@@ -57,9 +64,10 @@ extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept
 
 namespace
 {
-constexpr uint32_t player_count = 32, boat_count = 50, car_count = 20, vehicle_count = boat_count + car_count;
+constexpr uint32_t player_count = 32, boat_count = 50, car_count = 20;
 constexpr uint32_t tick_ms = 16, drive_ticks = 600;
 constexpr uint32_t max_ticks_per_phase = 7500;
+constexpr uint32_t arrival_ticks = 20; // until the server sees the players in another place
 constexpr double max_tick_ms = 16;
 
 // Records the CPU time that the process's other threads use between calls of `sample`, summed by thread name.
@@ -114,6 +122,35 @@ bool report(const std::string& what, double value, double limit, const char* uni
     return value <= limit;
 }
 
+constexpr uint64_t press(std::initializer_list<e_character_button> buttons)
+{
+    uint64_t keys = 0;
+    for (const e_character_button button : buttons)
+        keys |= uint64_t{1} << button;
+    return keys;
+}
+
+// An example vehicle of the workbench. Its pilot holds one set of keys for a while, then the other one. Without keys,
+// it is parked.
+struct sample
+{
+    const char* name;
+    mm_vec3d place; // trains go to the railway
+    uint64_t keys[2];
+};
+constexpr uint64_t steer = press({character_button_right});
+constexpr uint64_t ahead = press({character_button_up}), astern = press({character_button_down}),
+                   climb = press({character_button_throttle_up}), sink = press({character_button_throttle_down});
+const std::vector<sample> samples = {{"car", {45, 3, 70}, {ahead | steer, astern}},
+                                     {"crane_truck", {65, 3, 70}, {ahead | steer, astern}},
+                                     {"mining_truck", {85, 3, 70}, {ahead | steer, astern}},
+                                     {"helicopter", {-50, 3, 70}, {climb, sink}},
+                                     {"plane", {-80, 3, 70}, {}},
+                                     {"fishing_boat", {-450, 0, -110}, {ahead | steer, astern}},
+                                     {"speedboat", {-400, 0, -110}, {ahead | steer, astern}},
+                                     {"submarine", {-350, -2, -110}, {ahead | steer, sink}},
+                                     {"train", {}, {ahead, astern}}};
+
 class fleet
 {
 public:
@@ -131,40 +168,42 @@ public:
         is_ok &= report("sent to each player", sent_bytes / (double{drive_ticks} * tick_ms * player_count), 64, "KB/s");
         print_largest_events();
 
-        add_player();
-        is_ok &= run_phase("a player joins", [&] { return do_all_have(vehicle_count); });
-
-        c_game_saver& saver = session.server.application.session->logic.saver;
-        saver.save_requested = true;
-        is_ok &= run_phase("the world is saved", [&] { return !saver.is_saving(); });
-        saver.save_requested = true; // in memory that the first save has touched
-        is_ok &= run_phase("the world is saved again", [&] { return !saver.is_saving(); });
-        is_ok &= report("memory of the process", get_resident_megabytes(), 250, "MB");
+        is_ok &= join_and_save();
 
         const mm_buffer ship = compress(make_hull({120, 40, 250}, 100000));
         const double memory_before = get_used_memory();
         spawn(*session.bare_clients[0], ship, harbor + mm_vec3d{-300, 0, 0});
-        is_ok &= run_phase("a ship of 100,000 blocks arrives", [&] { return do_all_have(vehicle_count + 1); });
+        is_ok &= run_phase("a ship of 100,000 blocks arrives", [&] { return do_all_have(); });
         uint32_t ticks = 0;
         is_ok &= run_phase("it drifts", [&] { return ++ticks > 300; });
         is_ok &= report("memory per block", (get_used_memory() - memory_before) / 100000, 500, "B");
-        is_ok &= report_threads();
+        is_ok &= report_threads({{"main", {6, 10}}, {"vehicle_tick", {2, tick_ms}}, {"physics", {4, tick_ms}}});
 
         const double cost_before = measure_mean_cost();
         for (uint32_t count = 2 * boat_count; count <= 4 * boat_count; count += boat_count)
         {
-            constexpr uint32_t swim_ticks = 20; // until the server sees the players beside their next boats
             meeting_point = get_berth(count - boat_count);
-            run_for(swim_ticks);
+            run_for(arrival_ticks);
             for (uint32_t i = count - boat_count; i < count; ++i)
                 spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
             const std::string name = std::to_string(count) + " boats";
-            is_ok &= run_phase(name, [&] { return do_all_have(count + car_count + 1); });
+            is_ok &= run_phase(name, [&] { return do_all_have(); });
         }
         meeting_point = get_berth(0);
         const double ratio = (measure_mean_cost() - cost_before) / 3 / cost;
         is_ok &= report("cost of each of them, compared with the first 50", ratio, 1.1, "x");
         return is_ok;
+    }
+
+    bool run_with_samples()
+    {
+        start(100, 20);
+        bool is_ok = add_cars();
+        is_ok &= add_boats();
+        is_ok &= add_samples();
+        is_ok &= drive();
+        is_ok &= join_and_save();
+        return report_threads({{"main", {4, tick_ms}}}) && is_ok;
     }
 
     bool run_vehicles_alone()
@@ -214,6 +253,19 @@ private:
         times.clear();
     }
 
+    bool join_and_save()
+    {
+        add_player();
+        bool is_ok = run_phase("a player joins", [&] { return do_all_have(); });
+
+        c_game_saver& saver = session.server.application.session->logic.saver;
+        saver.save_requested = true;
+        is_ok &= run_phase("the world is saved", [&] { return !saver.is_saving(); });
+        saver.save_requested = true; // in memory that the first save has touched
+        is_ok &= run_phase("the world is saved again", [&] { return !saver.is_saving(); });
+        return report("memory of the process", get_resident_megabytes(), 250, "MB") && is_ok;
+    }
+
     void print_largest_events() const
     {
         constexpr size_t row_count = 6;
@@ -246,17 +298,52 @@ private:
         const mm_buffer car = compress(fleet_vehicles::make_car());
         for (uint32_t i = 0; i < car_count; ++i)
             spawn(*session.bare_clients[i], car, yard + mm_vec3d{i % 5 * 14.0 - 28, 2, i / 5 * 11.0 + 10});
-        return run_phase("20 cars arrive", [&] { return do_all_have(car_count); });
+        return run_phase("20 cars arrive", [&] { return do_all_have(); });
     }
 
     bool add_boats()
     {
         for (uint32_t i = 0; i < boat_count; ++i)
             spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
-        const bool is_ok = run_phase("50 boats arrive", [&] { return do_all_have(vehicle_count); });
-        const auto& records = session.server.application.scene->vehicles->records;
-        for (size_t i = shipped_vehicle_count; i < records.size(); ++i)
-            arrivals[records[i]->id] = records[i]->get_position();
+        const bool is_ok = run_phase("50 boats arrive", [&] { return do_all_have(); });
+        for (const auto& record : session.server.application.scene->vehicles->records)
+            if (record->spawner_account != 0) // not the world's own
+                arrivals[record->id] = record->get_position();
+        return is_ok;
+    }
+
+    // Two of each example vehicle, which their owners drive.
+    bool add_samples()
+    {
+        for (uint32_t i = 0; i < 2 * samples.size(); ++i)
+        {
+            const sample& ride = samples[i % samples.size()];
+            const bool is_second = i >= samples.size();
+            mm_mat4d start;
+            if (ride.name == std::string("train"))
+                start = find_railway(is_second);
+            else
+            {
+                mat4d_set_rotation_y(start, pi);
+                const double gap = ride.place.x > 0 ? 10 : -15;
+                start.columns[3].xyz = ride.place + mm_vec3d{is_second ? gap : 0, 0, 0};
+            }
+            pilots.push_back({session.bare_clients[i].get(), ride, start});
+        }
+        run_for(arrival_ticks);
+        const uint32_t newest_id = session.server.application.scene->vehicles->records.back()->id;
+        for (const pilot& owner : pilots)
+            spawn(*owner.player, read_sample(owner.ride.name), owner.start);
+        const bool is_ok = run_phase("18 example vehicles arrive", [&] { return do_all_have(); });
+
+        for (const auto& record : session.server.application.scene->vehicles->records)
+            for (pilot& owner : pilots)
+                if (record->id > newest_id && record->spawner_account == owner.player->carrier.account)
+                {
+                    take_controls(owner, record->id);
+                    if (owner.ride.keys[0] != 0)
+                        arrivals[record->id] = record->get_position();
+                }
         return is_ok;
     }
 
@@ -273,7 +360,7 @@ private:
             return ++ticks > drive_ticks;
         };
         const bool is_ok = run_phase("they drive", is_over);
-        const auto stuck = static_cast<double>(vehicle_count - moved.size());
+        const auto stuck = static_cast<double>(arrivals.size() - moved.size());
         return report("vehicles that haven't moved", stuck, 0, "vehicles") && is_ok;
     }
 
@@ -299,6 +386,13 @@ private:
         mm_mat4d transform;
         mat4d_set_rotation_y(transform, pi);
         transform.columns[3].xyz = position;
+        spawn(player, design, transform);
+    }
+
+    void spawn(bare_client& player, const mm_buffer& design, const mm_mat4d& transform)
+    {
+        const mm_vec3d& position = transform.columns[3].xyz;
+        ++bought_count;
         queue_message_client_to_server_request_spawn_vehicle(player.said, transform, "bench", position, design,
                                                              mm_ring_queue<c_spawn_vehicle_entry>(), 0, "Boat");
     }
@@ -310,8 +404,13 @@ private:
             return;
         c_request_list& requests = player.requests();
         // They swim side by side, between the boats and the shore.
-        const mm_vec3d place = meeting_point + mm_vec3d{(player.carrier.account - 100) * 4.0, 0, 25};
+        const pilot* const rider = find_pilot(player);
+        const mm_vec3d place =
+            rider ? get_position(*rider) : meeting_point + mm_vec3d{(player.carrier.account - 100) * 4.0, 0, 25};
         send_record<c_client_to_server_request_set_authoritative_transform>(requests, place, place, 0u, 0u);
+        if (constexpr uint32_t turn = 240; rider && rider->seat && times["main"].size() % turn == 0)
+            send_record<c_client_to_server_request_set_input_buttons>(
+                requests, rider->ride.keys[times["main"].size() / turn % 2], uint64_t{0});
         for (const auto* added : player.get_events<c_server_to_client_event_add_vehicle>())
             send_record<c_client_to_server_request_get_vehicle_data>(requests, added->vehicle_id);
         for (const auto* data : player.get_messages<c_network_message_server_to_client_set_vehicle_data>())
@@ -324,7 +423,7 @@ private:
     }
 
     // Returns whether the players' vehicles have arrived and everybody has downloaded them.
-    bool do_all_have(uint32_t bought_count) const
+    bool do_all_have() const
     {
         const size_t count = session.server.application.scene->vehicles->records.size();
         return count >= shipped_vehicle_count + bought_count &&
@@ -407,7 +506,8 @@ private:
         return get_cpu_ms() - start;
     }
 
-    bool report_threads()
+    // Expects each thread's limits for the mean and the 99th percentile.
+    bool report_threads(const std::map<std::string, std::pair<double, double>>& limits)
     {
         std::ranges::sort(reference_times);
         const auto get_slowdown = [&](size_t percent) {
@@ -416,8 +516,6 @@ private:
         };
         std::printf("other programs slow this machine down by %.1f, and by %.1f in each 100th tick\n", get_slowdown(50),
                     get_slowdown(99));
-        const std::map<std::string, std::pair<double, double>> limits = {
-            {"main", {6, 10}}, {"vehicle_tick", {2, tick_ms}}, {"physics", {4, tick_ms}}};
         bool is_ok = true;
         double total = 0;
         std::printf("%-20s %10s %10s %10s  (ms of CPU time per tick)\n", "thread", "mean", "99th", "worst");
@@ -458,6 +556,68 @@ private:
         return report(name + ": the worst of " + std::to_string(ticks) + " ticks", worst, max_tick_ms, "ms");
     }
 
+    struct pilot
+    {
+        bare_client* player;
+        const sample& ride;
+        mm_mat4d start;
+        const c_scene_vehicle_component_seat* seat = nullptr;
+    };
+
+    static mm_buffer read_sample(const std::string& name)
+    {
+        std::stringstream text;
+        text << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
+        return compress(text.str());
+    }
+
+    const pilot* find_pilot(const bare_client& player) const
+    {
+        const auto found = std::ranges::find(pilots, &player, &pilot::player);
+        return found == pilots.end() ? nullptr : &*found;
+    }
+
+    static mm_vec3d get_position(const pilot& rider)
+    {
+        return rider.seat ? rider.seat->get_world_position() : rider.start.columns[3].xyz + mm_vec3d{4, 2, 0};
+    }
+
+    // Returns a place on the track that is the nearest to the start island.
+    mm_mat4d find_railway(bool is_second) const
+    {
+        const auto& nodes = session.server.application.scene->track_graph->nodes;
+        uint32_t nearest = 0;
+        for (uint32_t i = 0; i < nodes.size(); ++i)
+            if (vec3d_length(nodes[i].position) < vec3d_length(nodes[nearest].position))
+                nearest = i;
+        const c_scene_track_graph::edge& edge = nodes[nearest].edges[0];
+        const mm_vec3d forward = vec3d_init_from_vec3(edge.direction), up = {0, 1, 0};
+        mm_mat4d place;
+        place.columns[0].xyz = vec3d_normalized(vec3d_cross(up, forward));
+        place.columns[1].xyz = vec3d_cross(forward, place.columns[0].xyz);
+        place.columns[2].xyz = forward;
+        place.columns[3].xyz = nodes[nearest].position + mm_vec3d{0, 0.85, 0} + forward * (is_second ? 70.0 : 30.0);
+        return place;
+    }
+
+    void take_controls(pilot& owner, uint32_t vehicle_id)
+    {
+        session.server.application.scene->local_vehicles->find_vehicle(vehicle_id)
+            ->for_each_dynamic_component(
+                [&](c_scene_vehicle_component_dynamic_base& component)
+                {
+                    c_scene_vehicle_component_seat* const seat = component.as_seat();
+                    if (seat && seat->has_controls())
+                        owner.seat = seat;
+                });
+        const auto& peers = session.network.joined_peers;
+        const mm_network_peer* const peer =
+            *std::ranges::find(peers, owner.player->carrier.account, &mm_network_peer::steam_id);
+        c_request_list& requests = owner.player->requests();
+        send_record<c_client_to_server_request_attach_character_to_seat>(requests, peer->character->id,
+                                                                         owner.seat->get_address());
+    }
+
     simulated_session session{60, 0, e_test_world::islands};
     const mm_buffer boat = compress(fleet_vehicles::make_boat());
     const mm_vec3d yard = {0, 2, 30}, harbor = {0, 0, -110}; // on and off the start island
@@ -465,6 +625,8 @@ private:
     size_t shipped_vehicle_count = 0;                        // the world's own
     std::map<uint32_t, mm_vec3d> arrivals;                   // where the players' vehicles were before they drove
     mm_vec3d meeting_point = get_berth(0);                   // where the players swim
+    uint32_t bought_count = 0;                               // the players' vehicles
+    std::vector<pilot> pilots;
     size_t sent_bytes = 0;
     std::map<int32_t, size_t> event_bytes; // by type
     thread_meter threads;
@@ -473,10 +635,22 @@ private:
 };
 } // namespace
 
+// Runs in a process of its own, so that no world finds another one's memory.
+static bool run_alone(bool (fleet::*run)())
+{
+    const pid_t child = fork();
+    if (child == 0)
+        std::exit((fleet().*run)() ? 0 : 1);
+    int status = 1;
+    return waitpid(child, &status, 0) == child && status == 0;
+}
+
 int main()
 {
     get_content_pack_flags().arid_content_enabled = true; // creatures
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
-    const bool is_ok = fleet().run();
-    return fleet().run_vehicles_alone() && is_ok ? 0 : 1;
+    bool is_ok = true;
+    for (bool (fleet::*const run)() : {&fleet::run, &fleet::run_with_samples, &fleet::run_vehicles_alone})
+        is_ok &= run_alone(run);
+    return is_ok ? 0 : 1;
 }
