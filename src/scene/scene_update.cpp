@@ -263,7 +263,9 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     ocean->tsunami_sea_floor_height =
         floor_height != 0 ? floor_height : -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
     // Follow the network tick, so that all machines compute the same waves.
-    ocean->update(network.session_active ? network.network_tick : ocean->ocean_time + 1);
+    const bool is_empty_server = g_is_dedicated_server && network.joined_peers.size() <= 1 &&
+                                 local_vehicles->entries.empty() && dynamics->live_objects.empty();
+    ocean->update(network.session_active ? network.network_tick : ocean->ocean_time + 1, !is_empty_server);
     const c_vehicle_tick_services vehicle_services = {get_vehicle_build_services(*this, network), platform,
                                                       network.network_tick};
     local_vehicles->queue_body_tick_tasks(vehicle_services);

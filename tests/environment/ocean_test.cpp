@@ -70,6 +70,21 @@ TEST(ocean, is_deterministic_and_periodic)
     check();
 }
 
+TEST(ocean, continues_after_a_time_without_readers)
+{
+    ocean_world world, unused;
+    world.run_to(400);
+    for (uint32_t tick = 1; tick < 400; ++tick)
+        unused.ocean.update(tick, /*is_in_use*/ false);
+    unused.run_to(400);
+    for (int i = 0; i < 300; ++i)
+    {
+        const double x = i * 3.1, z = i % 17 * 3.25;
+        EXPECT_EQ(unused.height(x, z), world.height(x, z));
+        EXPECT_EQ(unused.velocity(x, z), world.velocity(x, z));
+    }
+}
+
 TEST(ocean, moves_no_faster_at_the_start_of_a_session_than_later)
 {
     ocean_world world;

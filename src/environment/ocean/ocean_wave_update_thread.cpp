@@ -60,6 +60,8 @@ void c_scene_ocean_wave_update_thread_object::update_ocean_waves(const job& work
         built_wind = work.wind;
     }
     waves.update(work.time, work.choppiness, *work.table);
+    if (work.has_cells)
+        work.table->build_cells();
     if (!work.is_shaded)
         return;
     waves.update_shading();

@@ -15,6 +15,7 @@ public:
         float amplitude = 0;
         mm_vec2 wind;
         c_ocean_surface_table* table = nullptr; // Must not be read until the job is done.
+        bool has_cells = true;                  // Whether to prepare the table for searches.
         bool is_shaded = false;                 // Whether to compute normals and foam.
     };
 

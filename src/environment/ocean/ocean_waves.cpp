@@ -217,7 +217,6 @@ void c_ocean_waves::update(float time, float choppiness, c_ocean_surface_table& 
         nodes.z[last] = nodes.z[first] + patch_length;
         nodes.surface[last] = nodes.surface[first];
     }
-    table.build_cells();
 }
 
 void c_ocean_waves::update_shading()

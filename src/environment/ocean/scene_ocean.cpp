@@ -7,7 +7,7 @@
 #include "foundation/math/values.h"
 #include "platform/role.h"
 
-#include "foundation/math/values.h"
+#include <utility>
 
 struct c_scene_ocean::surface_sample
 {
@@ -45,6 +45,7 @@ void c_scene_ocean::start_session(uint32_t& random_state, const uint8_t* factor_
     amplitude = target_amplitude = first_amplitude;
     wind = target_wind = first_wind;
     choppiness = 1;
+    has_cells = true;
 
     worker->start();
     post_job();
@@ -61,7 +62,7 @@ void c_scene_ocean::reseed(uint32_t& random_state)
     post_job();
 }
 
-void c_scene_ocean::update(uint32_t tick)
+void c_scene_ocean::update(uint32_t tick, bool is_in_use)
 {
     tsunami.update(tick, tsunami_sea_floor_height);
     if (time_was_loaded)
@@ -74,13 +75,17 @@ void c_scene_ocean::update(uint32_t tick)
     if (worker)
     {
         worker->wait_until_done();
-        published.table = &next_table();
+        c_ocean_surface_table& current = next_table();
+        if (is_in_use && !std::exchange(has_cells, true)) // the first use after a while
+            current.build_cells();
+        published.table = &current;
 
         const mm_vec2 missing = target_wind - wind;
         const float distance = std::sqrt(vec2_length_squared(missing));
         if (distance > 0.01f)
             wind += missing * (min(distance, 0.1f) / distance);
         amplitude = approach(amplitude, target_amplitude, 0.01f);
+        has_cells = is_in_use;
         post_job();
     }
     published.tsunami = tsunami;
@@ -97,7 +102,7 @@ void c_scene_ocean::post_job()
     // The waves repeat after 200 s. Wrapping the time keeps the float precision that the velocities need.
     static constexpr uint32_t period = static_cast<uint32_t>(c_ocean_waves::period) * 60;
     const float seconds = static_cast<float>(ocean_time % period) / ticks_per_second;
-    worker->start_job({seconds, choppiness, amplitude, wind, &next_table(), !g_is_dedicated_server});
+    worker->start_job({seconds, choppiness, amplitude, wind, &next_table(), has_cells, !g_is_dedicated_server});
 }
 
 void c_scene_ocean::follow_cloud_wind(const mm_vec2& cloud_wind)

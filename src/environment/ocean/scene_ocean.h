@@ -24,8 +24,9 @@ public:
     void start_session(uint32_t& random_state, const uint8_t* wave_factor_map);
     void reseed(uint32_t& random_state); // Replaces the waves from the next update on, and keeps all other state.
 
-    // Advances to the given tick. Pass the network tick when there is one, so that all machines agree.
-    void update(uint32_t tick);
+    // Advances to the given tick. Pass the network tick when there is one, so that all machines agree. While nothing
+    // reads the surface, `is_in_use` saves most of the work.
+    void update(uint32_t tick, bool is_in_use = true);
 
     // Sets the wind, in m/s, that the waves gradually adapt to.
     void set_target_wind(const mm_vec2& wind) { target_wind = wind; }
@@ -80,6 +81,7 @@ private:
     float amplitude = 0;
     const uint8_t* wave_factor_map = nullptr;
     bool time_was_loaded = false;
+    bool has_cells = true; // the next table's, which readers search
     sampled_state published;
     std::unique_ptr<c_ocean_surface_table> tables[2];
     std::unique_ptr<c_scene_ocean_wave_update_thread_object> worker;
