@@ -148,7 +148,7 @@ def build_fishing_boat():
     for x in (-7, 7):
         for z in (-10, 4):
             boat.add("rope_hook", (x, deck + 2, z))
-    boat.add("rope_hook", (0, deck + 2, 22))
+    boat.add("rope_hook", (2, deck + 2, 22)) # beside the way over the bow
     # The anchor for towing is amidships and near the middle. From the side, a tow would turn the boat in circles.
     boat.fill([(x, y, -15) for x in (-1, 0, 1) for y in range(deck + 1, deck + 4) if x != 0 or y == deck + 3], color=DARK)
     boat.add("rope_hook", (0, deck + 4, -15))
