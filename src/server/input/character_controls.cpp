@@ -84,14 +84,17 @@ void map_character_axes(c_character_input& input, const mm_platform_input& devic
                            get_action_axis(devices, actions[action_axis_move_y])};
     const float deflection = std::sqrt(vec2_length_squared(stick));
     const float speed = std::clamp((deflection - stick_dead_zone) / (1 - stick_dead_zone), 0.0f, 1.0f);
-    const mm_vec2 move = speed > 0 ? stick * (speed / deflection) : mm_vec2();
+    // Devices report a stick that is pushed ahead as negative, while the keys for ahead are positive.
+    const mm_vec2 move = speed > 0 ? mm_vec2{stick.x, -stick.y} * (speed / deflection) : mm_vec2();
     input.move_changed |= move != input.move;
     input.move = move;
     for (uint32_t i = 0; i < std::size(input.axes); ++i)
     {
         if (is_looking && turns_view(actions[action_axis_1 + i]))
             continue;
-        const float value = get_action_axis(devices, actions[action_axis_1 + i]);
+        const e_input_action action = static_cast<e_input_action>(action_axis_1 + i);
+        const bool is_ahead_and_back = action == action_axis_2 || action == action_axis_4;
+        const float value = get_action_axis(devices, actions[action]) * (is_ahead_and_back ? -1.0f : 1.0f);
         if (value != input.axes[i])
             input.axes_changed |= 1 << i;
         input.axes[i] = value;
