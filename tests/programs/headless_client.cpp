@@ -15,10 +15,10 @@
 // new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread. The screen:
 // "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs EGL, which
 // nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX
-// DY" and "wheel STEPS", with positions in pixels of the screenshot. "motion SECONDS [NAME|VEHICLE]" prints how evenly
-// the player, another one or a vehicle moved. Without "down" or "up" a key or button is pressed and released. "click
-// TEXT" clicks a control of the vehicle editor by its label or its tooltip, and prints "click TEXT: done" if it is
-// there.
+// DY" and "wheel STEPS", with positions in pixels of the screenshot. A gamepad: "pad BUTTON [down|up]" and "axis AXIS
+// VALUE", both counted from 0. "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another one or a vehicle
+// moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle
+// editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -292,6 +292,7 @@ bool use_screen(const std::string& line, player_screen& screen)
     std::istringstream words(line);
     std::string action, name, change;
     mm_vec2 point;
+    uint32_t number = 0;
     words >> action;
     bool is_done = true;
     if (action == "screenshot" && words >> name)
@@ -331,6 +332,14 @@ bool use_screen(const std::string& line, player_screen& screen)
             screen.set_button(button, true);
         if (is_done && change != "down")
             screen.set_button(button, false);
+    }
+    else if (float value; action == "axis" && words >> number >> value)
+        is_done = screen.move_pad_axis(number, value);
+    else if (action == "pad" && words >> number)
+    {
+        words >> change;
+        is_done = (change == "up" || screen.set_pad_button(number, true)) &&
+                  (change == "down" || screen.set_pad_button(number, false));
     }
     else
         return false;

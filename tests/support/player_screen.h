@@ -1,11 +1,12 @@
-// The screen, keyboard and mouse of a player without a window: draws an application's frames off-screen, through its
-// own render operation, and calls its input operations.
+// The screen, keyboard, mouse and gamepad of a player without a window: draws an application's frames off-screen,
+// through its own render operation, and calls its input operations.
 #pragma once
 
 #include <fstream>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "foundation/io/texture_file.h"
 #include "game_states/simulation/simulation_state.h"
@@ -49,6 +50,8 @@ public:
     // Does a frame's work except for the drawing: animates the interface and moves the camera. Call it after each tick.
     void update()
     {
+        if (get_pad().present)
+            application.on_gamepad_axes(get_pad());
         c_game_state_simulation& simulation = *application.simulation;
         const bool is_shown = application.get_game_state() == e_game_state::simulation && simulation.is_world_ready();
         const uint64_t now = application.get_time_ns();
@@ -138,9 +141,37 @@ public:
         set_button(button, false);
     }
 
+    // ---- The gamepad, which is connected once it is used. update() passes on its axes ----
+
+    // Returns false for an unknown axis. -1 is a stick that is pushed ahead or to the left, and a released trigger.
+    [[nodiscard]] bool move_pad_axis(uint32_t axis, float value)
+    {
+        connect_pad();
+        if (axis >= get_pad().axes.size())
+            return false;
+        get_pad().axes[axis] = value;
+        return true;
+    }
+    [[nodiscard]] bool set_pad_button(uint32_t button, bool is_down)
+    {
+        connect_pad();
+        if (button >= get_pad().buttons.size())
+            return false;
+        get_pad().buttons[button] = is_down;
+        application.on_gamepad_buttons(get_pad(), static_cast<int32_t>(button), is_down ? press_action : 0);
+        return true;
+    }
+
     const int32_t width, height; // pixels
 
 private:
+    mm_joystick_state& get_pad() { return platform.input.joysticks[0]; }
+    void connect_pad()
+    {
+        if (!std::exchange(get_pad().present, true))
+            get_pad().axes[4] = get_pad().axes[5] = -1; // the triggers
+    }
+
     mm_vec2 to_pointer(mm_vec2 pixels) const
     {
         return {2 * pixels.x / static_cast<float>(width), 2 * pixels.y / static_cast<float>(height)};
