@@ -19,6 +19,7 @@
 #include "wildlife/sea_animals/animal_type.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace
@@ -157,6 +158,9 @@ std::optional<mm_vec2i> c_addon_spawner::find_tile(const c_addon_location& locat
         return scene.tiles->find_ocean_tile_in_range(0, range.arctic, arctic_middle, excluded);
     if (name.find("arid") != name.npos && !is_arid_content_enabled())
         return std::nullopt;
+    if (std::ranges::find(scene.tiles->tiles, location.tile, &c_pseudo_data_tile::name) == scene.tiles->tiles.end())
+        log_once("The addon \"%s\" can't place its location \"%s\": the world has no tile \"%s\".",
+                 addon.folder_path.c_str(), location.name.c_str(), location.tile.c_str());
     return scene.tiles->find_nearest_tile_by_name(
         name.find("track") != name.npos ? track_search_radius : island_search_radius,
         is_unique_tile_name(name) ? arctic_middle : mm_vec3d(), location.tile, excluded);

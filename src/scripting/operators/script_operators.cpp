@@ -47,6 +47,8 @@ std::optional<mm_mat4d> c_script_operators::spawn_named_addon_location(mm_file_s
         return std::nullopt;
     const std::vector<c_addon_location>& locations = scene.missions_global->get_addon(*addon_index)->locations;
     const auto named = std::ranges::find(locations, location_name, &c_addon_location::name);
+    if (named == locations.end())
+        log_once("The addon \"%s\" has no location \"%s\".", full_addon_path.c_str(), location_name.c_str());
     return spawn_addon_location(files, *addon_index, static_cast<uint32_t>(named - locations.begin()), transform);
 }
 

@@ -4,6 +4,7 @@
 #include "foundation/io/archive.h"
 #include "scripting/addon_world.h"
 #include "scripting/operators/script_operators.h"
+#include "support/captured_log.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
@@ -223,6 +224,19 @@ TEST_F(addon_spawner, lays_routes_whose_links_stay_within_each_placement)
     EXPECT_EQ(nodes[2].tags, "deep");
     const mm_vec3d& centre = loaded.cargo[1]->spawn_position_world;
     EXPECT_EQ(nodes[3].pos, (mm_vec2{float(centre.x + 3), float(centre.z + 4)}));
+}
+
+TEST_F(addon_spawner, says_which_location_has_no_place)
+{
+    load(addon_location(R"(name="nowhere" tile="reef" is_env_mod="true" env_mod_spawn_num="1")", "") +
+         addon_location(R"(name="sea")", ""));
+    const captured_log log;
+    scene.spawn_addon_location(files, 1);
+    EXPECT_FALSE(operators.spawn_named_addon_location(files, "data/missions/a", "nowhere", {}));
+    EXPECT_FALSE(operators.spawn_named_addon_location(files, "data/missions/a", "see", {}));
+    EXPECT_TRUE(operators.spawn_named_addon_location(files, "data/missions/a", "sea", {}));
+    EXPECT_THAT(log.text(), testing::HasSubstr(R"(can't place its location "nowhere": the world has no tile "reef")"));
+    EXPECT_THAT(log.text(), testing::HasSubstr(R"(has no location "see")"));
 }
 
 TEST_F(addon_spawner, serves_scripts_by_index_and_by_name)
