@@ -102,7 +102,10 @@ def make_block(block_type, name, length_x, length_z):
         if not is_full:
             cut = {vertex for vertex in vertices if dot(vertex, normal) == 2 * distance}
             surfaces.append(surface(cell, *find_surface(normal, cut)))
-    write_definition(name, title, f"A{'n' * is_inverted} {title.lower()} of the hull.",
+    description = f"A{'n' * is_inverted} {title.lower()} of the hull."
+    if block_type == 0:
+        description += " Only a hull that is closed on all sides, also on top, keeps the water out."
+    write_definition(name, title, description,
                      {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": STRETCHES},
                      voxels, surfaces, buoyancy=make_long_hull(cells, thick_cells) if length_z > 1 else None)
 

@@ -38,9 +38,13 @@ def top_arrow(x=0, z=0, y=0.13):
 def make_seats():
     # The on/off outputs are the hotkeys, then the trigger, then "occupied".
     occupied = [node_out(ON_OFF, "Occupied", "On while someone is in the seat.")]
-    controls = ([node_out(NUMBER, f"Axis {i}", f"The value of axis {i}, from -1 to 1.") for i in range(1, 9)] +
-                [node_out(ON_OFF, f"Hotkey {i}", f"The state of hotkey {i}.") for i in range(1, 7)] +
-                [node_out(ON_OFF, "Trigger", "The state of the trigger.")] + occupied +
+    # The game replaces "$[ACTION]" by the key that the player has bound to it.
+    axis_keys = [("left", "right"), ("down", "up"), ("pedal_left", "pedal_right"), ("throttle_down", "throttle_up")]
+    axes = ([f"From -1 ([$[action_{low}]]) to 1 ([$[action_{high}]])." for low, high in axis_keys] +
+            ["From -1 to 1, with a gamepad or joystick only."] * 4)
+    controls = ([node_out(NUMBER, f"Axis {i}", description) for i, description in enumerate(axes, 1)] +
+                [node_out(ON_OFF, f"Hotkey {i}", f"The state of hotkey [$[action_hotkey_{i}]].") for i in range(1, 7)] +
+                [node_out(ON_OFF, "Trigger", "The state of the trigger, [$[action_trigger]].")] + occupied +
                 [node_out(COMPOSITE, "Seat Data", "The eight axes, hotkeys 1 to 31 and the trigger."),
                  node_out(AUDIO, "Headset Microphone", "The occupant's voice."),
                  node_in(AUDIO, "Headset Speaker", "The voices that the occupant hears.")])

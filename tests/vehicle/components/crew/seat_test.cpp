@@ -5,6 +5,7 @@
 
 #include "characters/character.h"
 #include "characters/character_actions.h"
+#include "platform/input/input_action.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/scene_vehicle_body.h"
@@ -87,6 +88,24 @@ TEST_F(seated_player, axes_follow_accumulate_and_trim)
     rig.tick(40);
     EXPECT_NEAR(seat.axis_outputs[0].value, -0.4, 1e-4) << "the axis has returned, and the trim remains";
     EXPECT_NEAR(seat.axis_outputs[1].value, -0.3, 1e-4) << "an incremental axis keeps its value";
+}
+
+TEST_F(seated_player, descriptions_of_axes_name_the_keys_that_raise_them)
+{
+    constexpr std::pair<e_input_action, e_character_button> keys[] = {
+        {action_right, character_button_right},
+        {action_up, character_button_up},
+        {action_pedal_right, character_button_pedal_right},
+        {action_throttle_up, character_button_throttle_up}};
+    for (size_t i = 0; i < std::size(keys); ++i)
+    {
+        hold({keys[i].second});
+        rig.tick(10);
+        EXPECT_GT(seat.axis_outputs[i].value, 0.05) << i;
+        const std::string description = seat.axis_outputs[i].node->description.c_str();
+        const std::string key = get_input_action_table().actions[keys[i].first].name.c_str();
+        EXPECT_NE(description.find("1 ([$[" + key + "]])."), std::string::npos) << description;
+    }
 }
 
 TEST_F(seated_player, toggle_flips_once_and_leaving_releases_the_rest)
