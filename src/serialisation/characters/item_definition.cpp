@@ -1,5 +1,7 @@
 #include "serialisation/characters/item_definition.h"
 
+#include "platform/text/localization.h"
+
 // clang-format off
 #define ITEM_ROW(id, item_name, item_category, ...) \
     {.key = #id, .name = item_name, .category = e_item_category::item_category __VA_OPT__(, ) __VA_ARGS__},
@@ -29,6 +31,13 @@ mm_string get_item_display_name(c_item_data::e_item item)
 
 mm_string get_item_description(c_item_data::e_item item)
 {
+    // The texts tell how to use the items up to the welding torch, in the order of their ids. Both torches work alike.
+    constexpr uint32_t text_before_first = 1882;
+    constexpr c_item_data::e_item last = c_item_data::inventory_equipment_welding_torch;
+    if (item == c_item_data::inventory_equipment_underwater_welding_torch)
+        item = last;
+    if (item > c_item_data::e_item{} && item <= last)
+        return get_localized_text(static_cast<e_text>(text_before_first + static_cast<uint32_t>(item)));
     return get_item_definition(item).description;
 }
 

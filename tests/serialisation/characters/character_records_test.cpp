@@ -102,6 +102,23 @@ TEST(character_records, name_ores_and_ingots)
     EXPECT_STREQ(rope.get_detail_text("20 m").c_str(), "20 m");
 }
 
+TEST(item_description, tells_how_to_use_the_item)
+{
+    mm_file_system files;
+    fill_localization_table(files);
+    using enum c_item_data::e_item;
+    const std::pair<c_item_data::e_item, const char*> cases[] = {
+        {inventory_outfit_diving, ""},
+        {inventory_equipment_binoculars, "Hold [$[action_equipment_use]] to look through"},
+        {inventory_equipment_fire_extinguisher, "Hold [$[action_equipment_use]] to spray"},
+        {inventory_equipment_underwater_welding_torch, "Hold [$[action_equipment_use]] to repair"},
+        {inventory_equipment_welding_torch, "Hold [$[action_equipment_use]] to repair"},
+        {inventory_equipment_coal, ""},
+    };
+    for (const auto& [item, description] : cases)
+        EXPECT_STREQ(get_item_description(item).c_str(), description);
+}
+
 TEST(character_visual_data, round_trips_except_for_the_three_clothes_colors)
 {
     c_character_visual_data looks;
