@@ -6,8 +6,9 @@
 #include <algorithm>
 #include <cmath>
 
-// Fraction of a stick's travel that counts as centered.
-static constexpr float stick_dead_zone = 0.3f;
+// Fractions of a stick's travel that count as centered. Vehicles need fine control, but a stick that is let go of rests
+// a little off its center.
+static constexpr float stick_dead_zone = 0.3f, vehicle_dead_zone = 0.1f;
 
 static constexpr struct
 {
@@ -71,6 +72,11 @@ float get_action_axis(const mm_platform_input& devices, const mm_input_action& a
     return action.invert_axis ? -value : value;
 }
 
+static float remove_dead_zone(float deflection, float dead_zone)
+{
+    return std::clamp((deflection - dead_zone) / (1 - dead_zone), 0.0f, 1.0f);
+}
+
 void map_character_axes(c_character_input& input, const mm_platform_input& devices, bool is_looking)
 {
     const auto& actions = get_input_action_table().actions;
@@ -83,7 +89,7 @@ void map_character_axes(c_character_input& input, const mm_platform_input& devic
     const mm_vec2 stick = {get_action_axis(devices, actions[action_axis_move_x]),
                            get_action_axis(devices, actions[action_axis_move_y])};
     const float deflection = std::sqrt(vec2_length_squared(stick));
-    const float speed = std::clamp((deflection - stick_dead_zone) / (1 - stick_dead_zone), 0.0f, 1.0f);
+    const float speed = remove_dead_zone(deflection, stick_dead_zone);
     // Devices report a stick that is pushed ahead as negative, while the keys for ahead are positive.
     const mm_vec2 move = speed > 0 ? mm_vec2{stick.x, -stick.y} * (speed / deflection) : mm_vec2();
     input.move_changed |= move != input.move;
@@ -94,7 +100,8 @@ void map_character_axes(c_character_input& input, const mm_platform_input& devic
             continue;
         const e_input_action action = static_cast<e_input_action>(action_axis_1 + i);
         const bool is_ahead_and_back = action == action_axis_2 || action == action_axis_4;
-        const float value = get_action_axis(devices, actions[action]) * (is_ahead_and_back ? -1.0f : 1.0f);
+        const float position = get_action_axis(devices, actions[action]) * (is_ahead_and_back ? -1.0f : 1.0f);
+        const float value = std::copysign(remove_dead_zone(std::abs(position), vehicle_dead_zone), position);
         if (value != input.axes[i])
             input.axes_changed |= 1 << i;
         input.axes[i] = value;

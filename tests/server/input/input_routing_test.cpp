@@ -93,10 +93,11 @@ TEST(character_controls, move_with_the_stick_beyond_its_dead_zone)
     auto& axes = devices.joysticks[0].axes;
     const struct
     {
-        mm_vec2 stick, move;
-    } cases[] = {
-        {{0, 0}, {0, 0}}, {{0, 0.3f}, {0, 0}}, {{0, -0.65f}, {0, 0.5f}}, {{-1, 0}, {-1, 0}}, {{3, 4}, {0.6f, -0.8f}}};
-    for (const auto& [stick, move] : cases)
+        mm_vec2 stick, move, vehicle;
+    } cases[] = {{{0, 0}, {0, 0}, {0, 0}},         {{-0.08f, 0.1f}, {0, 0}, {0, 0}}, // let go of
+                 {{0, 0.28f}, {0, 0}, {0, -0.2f}}, {{0, -0.65f}, {0, 0.5f}, {0, 0.611111f}},
+                 {{-1, 0}, {-1, 0}, {-1, 0}},      {{3, 4}, {0.6f, -0.8f}, {1, -1}}};
+    for (const auto& [stick, move, vehicle] : cases)
     {
         c_character_input input;
         axes[0] = stick.x;
@@ -105,8 +106,9 @@ TEST(character_controls, move_with_the_stick_beyond_its_dead_zone)
         EXPECT_NEAR(input.move.x, move.x, 1e-5f);
         EXPECT_NEAR(input.move.y, move.y, 1e-5f);
         EXPECT_EQ(input.move_changed, move != mm_vec2());
-        EXPECT_EQ(input.axes[1], -stick.y);
-        EXPECT_EQ(input.axes_changed, (stick.x != 0) | (stick.y != 0) << 1);
+        EXPECT_NEAR(input.axes[0], vehicle.x, 1e-5f);
+        EXPECT_NEAR(input.axes[1], vehicle.y, 1e-5f);
+        EXPECT_EQ(input.axes_changed, (vehicle.x != 0) | (vehicle.y != 0) << 1);
     }
 }
 
@@ -120,7 +122,9 @@ TEST(character_controls, looking_around_leaves_the_axes_of_the_view_stick_alone)
         map_character_axes(input, devices, is_looking);
         return std::vector<float>(input.axes + 1, input.axes + 4);
     };
-    EXPECT_EQ(move_sticks(0.25f, false), (std::vector<float>{-0.25f, 0.25f, -0.25f}));
-    EXPECT_EQ(move_sticks(1, true), (std::vector<float>{-1, 0.25f, -0.25f}));
+    const std::vector<float> axes = move_sticks(0.55f, false);
+    EXPECT_NEAR(axes[1], 0.5f, 1e-5f);
+    EXPECT_EQ(axes, (std::vector<float>{-axes[1], axes[1], -axes[1]}));
+    EXPECT_EQ(move_sticks(1, true), (std::vector<float>{-1, axes[1], axes[2]}));
     EXPECT_EQ(move_sticks(1, false), (std::vector<float>{-1, 1, -1}));
 }
