@@ -6,6 +6,7 @@
 #include "scene/scene.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_queries.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -14,13 +15,18 @@ namespace
 constexpr double half_height = c_scene_object_character::half_height;
 
 // Returns the first solid thing on the ray that isn't a character.
-std::optional<mm_vec3d> find_obstacle(mm_physics_scene& physics, const mm_vec3d& from, const mm_vec3d& to)
+std::optional<mm_vec3d> find_obstacle(mm_physics_scene& physics, const mm_vec3d& from, const mm_vec3d& to,
+                                      bool passes_vehicles = false)
 {
     mm_ring_queue<mm_raycast_hit> hits;
     physics.raycast_all_solid({from, to}, hits);
     for (const mm_raycast_hit& hit : hits)
-        if (!hit.object || !hit.object->owner || hit.object->owner->kind != e_physics_user::character)
+    {
+        const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;
+        const bool is_vehicle = kind == e_physics_user::vehicle_body || kind == e_physics_user::component;
+        if (kind != e_physics_user::character && !(passes_vehicles && is_vehicle))
             return hit.point;
+    }
     return {};
 }
 
@@ -60,13 +66,23 @@ bool is_occupied(const c_pseudo_object_table& objects, const mm_vec3d& position,
                            return std::hypot(offset.x, offset.z) < elbow_room && std::abs(offset.y) < 2 * half_height;
                        });
 }
-} // namespace
 
-mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer)
+// Whether a character there would be within the bounds of a vehicle, and perhaps between its walls.
+bool is_in_vehicle(const c_scene& scene, const mm_vec3d& position)
 {
-    constexpr double spacing = 1.1;
+    constexpr mm_vec3d half_size = {c_scene_object_character::radius, half_height, c_scene_object_character::radius};
+    mm_mat4d transform;
+    transform.columns[3].xyz = position;
+    return !find_vehicles_in(*scene.local_vehicles, {transform, {-half_size, half_size}}).empty();
+}
+
+// Tries places on rings around the target. `leaves_vehicles` finds one outside the vehicles that stand there.
+std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer,
+                                        bool leaves_vehicles)
+{
     constexpr double clearance = 0.05; // above the ground
-    constexpr int32_t max_rings = 8;
+    const double spacing = leaves_vehicles ? 2.2 : 1.1;
+    const int32_t max_rings = leaves_vehicles ? 12 : 8;
 
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(target);
     const bool has_ground = tile && tile->is_simulating(); // else there is nothing to cast rays at yet
@@ -77,18 +93,29 @@ mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, const c_pse
         {
             const double angle = pi / 2 + 2 * pi * i / count; // first beside the others, not behind their heads
             mm_vec3d place = target + mm_vec3d{std::sin(angle), 0, std::cos(angle)} * (ring * spacing);
-            if (is_occupied(*scene.dynamics, place, newcomer))
+            if (is_occupied(*scene.dynamics, place, newcomer) || (leaves_vehicles && is_in_vehicle(scene, place)))
                 continue;
             if (!has_ground)
                 return place;
             const std::optional<double> ground = find_ground(*scene.physics, place);
-            if (!ground || (ring > 0 && find_obstacle(*scene.physics, target, place)))
+            if (!ground || (ring > 0 && find_obstacle(*scene.physics, target, place, leaves_vehicles)))
                 continue;
             place.y = *ground + half_height + clearance;
             return place;
         }
     }
-    return target;
+    return {};
+}
+} // namespace
+
+mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer)
+{
+    std::optional<mm_vec3d> place;
+    if (is_in_vehicle(scene, target)) // Nobody may shut in all who arrive.
+        place = find_free_place(scene, target, newcomer, true);
+    if (!place)
+        place = find_free_place(scene, target, newcomer, false);
+    return place.value_or(target);
 }
 
 std::optional<float> find_arrival_yaw(const c_scene& scene, const mm_vec3d& position)

@@ -94,6 +94,30 @@ TEST_F(start_island_slow, players_appear_beside_each_other_and_face_a_workbench)
     expect_good_places({&ada, &bob});
 }
 
+TEST_F(start_island_slow, nobody_arrives_in_a_closed_box_that_a_builder_put_there)
+{
+    constexpr int32_t half_size = 6; // voxels
+    const vehicle_design box =
+        vehicle_design().shell({-half_size, -half_size, -half_size}, {half_size, half_size, half_size});
+    const mm_vec3d& marker = server.tiles->spawn_position;
+    simulated_machine& ada = enter(10);
+    const uint32_t id = session.place_vehicle(make_rigid_transform(marker + mm_vec3d{0, 1, 0}, {}), box.to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(60);
+
+    const auto expect_free = [&](simulated_machine& player)
+    {
+        const mm_vec3d offset = own(player).get_position() - marker;
+        EXPECT_GT(std::max(std::abs(offset.x), std::abs(offset.z)), half_size * 0.25);
+        EXPECT_LT(vec3d_length(offset), 5);
+        EXPECT_TRUE(own(player).is_grounded);
+    };
+    expect_free(enter(11));
+    ada.ask<c_client_to_server_request_respawn_player>();
+    session.run(300);
+    expect_free(ada);
+}
+
 TEST_F(start_island_slow, ground_slopes_down_to_the_sea_floor)
 {
     constexpr double step = 10, max_drop = 12;
