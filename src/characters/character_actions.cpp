@@ -20,11 +20,7 @@
 bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_character& character, const mm_ray& ray,
                         mm_raycast_hit& hit)
 {
-    mm_ring_queue<mm_raycast_hit> hits;
-    if (!raycast_all_solid_past(physics, ray, hits, &character.user_record))
-        return false;
-    hit = hits[0];
-    return true;
+    return raycast_solid_past(physics, ray, &character.user_record, hit);
 }
 
 c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& component)

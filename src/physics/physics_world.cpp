@@ -263,6 +263,53 @@ void mm_broadphase::setAabb(btBroadphaseProxy* proxy, const btVector3& min, cons
         btDbvtBroadphase::setAabb(proxy, min - room, max + room, dispatcher);
 }
 
+// Compares the nodes of Bullet's trees with the ray's bounds, and only the leaves with the ray itself.
+void mm_broadphase::rayTest(const btVector3& from, const btVector3& to, btBroadphaseRayCallback& callback,
+                            const btVector3& shape_min, const btVector3& shape_max)
+{
+    constexpr btScalar max_length = 10; // the bounds of longer rays contain too much else
+    if (from.distance2(to) > max_length * max_length)
+        return btDbvtBroadphase::rayTest(from, to, callback, shape_min, shape_max);
+    btVector3 min = from, max = from;
+    min.setMin(to);
+    max.setMax(to);
+    min += shape_min;
+    max += shape_max;
+    // Without branches, since the processor would often mispredict them.
+    const auto overlaps = [&](const btDbvtVolume& box)
+    {
+        const btVector3 &low = box.Mins(), &high = box.Maxs();
+        return (min.x() <= high.x()) & (max.x() >= low.x()) & (min.y() <= high.y()) & (max.y() >= low.y()) &
+               (min.z() <= high.z()) & (max.z() >= low.z());
+    };
+    for (const btDbvt& set : m_sets)
+    {
+        size_t count = 0;
+        if (set.m_root)
+            unvisited[count++] = set.m_root;
+        while (count > 0)
+        {
+            const btDbvtNode& node = *unvisited[--count];
+            if (node.isinternal())
+            {
+                if (unvisited.size() < count + 2)
+                    unvisited.resize(2 * unvisited.size());
+                for (const btDbvtNode* const child : node.childs)
+                {
+                    unvisited[count] = child;
+                    count += overlaps(child->volume);
+                }
+                continue;
+            }
+            const btVector3 bounds[2] = {node.volume.Mins() - shape_max, node.volume.Maxs() - shape_min};
+            btScalar distance = 1;
+            if (btRayAabb2(from, callback.m_rayDirectionInverse, callback.m_signs, bounds, distance, 0,
+                           callback.m_lambda_max))
+                callback.process(static_cast<btDbvtProxy*>(node.data));
+        }
+    }
+}
+
 void mm_physics_world::update_bounds(btRigidBody& body)
 {
     constexpr btScalar seconds_ahead = 0.035, margin = 0.05, max_length = 1000;

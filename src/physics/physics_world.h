@@ -20,12 +20,19 @@ struct mm_pair_filter final : btOverlapFilterCallback
     bool needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const override;
 };
 
-// Leaves room for motion around ropes, because each change of an object's bounds searches for new neighbors. Ropes
-// collide with nothing; being a neighbor only keeps a body awake.
 struct mm_broadphase final : btDbvtBroadphase
 {
+    // Leaves room for motion around ropes, because each change of an object's bounds searches for new neighbors. Ropes
+    // collide with nothing; being a neighbor only keeps a body awake.
     void setAabb(btBroadphaseProxy* proxy, const btVector3& min, const btVector3& max,
                  btDispatcher* dispatcher) override;
+    // Finds the same objects in the same order as Bullet's counterpart, but is faster for the short rays of wheels and
+    // characters.
+    void rayTest(const btVector3& from, const btVector3& to, btBroadphaseRayCallback& callback,
+                 const btVector3& shape_min, const btVector3& shape_max) override;
+
+private:
+    std::vector<const btDbvtNode*> unvisited = std::vector<const btDbvtNode*>(64); // by the current rayTest
 };
 
 // Lets pairs of large shapes take turns if they are too slow for one substep, such as hundreds of bodies that reach

@@ -23,39 +23,67 @@ template <class callback> void set_filter(callback& result, int32_t group, int32
     result.m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
 }
 
-// Adds every hit to a list that is sorted by distance.
-struct mm_all_hits_callback : btCollisionWorld::RayResultCallback
+// Passes every hit to `add`.
+struct mm_hits_callback : btCollisionWorld::RayResultCallback
 {
-    mm_all_hits_callback(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits) : ray(ray), hits(hits) {}
+    explicit mm_hits_callback(const mm_ray& ray) : ray(ray) {}
 
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool is_normal_in_world) override
     {
+        const bool is_first = !m_collisionObject;
         m_collisionObject = result.m_collisionObject;
         const btVector3 normal = is_normal_in_world
                                      ? result.m_hitNormalLocal
                                      : m_collisionObject->getWorldTransform().getBasis() * result.m_hitNormalLocal;
         const mm_vec3d point = ray.from + (ray.to - ray.from) * result.m_hitFraction;
-        hits.push_back({object_of(m_collisionObject), point, to_vec3(normal),
-                        static_cast<float>(vec3d_distance_squared(point, ray.from))});
-        for (uint32_t i = hits.count() - 1; i > 0 && hits[i - 1].distance_squared > hits[i].distance_squared; --i)
-            std::swap(hits[i - 1], hits[i]);
+        add({object_of(m_collisionObject), point, to_vec3(normal),
+             static_cast<float>(vec3d_distance_squared(point, ray.from))},
+            is_first);
         return m_closestHitFraction;
     }
+    virtual void add(const mm_raycast_hit& hit, bool is_first) = 0;
 
     const mm_ray& ray;
+};
+
+// Adds every hit to a list that is sorted by distance.
+struct mm_all_hits_callback : mm_hits_callback
+{
+    mm_all_hits_callback(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits) : mm_hits_callback(ray), hits(hits) {}
+
+    void add(const mm_raycast_hit& hit, bool /*is_first*/) override
+    {
+        hits.push_back(hit);
+        for (uint32_t i = hits.count() - 1; i > 0 && hits[i - 1].distance_squared > hits[i].distance_squared; --i)
+            std::swap(hits[i - 1], hits[i]);
+    }
+
     mm_ring_queue<mm_raycast_hit>& hits;
 };
 
-// Skips ghosts, objects without contact response and those of one owner, before testing their shapes.
-struct mm_solid_raycast_callback final : mm_all_hits_callback
+struct mm_nearest_hit_callback : mm_hits_callback
 {
-    using mm_all_hits_callback::mm_all_hits_callback;
+    mm_nearest_hit_callback(const mm_ray& ray, mm_raycast_hit& nearest) : mm_hits_callback(ray), nearest(nearest) {}
+
+    void add(const mm_raycast_hit& hit, bool is_first) override
+    {
+        if (is_first || hit.distance_squared < nearest.distance_squared)
+            nearest = hit;
+    }
+
+    mm_raycast_hit& nearest;
+};
+
+// Skips ghosts, objects without contact response and those of one owner, before testing their shapes.
+template <class callback> struct mm_solid_raycast_callback final : callback
+{
+    using callback::callback;
 
     bool needsCollision(btBroadphaseProxy* proxy) const override
     {
         const auto* const candidate = static_cast<const btCollisionObject*>(proxy->m_clientObject);
         const mm_physics_scene_object* const object = object_of(candidate);
-        return mm_all_hits_callback::needsCollision(proxy) && candidate->hasContactResponse() &&
+        return callback::needsCollision(proxy) && candidate->hasContactResponse() &&
                candidate->getInternalType() != btCollisionObject::CO_GHOST_OBJECT &&
                !(object && skipped_owner && object->owner == skipped_owner);
     }
@@ -63,7 +91,25 @@ struct mm_solid_raycast_callback final : mm_all_hits_callback
     const c_physics_user_record* skipped_owner = nullptr;
 };
 
-bool cast_all(btSoftRigidDynamicsWorld& world, mm_all_hits_callback& result)
+struct mm_body_raycast_callback final : mm_nearest_hit_callback
+{
+    mm_body_raycast_callback(const mm_ray& ray, mm_raycast_hit& nearest,
+                             const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
+        : mm_nearest_hit_callback(ray, nearest), is_skipped(is_skipped)
+    {
+    }
+
+    bool needsCollision(btBroadphaseProxy* proxy) const override
+    {
+        const mm_physics_scene_object* const object =
+            object_of(static_cast<const btCollisionObject*>(proxy->m_clientObject));
+        return mm_nearest_hit_callback::needsCollision(proxy) && object && object->body && !is_skipped(*object);
+    }
+
+    const std::function<bool(const mm_physics_scene_object&)>& is_skipped;
+};
+
+bool cast(btSoftRigidDynamicsWorld& world, mm_hits_callback& result)
 {
     if (vec3d_distance_squared(result.ray.from, result.ray.to) == 0)
         return false;
@@ -94,22 +140,34 @@ bool mm_physics_scene::raycast_all(const mm_ray& ray, mm_ring_queue<mm_raycast_h
     wait_for_step();
     mm_all_hits_callback result(ray, hits);
     set_filter(result, group, mask);
-    return cast_all(bullet->world, result);
+    return cast(bullet->world, result);
 }
 
 bool mm_physics_scene::raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits)
 {
-    return raycast_all_solid_past(*this, ray, hits, nullptr);
+    wait_for_step();
+    mm_solid_raycast_callback<mm_all_hits_callback> result(ray, hits);
+    set_filter(result, collision::ray_group, collision::ray_mask);
+    return cast(bullet->world, result);
 }
 
-bool raycast_all_solid_past(mm_physics_scene& physics, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits,
-                            const c_physics_user_record* owner)
+bool raycast_solid_past(mm_physics_scene& physics, const mm_ray& ray, const c_physics_user_record* owner,
+                        mm_raycast_hit& hit)
 {
     physics.wait_for_step();
-    mm_solid_raycast_callback result(ray, hits);
+    mm_solid_raycast_callback<mm_nearest_hit_callback> result(ray, hit);
     set_filter(result, collision::ray_group, collision::ray_mask);
     result.skipped_owner = owner;
-    return cast_all(*physics.library_world(), result);
+    return cast(*physics.library_world(), result);
+}
+
+bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,
+                  const std::function<bool(const mm_physics_scene_object&)>& is_skipped, mm_raycast_hit& hit)
+{
+    physics.wait_for_step();
+    mm_body_raycast_callback result(ray, hit, is_skipped);
+    set_filter(result, collision::ray_group, collision::ray_mask);
+    return cast(*physics.library_world(), result);
 }
 
 std::optional<double> find_ground_above(mm_physics_scene& physics, const mm_vec3d& position, double sea_floor)

@@ -1,19 +1,25 @@
-// Rays for special cases: one that ignores the object it starts in, and one that starts inside the ground.
+// Rays for special cases: those that ignore some objects, and one that starts inside the ground.
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 class mm_physics_scene;
 struct c_physics_user_record;
+struct mm_physics_scene_object;
 struct mm_ray;
 struct mm_raycast_hit;
 struct mm_vec3d;
-template <class T> class mm_ring_queue;
 
-// Like mm_physics_scene::raycast_all_solid, but skips the owner's objects without testing their shapes.
-bool raycast_all_solid_past(mm_physics_scene& physics, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits,
-                            const c_physics_user_record* owner);
+// Finds the nearest hit of mm_physics_scene::raycast_all_solid past the owner's objects, whose shapes aren't tested.
+// Returns false and leaves `hit` unchanged if there is none.
+bool raycast_solid_past(mm_physics_scene& physics, const mm_ray& ray, const c_physics_user_record* owner,
+                        mm_raycast_hit& hit);
+
+// The same for rigid bodies for which `is_skipped` returns false.
+bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,
+                  const std::function<bool(const mm_physics_scene_object&)>& is_skipped, mm_raycast_hit& hit);
 
 // Returns the height of the ground above the position, or nothing if the position isn't inside the ground. Ground is a
 // static mesh that reaches below `sea_floor`. Other meshes, such as railways, are thin, with space below them.

@@ -2,9 +2,16 @@
 #include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
 #include "physics/physics_mesh_data.h"
+#include "physics/physics_user_record.h"
+#include "physics/solid_ray.h"
 #include "physics/ticking_world.h"
 
+#include <random>
+#include <vector>
+
+#include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 #include <gtest/gtest.h>
 
 namespace
@@ -58,6 +65,86 @@ TEST(raycast, lists_hits_nearest_first)
     ASSERT_TRUE(world.physics.raycast_closest(down, point, object, 1, 2));
     EXPECT_EQ(object, high);
     EXPECT_NEAR(point.y, 5.5, 1e-6);
+}
+
+// The world's own search for short rays must find what Bullet's search finds, in the same order.
+TEST(raycast, short_rays_find_the_same_objects_as_bullet)
+{
+    struct collector final : btBroadphaseRayCallback
+    {
+        collector(const btVector3& from, const btVector3& to)
+        {
+            const btVector3 direction = (to - from).normalized();
+            for (int axis = 0; axis < 3; ++axis)
+            {
+                m_rayDirectionInverse[axis] = direction[axis] == 0 ? BT_LARGE_FLOAT : 1 / direction[axis];
+                m_signs[axis] = m_rayDirectionInverse[axis] < 0;
+            }
+            m_lambda_max = from.distance(to);
+        }
+        bool process(const btBroadphaseProxy* proxy) override
+        {
+            found.push_back(proxy);
+            return true;
+        }
+        std::vector<const btBroadphaseProxy*> found;
+    };
+
+    std::mt19937 random(7);
+    const auto pick = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
+    const auto pick_point = [&](double reach)
+    { return btVector3(pick(-reach, reach), pick(-reach, reach), pick(-reach, reach)); };
+    ticking_world world;
+    for (int i = 0; i < 500; ++i)
+    {
+        const btVector3 position = pick_point(10);
+        const auto size = static_cast<float>(pick(0.1, i % 50 == 0 ? 8 : 1));
+        world.physics.create_box({position.x(), position.y(), position.z()}, {size, size, size}, i % 3 == 0 ? 1.0f : 0,
+                                 0, 0, false, false);
+    }
+    world.tick(3);
+
+    auto& broadphase = static_cast<btDbvtBroadphase&>(*world.physics.library_world()->getBroadphase());
+    const btVector3 none(0, 0, 0);
+    size_t found = 0;
+    for (int i = 0; i < 2000; ++i)
+    {
+        const btVector3 from = pick_point(12), to = from + (i % 2 == 0 ? btVector3(0, pick(-3, 3), 0) : pick_point(3));
+        collector ours(from, to), expected(from, to);
+        broadphase.rayTest(from, to, ours, none, none);
+        broadphase.btDbvtBroadphase::rayTest(from, to, expected, none, none);
+        ASSERT_EQ(ours.found, expected.found) << "ray " << i;
+        found += ours.found.size();
+    }
+    EXPECT_GT(found, 500u);
+}
+
+TEST(raycast, nearest_hit_skips_objects_on_request)
+{
+    ticking_world world;
+    auto* const high = world.physics.create_box({0, 5, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
+    auto* const middle = world.physics.create_box({0, 2, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
+    world.physics.create_box({0, -3, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
+    world.physics.set_transform_ghost(
+        world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(0.5, 0.5, 0.5)), mm_mat4d(), 4, -1),
+        at(0, 7, 0));
+    c_physics_user_record owner;
+    high->owner = &owner;
+    world.physics.destroy_box(world.physics.anchor_box);
+    world.tick();
+
+    mm_raycast_hit hit;
+    const auto is_high = [&](const mm_physics_scene_object& object) { return &object == high; };
+    ASSERT_TRUE(raycast_body(world.physics, down, is_high, hit));
+    EXPECT_EQ(hit.object, middle);
+    EXPECT_NEAR(hit.point.y, 2.5, 1e-6);
+    ASSERT_TRUE(raycast_solid_past(world.physics, down, nullptr, hit));
+    EXPECT_EQ(hit.object, high);
+    ASSERT_TRUE(raycast_solid_past(world.physics, down, &owner, hit));
+    EXPECT_EQ(hit.object, middle);
+    EXPECT_FALSE(raycast_body(
+        world.physics, down, [](const auto&) { return true; }, hit));
+    EXPECT_EQ(hit.object, middle) << "unchanged";
 }
 
 TEST(raycast, passes_through_triangles_from_behind)

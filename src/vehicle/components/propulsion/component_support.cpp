@@ -4,6 +4,7 @@
 #include "foundation/math/rigid_transform.h"
 #include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
+#include "physics/solid_ray.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
@@ -90,18 +91,9 @@ bool is_part_of_vehicle(const mm_physics_scene_object& object, uint32_t vehicle_
 bool cast_ground_ray(mm_physics_scene& physics, const mm_vec3d& from, const mm_vec3& to_end,
                      const std::function<bool(const mm_physics_scene_object&)>& is_skipped, mm_raycast_hit& out_hit)
 {
-    mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all({from, from + to_f64(to_end)}, hits);
-    for (const mm_raycast_hit& hit : hits)
-    {
-        if (!hit.object || !hit.object->body || is_skipped(*hit.object))
-            continue;
-        if (hit.object->owner && hit.object->owner->kind == e_physics_user::character)
-            continue;
-        out_hit = hit;
-        return true;
-    }
-    return false;
+    const auto is_ignored = [&](const mm_physics_scene_object& object)
+    { return (object.owner && object.owner->kind == e_physics_user::character) || is_skipped(object); };
+    return raycast_body(physics, {from, from + to_f64(to_end)}, is_ignored, out_hit);
 }
 
 mm_physics_ghost_object* create_box_ghost(mm_physics_scene& physics, const mm_mat4d& transform,
