@@ -1,5 +1,6 @@
 // The steps of a vehicle's tick. scene_vehicle.h shows their order.
 #include "environment/weather/scene_weather.h"
+#include "foundation/containers/visit_ahead.h"
 #include "logic/lua/script_account.h"
 #include "physics/physics_scene_object.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -46,8 +47,8 @@ void c_scene_vehicle::update_components(const c_vehicle_tick_services& world)
         c_scene_vehicle_body& body = *bodies[i];
         body.crash_cooldown -= body.crash_cooldown > 0;
         const c_component_tick context = make_context(world, i);
-        for (c_scene_vehicle_component_dynamic_base* component : body.update_lists.emitters)
-            component->register_emitters(context);
+        visit_ahead(body.update_lists.emitters,
+                    [&](c_scene_vehicle_component_dynamic_base* component) { component->register_emitters(context); });
     }
     solve_fluid_networks(fluid_islands);
     solve_torque_networks(torque_islands);
@@ -67,8 +68,7 @@ void c_scene_vehicle::update(const c_vehicle_tick_services& world)
     update_engine_islands(world);
     std::ranges::fill(ammo_feed_counts, 0);
 
-    for (c_vehicle_logic_slot* const output : linked_outputs)
-        output->push_value();
+    visit_ahead(linked_outputs, [](c_vehicle_logic_slot* output) { output->push_value(); });
 }
 
 void c_scene_vehicle::finish_tick(const c_vehicle_tick_services& world)

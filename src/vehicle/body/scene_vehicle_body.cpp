@@ -5,6 +5,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/particles/particle_emitter.h"
 #include "foundation/clock.h"
+#include "foundation/containers/visit_ahead.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
 #include "network/network_api.h"
@@ -393,8 +394,8 @@ uint64_t c_scene_vehicle_body::take_task_time()
 
 void c_scene_vehicle_body::post_task_update(const c_component_tick& context)
 {
-    for (c_scene_vehicle_component_dynamic_base* component : update_lists.update)
-        component->update(context);
+    visit_ahead(update_lists.update,
+                [&](c_scene_vehicle_component_dynamic_base* component) { component->update(context); });
     update_train_groups();
     update_compartment_heat(context);
 }
@@ -403,8 +404,8 @@ void c_scene_vehicle_body::update(const c_component_tick& context)
 {
     for (const std::unique_ptr<c_vehicle_track>& track : tracks)
         track->share_spin();
-    for (c_scene_vehicle_component_dynamic_base* component : update_lists.post_update)
-        component->post_update(context);
+    visit_ahead(update_lists.post_update,
+                [&](c_scene_vehicle_component_dynamic_base* component) { component->post_update(context); });
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.after_body_tick)
         component->after_body_tick();
     if (may_have_emp)
