@@ -138,12 +138,23 @@ local function get_vehicles()
     return g_savedata.vehicles
 end
 
+function onPlayerJoin(account, name, peer)
+    g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
+    local yard = server.getStartTile()
+    server.addMapObject(peer, g_savedata.marker, 0, 0, yard.x + 45, yard.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
+        'Buys ore and ingots. A mining truck drills rocks for ore. Park it here and type "?sell".')
+end
+
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
 function onVehicleUnload(vehicle) get_vehicles()[vehicle] = nil end
 function onVehicleDespawn(vehicle) get_vehicles()[vehicle] = nil end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
-    if command ~= "?sell" or #hoppers > 0 or not is_at_yard((server.getPlayerPos(peer))) then return end
+    if command ~= "?sell" or #hoppers > 0 then return end
+    if not is_at_yard((server.getPlayerPos(peer))) then
+        server.notify(peer, "Ore", "Ore is bought at the start island's boat yard. See your map.", 7)
+        return
+    end
     for vehicle in pairs(get_vehicles()) do
         local data, found = server.getVehicleData(vehicle)
         if found and is_at_yard(data.transform) then

@@ -1,6 +1,8 @@
 // The shipped addons that let players earn money.
 #include "server/addons/script_session.h"
 
+#include "network/events/interface_events.h"
+#include "network/events/map_events.h"
 #include "serialisation/game_data.h"
 #include "tiles/tile_streaming_manager.h"
 
@@ -80,4 +82,17 @@ TEST_F(income_slow, ore_is_bought_once)
     session.run(60);
     EXPECT_EQ(get_money(), before + 10 * 60 + 4 * 200);
     EXPECT_EQ(evaluate("getVehicleHopper(v, 20, 0, 0).values[0]"), "7.0") << "coal is fuel";
+}
+
+TEST_F(income_slow, players_learn_where_and_how_to_sell_ore)
+{
+    start("default_resource_trading");
+    run("onPlayerJoin(1, 'Ada', 1)");
+    const auto buyer = last_event<c_server_to_client_event_add_map_object>();
+    EXPECT_THAT(buyer.hover_label.view(), testing::HasSubstr("type \"?sell\""));
+    run("setPlayerPos(1, at(-3000, 1, 0))");
+    session.run(10);
+    run("onCustomCommand('?sell', 1, false, false, '?sell')");
+    const auto answer = last_event<c_server_to_client_event_add_hud_notification>();
+    EXPECT_THAT(answer.message.view(), testing::HasSubstr("See your map"));
 }
