@@ -151,7 +151,7 @@ struct c_scene_influence_sphere
     mm_vec3d position;
     float radius = 0;
     float radius_squared = 0;
-    uint32_t age = 0; // ticks
+    uint32_t start = 0; // the registry's tick
 };
 
 // ---- Resource collection ----

@@ -79,7 +79,9 @@ mm_ring_queue<uint32_t> c_scene_emitter_registry::update(const c_scene_ocean& oc
     release_unowned(steam_entries);
     if (!g_is_server) // the server keeps those of unloaded vehicles, see keep_vehicle_transponders
         release_unowned(transponders);
-    remove_ended(influence_spheres, [](c_scene_influence_sphere& noise) { return noise.age++ > max_noise_age; });
+    while (!influence_spheres.empty() && tick - influence_spheres.front().start > max_noise_age)
+        influence_spheres.pop_front();
+    ++tick;
 
     mm_ring_queue<uint32_t> removed_rods;
     remove_ended(drill_rods,
@@ -219,7 +221,8 @@ mm_shared_ptr<c_scene_radiation_source> c_scene_emitter_registry::add_point_entr
 
 c_scene_influence_sphere& c_scene_emitter_registry::add_influence_sphere(float radius, const mm_vec3d& centre)
 {
-    return influence_spheres.push_back({centre, radius, radius * radius});
+    influence_spheres.push_back({centre, radius, radius * radius, tick});
+    return influence_spheres.back();
 }
 
 void c_scene_emitter_registry::add_audible_emitter(const c_audio_loop_emitter& sound)

@@ -5,6 +5,8 @@
 // the handle removes the entry. Logic thread only; results of body tasks are added after they are joined.
 #pragma once
 
+#include <deque>
+
 #include "environment/hazards/emitter_records.h"
 #include "environment/hazards/fire_source.h"
 #include "environment/hazards/meteors.h"
@@ -137,7 +139,9 @@ public:
     mm_ring_queue<mm_shared_ptr<c_scene_radiation_source>> radiation_sources;
     mm_ring_queue<mm_shared_ptr<c_scene_volcanic_source>> volcanic_sources;
     mm_ring_queue<mm_shared_ptr<c_env_drill_rod>> drill_rods;
-    mm_ring_queue<c_scene_influence_sphere> influence_spheres;
+    // Oldest first. A busy world has tens of thousands, which a contiguous container would copy in one tick as it
+    // grows.
+    std::deque<c_scene_influence_sphere> influence_spheres;
     bool is_audible_list_closed = false;
     mm_ring_queue<c_scene_radar_return> radar_returns;
     std::vector<c_signal_source> radar_targets; // Collected by the first radar of a tick; see collect_radar_sources.
@@ -155,6 +159,7 @@ private:
 
     uint32_t water_check_countdown = 0; // Ticks until fires are next tested for submersion.
     std::array<c_search_turns, static_cast<size_t>(e_emitter_search::count)> search_turns;
+    uint32_t tick = 0;                                        // counts the updates
     uint32_t first_counting_sensor = 0, counting_sensors = 0; // The player sensors that this tick updates.
     uint32_t counted_characters = 0;                          // In this tick.
 };
