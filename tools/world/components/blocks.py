@@ -104,7 +104,7 @@ def make_block(block_type, name, length_x, length_z):
             surfaces.append(surface(cell, *find_surface(normal, cut)))
     description = f"A{'n' * is_inverted} {title.lower()} of the hull."
     if block_type == 0:
-        description += " Only a hull that is closed on all sides, also on top, keeps the water out."
+        description += " Open hulls fill with water."
     write_definition(name, title, description,
                      {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": STRETCHES},
                      voxels, surfaces, buoyancy=make_long_hull(cells, thick_cells) if length_z > 1 else None)
