@@ -15,6 +15,7 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
+#include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
@@ -321,7 +322,7 @@ std::array<bool, 2> c_seat_pilot::find_speed_driven_axes(const c_scene_vehicle_c
             if (!hinge)
                 continue;
             carrier = hinge->body;
-            constexpr uint32_t speed_flags = hinge->flag_motor | hinge->flag_velocity;
+            const uint32_t speed_flags = hinge->flag_motor | hinge->flag_velocity;
             if (!hinge->is_hinge() || (hinge->definition->flags & speed_flags) != speed_flags)
                 continue;
             const uint32_t axis = hinge->definition->settings->constraint_axis;
