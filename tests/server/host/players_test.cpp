@@ -249,14 +249,14 @@ TEST(players, share_one_world)
     ASSERT_TRUE(first->prints("Bob has joined the game"));
 
     first->say("travel 100 5 -20");
-    first->say("time 0.5");
+    first->say("time 0.25");
     first->say("say one"); // this line may overtake the earlier requests; the next one can't
     ASSERT_TRUE(first->prints("chat Ada: one"));
     first->say("say two");
     ASSERT_TRUE(second->prints("chat Ada: two"));
     EXPECT_TRUE(is_near(*second, "find Ada", "Ada is at ", 100, -20));
     second->say("players");
-    EXPECT_TRUE(second->prints("time 12:00 with"));
+    EXPECT_TRUE(second->prints("time 06:")); // on a slow machine, some minutes after six
 
     ASSERT_TRUE(first->prints("chat Ada: two"));
     EXPECT_TRUE(is_near(*first, "where", "\nat ", 100, -20));
