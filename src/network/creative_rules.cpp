@@ -29,7 +29,10 @@ c_creative_menu_settings get_creative_menu_settings()
 
 void set_creative_menu_settings(const c_creative_menu_settings& settings)
 {
-    get_rules() = c_creative_menu_settings(settings).request_fields();
+    c_creative_menu_settings copy = settings;
+    // The server also receives its own rules, while vehicles that load on another thread read them.
+    if (get_rules() != copy.request_fields())
+        get_rules() = copy.request_fields();
 }
 
 void queue_unlisted_rules(c_event_list& events)
