@@ -3,6 +3,7 @@
 #include "serialisation/characters/character_attach_state.h"
 #include "serialisation/characters/character_inventory.h"
 #include "serialisation/characters/character_visual_data.h"
+#include "serialisation/characters/item_definition.h"
 #include "support/record_copy.h"
 
 namespace
