@@ -51,8 +51,8 @@ std::optional<c_item_data> c_rope_hook_use::tie(c_item_data item) const
 
 std::optional<c_item_data> c_rope_hook_use::untie() const
 {
-    const c_rope* const rope = ropes.find_rope_attached_to(hook);
-    if (!rope || rope->is_held())
+    const c_rope* const rope = ropes.find_rope_to_untie(hook);
+    if (!rope)
         return std::nullopt;
     c_scene_vehicle_component_rope_hook* const other =
         rope->anchor_a.hook == &hook ? rope->anchor_b.hook : rope->anchor_a.hook;

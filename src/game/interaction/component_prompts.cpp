@@ -212,7 +212,7 @@ void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_
     const c_scene_ropes& ropes = *context.scene.ropes;
     show_inventory(context, *character.record);
     const e_rope_type type = get_rope_type_of_item(held.item);
-    const c_rope* const tied = ropes.find_rope_attached_to(hook);
+    const c_rope* const tied = ropes.find_rope_to_untie(hook);
     if (get_item_of_rope_type(type) == held.item)
     {
         const float length = get_rope_item_length(held);

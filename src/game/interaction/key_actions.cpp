@@ -264,7 +264,7 @@ void c_key_handler::use_fuel_store(const c_scene_vehicle_component_steam& store)
 
 void c_key_handler::untie_rope(const c_scene_vehicle_component_rope_hook& hook) const
 {
-    const c_rope* const rope = context.scene.ropes->find_rope_attached_to(hook);
+    const c_rope* const rope = context.scene.ropes->find_rope_to_untie(hook);
     if (!rope || !is_short_enough_to_detach(*rope))
         return;
     const c_free_slot slot(inventory, get_rope_item(*rope));

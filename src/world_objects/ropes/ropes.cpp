@@ -1,5 +1,7 @@
 #include "world_objects/ropes/ropes.h"
 
+#include <tuple>
+
 #include <BulletSoftBody/btSoftBody.h>
 
 #include "environment/expiring_records.h"
@@ -354,6 +356,25 @@ c_rope* c_scene_ropes::find_rope_attached_to(const c_rope_hook& hook) const
             return rope.get();
     }
     return nullptr;
+}
+
+c_rope* c_scene_ropes::find_rope_to_untie(const c_rope_hook& hook) const
+{
+    // The order of the list depends on when each process has loaded the vehicles.
+    c_rope* found = nullptr;
+    std::tuple<uint32_t, int32_t, int32_t, int32_t> lowest;
+    for (const std::unique_ptr<c_rope>& rope : active)
+    {
+        if (rope->is_held() || (rope->anchor_a.hook != &hook && rope->anchor_b.hook != &hook))
+            continue;
+        const c_rope_anchor& other = rope->anchor_a.hook == &hook ? rope->anchor_b : rope->anchor_a;
+        const std::tuple key(other.vehicle_id, other.voxel_pos.x, other.voxel_pos.y, other.voxel_pos.z);
+        if (found && key >= lowest)
+            continue;
+        found = rope.get();
+        lowest = key;
+    }
+    return found;
 }
 
 c_rope* c_scene_ropes::find_held_rope(uint32_t character_id) const

@@ -137,6 +137,8 @@ public:
 
     bool are_joined(const hook_type& hook_a, const hook_type& hook_b) const; // by a rope
     c_rope* find_rope_attached_to(const hook_type& hook) const;
+    // Returns the rope to another hook that is untied first, which is the same one in all processes.
+    c_rope* find_rope_to_untie(const hook_type& hook) const;
     c_rope* find_held_rope(uint32_t character_id) const;
     void destroy_rope(mm_physics_scene& physics, const c_rope& rope);
     void drop_held_rope(mm_physics_scene& physics, uint32_t character_id); // does nothing if there is none

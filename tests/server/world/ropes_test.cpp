@@ -325,6 +325,41 @@ TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
     EXPECT_TRUE(scene.ropes->inactive.empty());
 }
 
+TEST_F(ropes, player_unties_the_same_one_of_several_everywhere_also_beside_a_held_one)
+{
+    constexpr mm_vec3i second_hook = {2, 4, 4};
+    const std::string boat = hollow_box(6, 4, 12) + part_at("rope_hook", hook_voxel.x, hook_voxel.y, hook_voxel.z) +
+                             part_at("rope_hook", second_hook.x, second_hook.y, second_hook.z);
+    tug = add_vehicle(boat, sea + mm_vec3d{100, 0, 0});
+    barge = add_vehicle(boat, sea + mm_vec3d{100, 0, 8});
+    teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
+    const auto use_hook = [&](const c_item_data& item, bool attach)
+    {
+        client->ask<c_client_to_server_request_use_rope_hook>(c_component_address{barge, 0, hook_voxel}, 0, item,
+                                                              attach);
+        run(10);
+    };
+    use_hook({.item = c_item_data::inventory_equipment_rope}, true);
+    const uint32_t player = get_player().character->id;
+    ASSERT_TRUE(scene.ropes->find_held_rope(player) && seen().ropes->find_held_rope(player));
+    for (const mm_vec3i& voxel : {hook_voxel, second_hook})
+        for (const c_scene* const world : {&scene, &seen()})
+            world->ropes->add_pending_rope(tug, voxel, barge, hook_voxel, e_rope_type::rope, 10);
+    ASSERT_TRUE(run_until([&] { return scene.ropes->active.size() == 3 && seen().ropes->active.size() == 3; }, 100));
+    std::swap(seen().ropes->active[1], seen().ropes->active[2]); // as after loading the vehicles in another order
+
+    use_hook({}, false);
+    const auto get_tied_voxel = [](const c_scene& world)
+    {
+        const c_rope& rope = *world.ropes->active[0];
+        return rope.is_held() ? mm_vec3i() : rope.anchor_a.voxel_pos;
+    };
+    ASSERT_EQ(scene.ropes->active.size(), 2u);
+    ASSERT_EQ(seen().ropes->active.size(), 2u);
+    EXPECT_EQ(get_tied_voxel(scene), second_hook);
+    EXPECT_EQ(get_tied_voxel(seen()), second_hook);
+}
+
 TEST_F(ropes, player_who_still_loads_a_boat_sees_what_another_does_with_its_rope)
 {
     tie_boats("rope_hook", e_rope_type::rope);
