@@ -431,8 +431,9 @@ void drop_item(const c_character_context& context, c_pseudo_object& record, uint
         mat4d_set_rotation_z_to_direction(transform, -character->tail_offset);
         transform.columns[3].xyz = character->get_position() + vec3d_init_from_vec3(character->tail_offset * 0.05f);
     }
-    else if (character && slot == record.inventory.get_active_slot_index())
+    else if (character && !character->is_ragdoll && slot == record.inventory.get_active_slot_index())
     {
+        // Not for somebody who lies on the ground: in front of their eyes may be below it.
         transform = character->held_item_transform;
         transform.columns[3].xyz += transform.columns[2].xyz * 0.1;
     }

@@ -82,6 +82,24 @@ TEST_F(hardship, a_dead_player_respawns_as_soon_as_the_rules_allow_it)
     EXPECT_TRUE(session.run_until([&] { return record.pseudo_health > 0; }, 60));
 }
 
+TEST_F(hardship_slow, what_a_dead_player_held_lies_on_the_ground)
+{
+    constexpr c_item_data::e_item held = c_item_data::inventory_equipment_fire_extinguisher;
+    ada.ask<c_client_to_server_request_sync_item_slot>(0, make_full_item(held));
+    session.run(10);
+    ASSERT_EQ(record.inventory.get_active_item().item, held);
+    own(ada).set_look({0, 0.45f * pi}); // at their feet
+    own(ada).direct_damage = 150;
+    const auto find_dropped = [&]() -> const c_pseudo_object*
+    {
+        const auto& objects = server.dynamics->live_objects;
+        const auto found = std::ranges::find_if(objects, [](const auto* object) { return object->item.item == held; });
+        return found == objects.end() ? nullptr : *found;
+    };
+    ASSERT_TRUE(session.run_until([&] { return find_dropped() != nullptr; }, 400)); // without a click
+    EXPECT_GT(find_dropped()->get_position().y, origin.y);
+}
+
 TEST_F(hardship, fallout_irradiates_and_a_hazmat_suit_protects)
 {
     const auto measure = [&]
