@@ -277,6 +277,8 @@ void c_menu_controller::handle_ui_action(uint32_t action)
     case pause_action_resume:
         return close_pause_menu();
     case pause_action_back:
+        if (pause_menu->settings_view->close_dialog())
+            return;
         return pause_menu->get_state() == e_pause_menu_state::chat_entry ? close_pause_menu()
                                                                          : show(e_pause_menu_state::main_page);
     case pause_action_save:

@@ -79,6 +79,19 @@ TEST_F(menu_pages, settings_take_effect_when_applied)
     EXPECT_NE(view.language_notice, nullptr);
 }
 
+TEST_F(menu_pages, escape_cancels_the_question_of_the_settings)
+{
+    const c_ui_main_menu_settings_view& view = *pause_menu.settings_view;
+    post(pause_action_settings);
+    click(*view.reset_button);
+    wait();
+    EXPECT_TRUE(view.is_modal());
+    strike(key_escape);
+    wait();
+    EXPECT_FALSE(view.is_modal());
+    EXPECT_EQ(pause_menu.get_state(), e_pause_menu_state::settings);
+}
+
 TEST_F(menu_pages, load_page_deletes_only_the_chosen_save)
 {
     mm_file_system& files = platform.file_system;

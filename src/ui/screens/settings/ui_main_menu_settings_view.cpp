@@ -2,6 +2,7 @@
 
 #include "platform/application_data.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/ui.h"
 #include "ui/selection/ui_element_dropdown_list.h"
 #include "ui/selection/ui_element_selector.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
@@ -27,6 +28,14 @@ class c_ui_main_menu_settings_view::panel final : public c_ui_screen_view
 public:
     using c_ui_screen_view::c_ui_screen_view;
     using c_ui_screen_view::page;
+
+    bool handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action) override
+    {
+        const bool goes_back = is_open() && action == press_action && ui.gamepad_flags & ui_gamepad_back;
+        if (goes_back)
+            ui.post_action(escape_action);
+        return goes_back;
+    }
 };
 
 // Adds controls below each other, and binds each to a field.
@@ -360,6 +369,7 @@ void c_ui_main_menu_settings_view::build_dialog(mm_ui_draw_context& ui)
     background =
         &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_color::backdrop, false);
     dialog = &add<panel>(ui, {}, {0.9f, 0.7f}, e_ui_anchor::centre);
+    dialog->escape_action = back_action;
     c_ui_screen_part& content = *dialog->page;
     dialog_title = &add_title(content, ui, 0, "");
     add_line(content, ui, -ui_size::below_title);
@@ -390,10 +400,12 @@ void c_ui_main_menu_settings_view::open_dialog(mm_ui_draw_context& ui, e_text ti
     dialog->set_open(true, false);
 }
 
-void c_ui_main_menu_settings_view::close_dialog()
+bool c_ui_main_menu_settings_view::close_dialog()
 {
+    const bool was_open = dialog->is_open();
     background->set_shown(false);
     dialog->set_open(false, false);
+    return was_open;
 }
 
 bool c_ui_main_menu_settings_view::is_modal() const

@@ -43,6 +43,7 @@ public:
     void on_open(mm_ui_draw_context& ui, const c_application_data& application_data); // Shows the current settings.
     void apply(c_application_data& application_data); // Also replaces the process's input bindings.
     bool is_modal() const;                            // A dialog is open, or a binding is being captured.
+    bool close_dialog();                              // The back action does this first. Returns false if none is open.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
@@ -87,7 +88,6 @@ private:
     void show_values(mm_ui_draw_context& ui);
     void open_dialog(mm_ui_draw_context& ui, e_text title_id, const mm_string& message, callback on_confirm,
                      bool asks_for_name = false);
-    void close_dialog();
 
     mm_file_system& files;
     const uint32_t apply_action, back_action;
