@@ -173,6 +173,7 @@ void c_ui_creative_menu::add_buttons(mm_ui_draw_context& ui, mm_vec2 place)
 
 void c_ui_creative_menu::set_time_values(mm_ui_draw_context& ui, float fraction)
 {
+    note_held_handles(); // One may have been pressed since the last update.
     if (!moved_handles.empty())
         return;
     const c_game_mode_settings& mode = get_game_mode_settings();
@@ -186,6 +187,7 @@ void c_ui_creative_menu::set_time_values(mm_ui_draw_context& ui, float fraction)
 void c_ui_creative_menu::set_weather_values(mm_ui_draw_context& ui, float fog, float rain, float wind,
                                             float wind_direction)
 {
+    note_held_handles(); // One may have been pressed since the last update.
     if (!moved_handles.empty())
         return;
     fog_slider->set_value(ui, fog * 100, true);

@@ -181,6 +181,7 @@ TEST_F(in_game, weather_slider_sends_one_request_on_release)
         state.on_mouse_button(context, pointer, 0, press_action);
         pointer.position.x += 0.5f;
         state.on_mouse_move(context, pointer, 0.5f, 0, 0);
+        view().creative_menu->set_weather_values(view().ui, 0, 0.25f, 0.5f, 0); // must not move the held slider back
         wait(2);
         EXPECT_TRUE(take_requests<request>().empty());
         if (is_menu_closed)
