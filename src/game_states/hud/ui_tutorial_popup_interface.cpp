@@ -6,6 +6,8 @@
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
 
+#include <algorithm>
+
 mm_vec2 project_onto_screen(const mm_camera& camera, const mm_vec3d& point, float aspect_ratio)
 {
     constexpr float border = 0.9f;
@@ -45,6 +47,11 @@ void c_ui_tutorial_popup_interface::place(mm_ui_draw_context& ui, const mm_camer
                     static_cast<float>(point.z) / std::min(aspect, 1.0f)};
     label->set_text(ui, text);
     box->set_size(ui, label->size + mm_vec2{0.05f, 0.05f});
+
+    // Keeps a long text on the screen.
+    const mm_vec2 reach = {std::max(std::max(aspect, 1.0f) - box->size.x / 2, 0.0f),
+                           std::max(1 / std::min(aspect, 1.0f) - box->size.y / 2, 0.0f)};
+    position = {std::clamp(position.x, -reach.x, reach.x), std::clamp(position.y, -reach.y, reach.y)};
 }
 
 std::optional<mm_mat4d> c_ui_tutorial_popup_interface::follow(const std::optional<mm_mat4d>& attachment, uint64_t step,

@@ -338,6 +338,18 @@ TEST_F(in_game, popup_of_a_vehicle_or_object_that_is_not_here_is_hidden)
     }
 }
 
+TEST_F(in_game, popup_at_a_corner_stays_on_the_screen)
+{
+    apply(c_event_logic_to_game_set_popup{"", true, false, "Refuel here", {1, 0, -1}});
+    state.update_view(context, 1);
+    state.place_labels(application_data, 1);
+    const c_ui_tutorial_popup_interface& popup = *view().popups.at(0);
+    const mm_vec2 half = popup.get_children()[0]->size * 0.5f;
+    EXPECT_GT(half.y, 0);
+    EXPECT_NEAR(popup.position.x + half.x, view().ui.platform.aspect_ratio, 1e-4f);
+    EXPECT_NEAR(popup.position.y - half.y, -1, 1e-4f);
+}
+
 TEST_F(in_game, emote_wheel_plays_the_chosen_emote_unless_a_menu_closes_it)
 {
     using request = c_client_to_server_request_play_emote_index;
