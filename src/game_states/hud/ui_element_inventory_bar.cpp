@@ -199,7 +199,8 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
     }
     name_text->set_text(ui, name);
     name_capsule->set_height(name_text->size.y + 0.06f);
-    name_capsule->set_width(name_text->get_text_width() + 0.08f);
+    // The text fits between the round ends.
+    name_capsule->set_width(name_text->get_text_width() + name_capsule->size.y);
     // Longer texts grow upwards, away from the slots.
     name_capsule->position.y = name_text->position.y = 0.16f + name_capsule->size.y / 2;
     restart_fade(ui);

@@ -10,7 +10,7 @@
     row(inventory_outfit_parachute, "Parachute", outfit, .full_count = 1, .flags = item_works_when_put_away) \
     row(inventory_outfit_arctic, "Thermal Clothing", outfit) \
     row(inventory_equipment_binoculars, "Binoculars", small) \
-    row(inventory_equipment_cable, "Cable", large) \
+    row(inventory_equipment_cable, "Cable", large, .description = "[$[action_equipment_use]] Attach") \
     row(inventory_equipment_compass, "Compass", small) \
     row(inventory_equipment_defibrillator, "Defibrillator", large, .full_count = 4) \
     row(inventory_equipment_fire_extinguisher, "Fire Extinguisher", large, .full_amount = 9, .duration = 30) \
@@ -23,9 +23,9 @@
     row(inventory_equipment_night_vision_binoculars, "Night Vision Binoculars", small, .full_amount = 100, .duration = 1800) \
     row(inventory_equipment_oxygen_mask, "Oxygen Mask", small, .full_amount = 100) \
     row(inventory_equipment_radio, "Radio", small, .full_amount = 100, .duration = 1800) \
-    row(inventory_equipment_radio_signal_locator, "Radio Signal Locator", large, .full_amount = 100, .duration = 1800) \
+    row(inventory_equipment_radio_signal_locator, "Radio Signal Locator", large, .full_amount = 100, .duration = 1800, .description = "[$[action_equipment_use]] Switch on/off") \
     row(inventory_equipment_remote_control, "Remote Control Unit", small, .full_amount = 100, .duration = 1800) \
-    row(inventory_equipment_rope, "Rope", large) \
+    row(inventory_equipment_rope, "Rope", large, .description = "[$[action_equipment_use]] Attach\n[$[action_equipment_secondary]] Change length") \
     row(inventory_equipment_strobe_light, "Strobe Light", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \
     row(inventory_equipment_strobe_light_infrared, "Strobe Light (Infrared)", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \
     row(inventory_equipment_transponder, "Transponder", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \
@@ -33,18 +33,18 @@
     row(inventory_equipment_welding_torch, "Welding Torch", large, .full_amount = 100, .duration = 100) \
     row(inventory_equipment_coal, "Coal", small) \
     row(inventory_outfit_hazmat, "Hazmat Outfit", outfit) \
-    row(inventory_equipment_geiger_counter, "Radiation Detector", small, .full_amount = 100, .duration = 1800) \
-    row(inventory_equipment_c4, "C4", small, .full_count = 4, .stack_limit = 4, .flags = item_used_up) \
-    row(inventory_equipment_c4_detonator, "C4 Detonator", small) \
-    row(inventory_equipment_speargun, "Speargun", large, .full_count = 1) \
-    row(inventory_equipment_speargun_ammo, "Speargun Ammo", small, .full_count = 8, .stack_limit = 8, .flags = item_used_up) \
-    row(inventory_equipment_pistol, "Pistol", small, .full_count = 17) \
-    row(inventory_equipment_pistol_ammo, "Pistol Ammo", small, .full_count = 17, .stack_limit = 17, .flags = item_used_up) \
-    row(inventory_equipment_smg, "SMG", large, .full_count = 40) \
-    row(inventory_equipment_smg_ammo, "SMG Ammo", small, .full_count = 40, .stack_limit = 40, .flags = item_used_up) \
-    row(inventory_equipment_rifle, "Rifle", large, .full_count = 30) \
-    row(inventory_equipment_rifle_ammo, "Rifle Ammo", small, .full_count = 30, .stack_limit = 30, .flags = item_used_up) \
-    row(inventory_equipment_grenade, "Grenade", small, .full_count = 4, .stack_limit = 4, .flags = item_used_up) \
+    row(inventory_equipment_geiger_counter, "Radiation Detector", small, .full_amount = 100, .duration = 1800, .description = "[$[action_equipment_use]] Switch on/off") \
+    row(inventory_equipment_c4, "C4", small, .full_count = 4, .stack_limit = 4, .flags = item_used_up, .description = "[$[action_equipment_use]] Place") \
+    row(inventory_equipment_c4_detonator, "C4 Detonator", small, .description = "[$[action_equipment_use]] Detonate") \
+    row(inventory_equipment_speargun, "Speargun", large, .full_count = 1, .description = "[$[action_equipment_use]] Fire\n[$[action_equipment_secondary]] Reload") \
+    row(inventory_equipment_speargun_ammo, "Speargun Ammo", small, .full_count = 8, .stack_limit = 8, .flags = item_used_up, .description = "[$[action_equipment_use]] Load the speargun") \
+    row(inventory_equipment_pistol, "Pistol", small, .full_count = 17, .description = "[$[action_equipment_use]] Fire\n[$[action_equipment_secondary]] Reload") \
+    row(inventory_equipment_pistol_ammo, "Pistol Ammo", small, .full_count = 17, .stack_limit = 17, .flags = item_used_up, .description = "[$[action_equipment_use]] Load the pistol") \
+    row(inventory_equipment_smg, "SMG", large, .full_count = 40, .description = "Hold [$[action_equipment_use]] to fire\n[$[action_equipment_secondary]] Reload") \
+    row(inventory_equipment_smg_ammo, "SMG Ammo", small, .full_count = 40, .stack_limit = 40, .flags = item_used_up, .description = "[$[action_equipment_use]] Load the SMG") \
+    row(inventory_equipment_rifle, "Rifle", large, .full_count = 30, .description = "Hold [$[action_equipment_use]] to fire\n[$[action_equipment_secondary]] Reload") \
+    row(inventory_equipment_rifle_ammo, "Rifle Ammo", small, .full_count = 30, .stack_limit = 30, .flags = item_used_up, .description = "[$[action_equipment_use]] Load the rifle") \
+    row(inventory_equipment_grenade, "Grenade", small, .full_count = 4, .stack_limit = 4, .flags = item_used_up, .description = "[$[action_equipment_use]] Throw") \
     row(inventory_equipment_shell_xs_k, "Machine Gun Ammo Box K", large, .full_count = 50, .stack_limit = 50, .flags = item_used_up) \
     row(inventory_equipment_shell_xs_he, "Machine Gun Ammo Box HE", large, .full_count = 50, .stack_limit = 50, .flags = item_used_up) \
     row(inventory_equipment_shell_xs_frag, "Machine Gun Ammo Box HE-FRAG", large, .full_count = 50, .stack_limit = 50, .flags = item_used_up) \
@@ -75,8 +75,8 @@
     row(inventory_equipment_shell_xl_frag, "Artillery Shell HE-FRAG", large, .full_count = 1, .stack_limit = 1, .flags = item_used_up) \
     row(inventory_equipment_shell_xl_ap, "Artillery Shell AP", large, .full_count = 1, .stack_limit = 1, .flags = item_used_up) \
     row(inventory_equipment_shell_xl_i, "Artillery Shell I", large, .full_count = 1, .stack_limit = 1, .flags = item_used_up) \
-    row(inventory_equipment_glowstick, "Glowstick", small, .full_count = 4, .stack_limit = 12, .flags = item_used_up | item_merges_by_color) \
-    row(inventory_equipment_dog_whistle, "Dog Whistle", small) \
+    row(inventory_equipment_glowstick, "Glowstick", small, .full_count = 4, .stack_limit = 12, .flags = item_used_up | item_merges_by_color, .description = "[$[action_equipment_use]] Throw") \
+    row(inventory_equipment_dog_whistle, "Dog Whistle", small, .description = "Hold [$[action_equipment_use]] to blow") \
     row(inventory_outfit_wep_bomb_disposal, "bomb disposal", outfit) \
     row(inventory_outfit_wep_chest_rig, "chest rig", outfit) \
     row(inventory_outfit_wep_black_hawk_vest, "black hawk vest", outfit) \
