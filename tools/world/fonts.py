@@ -8,7 +8,9 @@ from world.lib.raster import Mask
 from world.lib.xml import DECLARATION, element
 
 ASCII = [chr(code) for code in range(32, 127)]
-LATIN_1 = ASCII + [chr(code) for code in range(161, 256) if code != 173]
+# The letters that players' names and messages are likely to contain, as far as the textures have space.
+EUROPEAN = (ASCII + [chr(code) for code in range(161, 256) if code != 173] + [chr(code) for code in range(1040, 1104)] +
+            list("ĀāĄąĆćČčĎďĐđĒēĖėĘęĚěĞğĢģĪīĮįİıĶķĹĺĻļĽľŁłŃńŅņŇňŐőŒœŔŕŘřŚśŞşŠšȘșŤťȚțŪūŮůŰűŲųŹźŻżŽžЁЄІЇЎҐёєіїўґ"))
 
 
 def rasterize(font, character, em_width, em_height, margin):
@@ -31,7 +33,8 @@ def write_font(path, face, characters, side, em, line_height, base, unit=1, marg
     gap = 1 + margin
     x = y = gap
     row_height = 0
-    for character, (mask, left, top) in sorted(rasterized.items(), key=lambda item: -item[1][0].height):
+    # The most frequent characters come first, so that more languages don't change how these are sampled.
+    for character, (mask, left, top) in sorted(rasterized.items(), key=lambda item: (item[0] > "ÿ", -item[1][0].height)):
         if x + mask.width + gap > side:
             x, y, row_height = gap, y + row_height + gap, 0
         if y + mask.height + gap > side:
@@ -81,8 +84,8 @@ def write_tiny_font():
 def make():
     # Widgets are laid out for a line height of 128.
     large = {"side": 512, "line_height": 64, "base": 45, "unit": 2, "margin": 1, "gamma": 0.85}
-    write_font("graphics/fonts/interface", "DejaVuSans", LATIN_1, em=(32, 36), **large)
-    write_font("graphics/fonts/code", "DejaVuSansMono", LATIN_1, em=(31, 34), **large)
+    write_font("graphics/fonts/interface", "DejaVuSans", EUROPEAN, em=(32, 36), **large)
+    write_font("graphics/fonts/code", "DejaVuSansMono", EUROPEAN, em=(31, 34), **large)
     write_font("../system/small", "DejaVuSans", ASCII, side=128, em=(11, 11), line_height=8, base=8, gamma=0.7)
     write_tiny_font()
     notice = truetype.load("DejaVuSans").license() + "\n"
