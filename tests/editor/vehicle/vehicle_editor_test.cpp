@@ -269,6 +269,29 @@ TEST_F(vehicle_editor, pipe_continues_the_pipe_that_it_is_placed_on)
         }
 }
 
+TEST_F(vehicle_editor, finds_the_parts_of_a_component_that_do_not_collide)
+{
+    const auto place = [&](const char* name, const mm_ray_dir& ray)
+    {
+        editor.placement.choose_definition(*library.find_definition(name));
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        editor.placement.place_click(red_paint);
+    };
+    const mm_ray_dir from_above = {vehicle().transform * mm_vec3d{0, 2, 0}, {0, -1, 0}};
+    place("rudder", from_above);
+    ASSERT_EQ(count(), 2u);
+    editor.set_tool(e_editor_tool::erase);
+    point_at({0, 3, 0}, 0); // its blade
+    click();
+    EXPECT_EQ(count(), 1u);
+
+    place("multibody_door_hinge_a", from_above);
+    ASSERT_EQ(count(), 3u);
+    place("door_panel_straight", {vehicle().transform * mm_vec3d{0, 0.25, 2}, {0, 0, -1}}); // at the end of the leaf
+    ASSERT_EQ(vehicle().bodies.size(), 2u);
+    EXPECT_EQ(vehicle().bodies[1]->components.size(), 2u) << "the panel swings with the leaf";
+}
+
 TEST_F(vehicle_editor, drag_repeats_what_is_built_in_rows)
 {
     for (const auto& [name, across, along] : {std::tuple("01_block", 3u, 3u),

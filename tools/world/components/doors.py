@@ -1,7 +1,7 @@
 """Sliding, hinged and docking doors, and the pieces of custom doors."""
 
-from world.lib.definition import (COMPOSITE, ELECTRIC, INVISIBLE, MECHANICS, NUMBER, ON_OFF, ORIGIN, SIDES, closed,
-                                  electric, node_in, node_out, solid, span, write_definition)
+from world.lib.definition import (COMPOSITE, ELECTRIC, INVISIBLE, MECHANICS, NUMBER, ON_OFF, ORIGIN, PASSABLE, SIDES,
+                                  closed, electric, node_in, node_out, solid, span, write_definition)
 from world.lib.mechanics import CAN_RENAME, COLLISION_BOX, HAS_PHYSICS, HIDDEN, PRIMARY, SECONDARY, part, sounds
 from world.lib.mesh import METAL, PAINT, Mesh
 from world.lib.xml import vector
@@ -69,7 +69,7 @@ def make_panel_piece(name, title, description, cells, attributes):
     blocks(cells, METAL).write(f"meshes/component_{name}.mesh")
     attributes = {"category": MECHANICS, "mass": len(cells), "value": 5, "mesh_data_name": f"meshes/component_{name}.mesh",
                   **attributes, "flags": attributes.get("flags", 0) | COLLISION_BOX}
-    write_definition(name, title, description, attributes, [solid(cell, flags=0) for cell in cells],
+    write_definition(name, title, description, attributes, [solid(cell, flags=PASSABLE) for cell in cells],
                      closed(cells, shape=INVISIBLE), buoyancy=closed(cells),
                      extra=[vector("bb_physics_min", [-r for r in reach]), vector("bb_physics_max", reach)])
 

@@ -71,8 +71,11 @@ def surface(voxel, shape, orientation, rotation=0, trans_type=0):
                                "trans_type": trans_type}, [vector("position", voxel)])
 
 
+PASSABLE = 4  # a voxel that doesn't collide, but that the editor's pointer finds
+
+
 def solid(voxel, physics_shape=0, rotation=None, flags=1, buoy_pipes=0):
-    """Returns a voxel element. Bit 0 of `flags` makes it collide."""
+    """Returns a voxel element. Bit 0 of `flags` makes it collide; at 0, not even the editor's pointer finds it."""
     turn = [element("physics_shape_rotation", dict(rotation))] if rotation else []
     return element("voxel", {"flags": flags, "physics_shape": physics_shape, "buoy_pipes": buoy_pipes},
                    [vector("position", voxel), *turn])
@@ -106,12 +109,13 @@ def write_definition(name, title, description, attributes, voxels, surfaces, nod
     write(f"data/definitions/{name}.xml", DECLARATION + element("definition", attributes, children) + "\n")
 
 
-def component(name, title, description, *, type, category, mass, value, cells=(ORIGIN,), passable_cells=(), nodes=(),
-              mesh=None, meshes={}, ports={}, watertight=True, extra=(), **settings):
+def component(name, title, description, *, type, category, mass, value, cells=(ORIGIN,), passable_cells=(), free_cells=(),
+              nodes=(), mesh=None, meshes={}, ports={}, watertight=True, extra=(), **settings):
     """Writes the definition and the meshes of a component made of full voxels.
 
     cells           voxels that collide
-    passable_cells  voxels that the component occupies without colliding or keeping water out
+    passable_cells  voxels of its moving parts, which neither collide nor keep water out
+    free_cells      voxels that it keeps free
     mesh            the static Mesh, or the path of a shared mesh; by default a painted box around `cells`;
                     False for a type that loads none and shows its surfaces instead
     meshes          further meshes by key, such as {"mesh_0": Mesh()}; each sets the attribute "<key>_name"
@@ -144,7 +148,8 @@ def component(name, title, description, *, type, category, mass, value, cells=(O
             raise ValueError(f"{name}: the port at {voxel} facing {side} is not on an outer face")
     # The mesh gives the component its appearance; the other faces are there for neighbors to attach to.
     surfaces = closed(cells, ports, INVISIBLE) if static_mesh else closed(cells, ports)
-    voxels = [solid(cell) for cell in cells] + [solid(cell, flags=0) for cell in passable_cells]
+    voxels = [solid(cell, flags=flags) for flags, group in ((1, cells), (PASSABLE, passable_cells), (0, free_cells))
+              for cell in group]
     write_definition(name, title, description, attributes, voxels, surfaces, nodes,
                      closed(cells) if watertight else [], [*vectors, *extra])
 
