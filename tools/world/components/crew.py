@@ -63,9 +63,9 @@ def make_seats():
     stick = chair().add_cylinder((0, 0.3, 0.3), 1, 0.02, 0.4, DARK)
     seat("seat", "Pilot Seat",
          "A seat whose controls drive logic outputs. An AI gunner aims the weapon that has the seat's name.",
-         0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.95, 0.05), lowered=0.3, free_cells=above)
+         0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above)
     seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),
-         (0, 0.55, 0.1), (0, 0.95, 0.05), lowered=0.3, free_cells=above)
+         (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above)
     column = span((0, 1, 1), (0, 3, 1))
     helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
     seat("seat_helm", "Helm", "Controls that are worked standing up.", 2, 100, controls, base + column, helm,

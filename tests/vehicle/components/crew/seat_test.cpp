@@ -9,6 +9,7 @@
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/camera.h"
 #include "vehicle/components/crew/ladder.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -163,7 +164,10 @@ TEST_F(seated_player, eyes_are_at_the_camera_of_the_definition)
     const double standing_eyes = player.get_head_position().y;
     EXPECT_NEAR(standing_eyes, player.get_position().y + 0.7, 0.1);
     player.seat = &seat;
-    EXPECT_LT(vec3d_distance(player.get_head_position(), seat.get_world_position({0, 0.95f, 0.05f})), 1e-4);
+    const mm_vec3& camera = seat.definition->settings->seat_camera;
+    EXPECT_LT(vec3d_distance(player.get_head_position(), seat.get_world_position(camera)), 1e-4);
+    const float ceiling = voxel_size * (static_cast<float>(seat.definition->voxel_max.y) + 0.5f);
+    EXPECT_LT(camera.y, ceiling - 0.12f) << "a ceiling right above the seat is closer than the near plane";
     player.seat = nullptr;
 }
 
