@@ -138,15 +138,16 @@ def make():
     spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0)}
     make_screw("propeller", "Propeller", "Pushes a boat.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
     make_screw("large_propeller", "Large Propeller", "Pushes a ship.", 0.7, 5000, 0.015, WATER, 12, 200, **spray)
-    make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw with variable pitch.", 1, 2000, 0.008,
-               SINGLE_INPUT, 6, 200)
+    make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its pitch is set.", 1,
+               2000, 0.008, SINGLE_INPUT, 6, 200)
     make_screw("tail_rotor", "Tail Rotor", "Counters the torque of a main rotor.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120)
     make_rotor("large_rotor", "Rotor", "A main rotor. Its torque has to be countered.", 3, 8000, REACTION_TORQUE, 20, 600)
     make_rotor("rotor_coaxial_light", "Coaxial Rotor", "A main rotor without net torque.", 3, 8000,
                NO_ROTOR_BODY, 30, 900)
 
     make_surface("rudder", "Rudder", "Steers a boat.", 3, 0.02, 0, 4, 30)
-    make_surface("control_surface_medium", "Control Surface", "Steers an aircraft.", 4, 1, AIR_LIFT, 4, 60)
+    make_surface("control_surface_medium", "Control Surface",
+                 "Steers an aircraft. Build the wings of light blocks, whose flat tops lift at speed.", 4, 1, AIR_LIFT, 4, 60)
 
     axes = ("Roll", "Pitch", "Yaw")
     part("gyro", "Gyro", "Stabilizes a helicopter or a plane.", type=14, category=VEHICLE_CONTROL, mass=5, value=250,

@@ -40,7 +40,7 @@ def make_fluid_parts():
           nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("fluid_spawner", "Compartment Tank Port",
           "Turns the compartment above it into a tank. A boat dives only if full tanks make it heavier than the water that "
-          "it displaces. Large batteries are good ballast.", 7, 1, 10,
+          "it displaces. Large batteries are good ballast. A new tank is full unless you lower its fluid level.", 7, 1, 10,
           nodes=[*pipe, level], compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid.", 19, 1, 10,
           compartment_sample_pos=UP)
