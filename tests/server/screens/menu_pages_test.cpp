@@ -8,6 +8,7 @@
 #include "support/test_folder.h"
 #include "ui/screens/load/ui_main_menu_load_game_view.h"
 #include "ui/screens/map/mission_map.h"
+#include "ui/screens/map/ui_element_mission_tooltip.h"
 #include "ui/screens/settings/ui_main_menu_settings_view.h"
 #include "ui/selection/ui_element_selector.h"
 #include "ui/widgets/containers/ui_element_tab_button_group.h"
@@ -122,6 +123,20 @@ TEST_F(menu_pages, map_bounds_the_dashes_of_a_zone)
     {
         const c_map_view_settings view = {.pixel_height = 720, .zones = {{{}, ui_color::light, radius}}};
         EXPECT_EQ(application.menus->mission_map->renderer.build_drawings(view).size(), dashes) << radius;
+    }
+}
+
+TEST_F(menu_pages, map_tooltips_are_whole_and_leave_their_marker_visible)
+{
+    const mm_ui_draw_context& ui = application.menus->ui->context;
+    const float aspect = ui.platform.aspect_ratio;
+    const mm_vec2 half = {0.35f, 0.25f};
+    for (const mm_vec2 point : {mm_vec2{0, 0}, {0, 0.9f}, {aspect, 0.6f}, {-aspect, -1}})
+    {
+        const mm_vec2 center = place_map_tooltip(ui, point, half * 2);
+        EXPECT_LE(std::abs(center.x) + half.x, aspect + 1e-4f);
+        EXPECT_LE(std::abs(center.y) + half.y, 1);
+        EXPECT_GT(std::abs(center.y - point.y), half.y);
     }
 }
 

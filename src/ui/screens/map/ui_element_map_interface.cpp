@@ -209,5 +209,5 @@ void c_ui_element_map_interface::set_tooltip(mm_ui_draw_context& ui, const mm_st
     tooltip->is_visible = tooltip_text->is_visible = !text.empty();
     tooltip_text->set_text(ui, text);
     tooltip->set_size(ui, {tooltip->size.x, tooltip_text->size.y + ui_size::gap * 2});
-    tooltip->position = tooltip_text->position = {point.x, point.y + 0.06f + tooltip->size.y / 2};
+    tooltip->position = tooltip_text->position = place_map_tooltip(ui, point, tooltip->size);
 }

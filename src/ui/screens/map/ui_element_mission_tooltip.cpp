@@ -1,7 +1,10 @@
 #include "ui/screens/map/ui_element_mission_tooltip.h"
 
+#include "platform/platform_api.h"
 #include "platform/text/text_ids.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
+
+#include <algorithm>
 
 static constexpr float mission_text_margin = 0.0425f;
 
@@ -32,7 +35,6 @@ void c_ui_element_mission_tooltip::init(mm_ui_draw_context& ui)
 void c_ui_element_mission_tooltip::show(mm_ui_draw_context& ui, const mm_string& name, const mm_string& description,
                                         float distance, mm_vec2 point, const mm_string& details)
 {
-    constexpr float above_marker = 0.06f;
     name_text->set_text(ui, name);
     description_text->set_text(ui, description);
     distance_label->set_text(ui, format_distance(distance));
@@ -48,8 +50,16 @@ void c_ui_element_mission_tooltip::show(mm_ui_draw_context& ui, const mm_string&
     footer_text->position.y = y - ui_size::row - ui_size::gap;
     size.y = footer_text->size.y + ui_size::gap - footer_text->position.y;
     background->set_size(ui, size);
-    position = {point.x, point.y + above_marker + size.y / 2};
+    position = place_map_tooltip(ui, point, size);
     is_visible = true;
+}
+
+mm_vec2 place_map_tooltip(const mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 size)
+{
+    constexpr float distance = 0.06f;
+    const float reach = std::max(ui.platform.aspect_ratio - size.x / 2, 0.0f);
+    const float side = point.y + distance + size.y > 1 ? -1.0f : 1.0f;
+    return {std::clamp(point.x, -reach, reach), point.y + side * (distance + size.y / 2)};
 }
 
 mm_string format_distance(float meters)

@@ -10,7 +10,7 @@ class c_ui_element_mission_tooltip final : public c_ui_screen_part
 public:
     c_ui_element_mission_tooltip() : c_ui_screen_part({}, {0.7f, 0}, e_ui_anchor::centre) {}
 
-    // Stands above a point of the screen. The distance is in meters. Without details it offers them.
+    // Is placed by place_map_tooltip. The distance is in meters. Without details it offers them.
     void show(mm_ui_draw_context& ui, const mm_string& name, const mm_string& description, float distance,
               mm_vec2 point, const mm_string& details);
     void init(mm_ui_draw_context& ui) override;
@@ -21,5 +21,8 @@ public:
 private:
     c_ui_element_rounded_rectangle* background = nullptr;
 };
+
+// Returns the center of a box that stands above a point of the screen, or below it if there is no space.
+mm_vec2 place_map_tooltip(const mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 size);
 
 mm_string format_distance(float meters); // "250m" or "1.2km"
