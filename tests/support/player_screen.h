@@ -106,6 +106,8 @@ public:
     [[nodiscard]] bool set_key(std::string_view name, bool is_down)
     {
         const int32_t key = get_key_code(name);
+        if (name == "lctrl" || name == "rctrl" || name == "lsuper" || name == "rsuper")
+            platform.input.modifier_held = is_down;
         if (key != no_key)
             application.on_key(key, is_down ? press_action : 0);
         return key != no_key;
