@@ -143,7 +143,7 @@ private:
     void release_distant_tiles(mm_network_api& network);
     void activate_tiles_around(const mm_vec2i& center, mm_network_api& network);
     void follow_players(mm_network_api& network);
-    void follow_no_sleep_vehicles(c_scene& scene, mm_network_api& network);
+    void follow_remote_vehicles(c_scene& scene, mm_network_api& network);
     void answer_state_requests(const c_scene& scene, mm_network_api& network);
     void build_island_map(c_scene& scene);
     void mark_island_cell(const mm_vec2i& tile);
@@ -151,7 +151,8 @@ private:
 
     std::unique_ptr<c_tile_library> library;
     mm_grid_quadtree<std::unique_ptr<c_pseudo_data_tile>> grid;
-    std::map<uint32_t, mm_vec2i> vehicle_tiles;                      // the current tile of each no-sleep vehicle, by id
+    // The current tile of each remote place of a vehicle, by the vehicle's id and the place's index.
+    std::map<std::pair<uint32_t, size_t>, mm_vec2i> vehicle_tiles;
     std::set<std::tuple<uint16_t, int32_t, int32_t>> state_requests; // peer id, tile x, tile z
     uint32_t settle_countdown = 0; // ticks until the next island may finish a load or save
 };

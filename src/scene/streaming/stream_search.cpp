@@ -149,10 +149,22 @@ float c_stream_search::get_nearest_loader_distance_sq(const mm_vec3d& position) 
     return static_cast<float>(nearest);
 }
 
-bool c_stream_search::is_left_behind(const mm_vec3d& position, float load_distance_sq) const
+float c_stream_search::get_nearest_loader_distance_sq(const c_vehicle_record& record) const
 {
-    const float distance = get_nearest_loader_distance_sq(position);
-    return (distance > square(keep_radius) && distance > slack * load_distance_sq) || distance > square(far_radius);
+    if (!record.is_spread_out())
+        return get_nearest_loader_distance_sq(record.get_position());
+    const mm_aabb bounds = record.get_world_bounds();
+    double nearest = FLT_MAX;
+    for (const mm_vec3d& loader : loaders)
+        nearest =
+            std::min(nearest, vec3d_distance_squared(loader, vec3d_min(vec3d_max(loader, bounds.min), bounds.max)));
+    return static_cast<float>(nearest);
+}
+
+bool c_stream_search::is_left_behind(float distance_sq, float load_distance_sq)
+{
+    return (distance_sq > square(keep_radius) && distance_sq > slack * load_distance_sq) ||
+           distance_sq > square(far_radius);
 }
 
 static uint64_t get_cell_key(const mm_vec3d& position)
@@ -215,7 +227,7 @@ void c_stream_search::load(c_vehicle_record& record, c_stream_batch& batch)
 {
     if (!take_body_allowance(record))
         return; // later searches try again
-    record.sync_distance = get_nearest_loader_distance_sq(record.get_position());
+    record.sync_distance = get_nearest_loader_distance_sq(record);
     if (start_vehicle_load(scene, files, record)) // on failure the next search retries
         batch.add_vehicle_record(record, *scene.ropes);
 }
@@ -257,7 +269,7 @@ void c_stream_search::find_loads()
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
         if (can_be_loaded(*record) &&
-            (record->is_no_sleep || get_nearest_loader_distance_sq(record->get_position()) < square(load_radius)))
+            (record->is_no_sleep || get_nearest_loader_distance_sq(*record) < square(load_radius)))
             load(*record, add_batch(loads));
     }
     remove_empty(loads);
@@ -267,12 +279,13 @@ void c_stream_search::find_unloads()
 {
     for (c_pseudo_object* const object : mm_ring_queue(scene.dynamics->live_objects))
     {
-        if (!is_player_character(*object) && is_left_behind(object->get_position(), object->claim_distance))
+        if (!is_player_character(*object) &&
+            is_left_behind(get_nearest_loader_distance_sq(object->get_position()), object->claim_distance))
             unload(*object, add_batch(unloads));
     }
     for (c_vehicle_record* const record : mm_ring_queue(loaded_vehicles))
     {
-        if (is_left_behind(record->get_position(), record->sync_distance))
+        if (is_left_behind(get_nearest_loader_distance_sq(*record), record->sync_distance))
             unload(*record, add_batch(unloads));
     }
 }
@@ -355,15 +368,15 @@ void c_stream_search::keep_what_is_near(c_stream_batch& batch)
     const mm_aabb reach = grow(batch.bounds, load_radius);
     if (std::none_of(loaders.begin(), loaders.end(), [&](const mm_vec3d& at) { return overlap({at, at}, reach); }))
         return;
-    const auto stays = [&](const mm_vec3d& position, float& load_distance_sq)
+    const auto stays = [&](float distance_sq, float& load_distance_sq)
     {
-        load_distance_sq = std::min(square(far_radius), slack * get_nearest_loader_distance_sq(position));
+        load_distance_sq = std::min(square(far_radius), slack * distance_sq);
         return load_distance_sq < square(far_radius);
     };
     for (const uint32_t id : mm_ring_queue(batch.objects))
     {
         c_pseudo_object& object = *scene.dynamics->find_object(id);
-        if (!stays(object.get_position(), object.claim_distance))
+        if (!stays(get_nearest_loader_distance_sq(object.get_position()), object.claim_distance))
             continue;
         object.state = e_pseudo_object_state::live;
         scene.dynamics->live_objects.push_back(&object);
@@ -372,7 +385,7 @@ void c_stream_search::keep_what_is_near(c_stream_batch& batch)
     for (const uint32_t id : mm_ring_queue(batch.vehicles))
     {
         c_vehicle_record& record = *scene.vehicles->find_record(id);
-        if (!stays(record.get_position(), record.sync_distance))
+        if (!stays(get_nearest_loader_distance_sq(record), record.sync_distance))
             continue;
         loaded_vehicles.push_back(&record);
         batch.vehicles.remove_value(id);

@@ -62,7 +62,8 @@ public:
 
 private:
     float get_nearest_loader_distance_sq(const mm_vec3d& position) const; // FLT_MAX without loaders
-    bool is_left_behind(const mm_vec3d& position, float load_distance_sq) const;
+    float get_nearest_loader_distance_sq(const c_vehicle_record& record) const;
+    static bool is_left_behind(float distance_sq, float load_distance_sq);
     void find_loads();
     void find_unloads();
     void load(c_pseudo_object& object, c_stream_batch& batch);

@@ -38,18 +38,21 @@ bool is_read(const c_scene& scene, const c_stream_batch& batch)
     return std::all_of(batch.vehicles.begin(), batch.vehicles.end(), is_vehicle_read);
 }
 
-// A vehicle that never sleeps also loads where no player is. Its island starts loading when the vehicle has been read,
-// and the vehicle would fall until then.
+// Some vehicles also load where no player is. Their islands start loading when the vehicle has been read, and it would
+// fall until then.
 bool is_waiting_for_ground(const c_scene& scene, const c_stream_batch& batch)
 {
     const auto lacks_ground = [&](uint32_t id)
     {
         const c_vehicle_record* const record = scene.vehicles->find_record(id);
-        if (!record || !record->is_no_sleep || !record->entry || record->entry->vehicle->load_failed ||
-            record->entry->vehicle->is_static)
+        if (!record || !record->entry || record->entry->vehicle->load_failed || record->entry->vehicle->is_static)
             return false;
-        const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record->get_position());
-        return tile && !tile->name.empty() && !tile->is_simulating();
+        return std::ranges::any_of(record->get_remote_places(),
+                                   [&](const mm_vec3d& place)
+                                   {
+                                       const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(place);
+                                       return tile && !tile->name.empty() && !tile->is_simulating();
+                                   });
     };
     return std::any_of(batch.vehicles.begin(), batch.vehicles.end(), lacks_ground);
 }

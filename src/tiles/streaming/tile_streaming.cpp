@@ -116,7 +116,7 @@ void c_tile_streaming_manager::update_player_tiles(c_scene& scene, mm_network_ap
 {
     release_distant_tiles(network);
     follow_players(network);
-    follow_no_sleep_vehicles(scene, network);
+    follow_remote_vehicles(scene, network);
     answer_state_requests(scene, network);
 }
 
@@ -129,7 +129,7 @@ void c_tile_streaming_manager::release_distant_tiles(mm_network_api& network)
         if (peer->peer_id != 0)
             centers.push_back({peer->tile_x, peer->tile_z});
     }
-    for (const auto& [vehicle_id, tile] : vehicle_tiles)
+    for (const auto& [place, tile] : vehicle_tiles)
         centers.push_back(tile);
 
     for (uint32_t i = 0; i < active_tiles.size();)
@@ -204,21 +204,25 @@ void c_tile_streaming_manager::follow_players(mm_network_api& network)
     }
 }
 
-void c_tile_streaming_manager::follow_no_sleep_vehicles(c_scene& scene, mm_network_api& network)
+void c_tile_streaming_manager::follow_remote_vehicles(c_scene& scene, mm_network_api& network)
 {
-    const std::map<uint32_t, mm_vec2i> previous = std::exchange(vehicle_tiles, {});
+    const auto previous = std::exchange(vehicle_tiles, {});
     for (const auto& record : scene.vehicles->records)
     {
         // One whose file has been read waits for its ground.
-        const c_vehicle_local_container_entry* const entry = record->is_no_sleep ? record->entry : nullptr;
+        const c_vehicle_local_container_entry* const entry = record->entry;
         if (!entry || (!entry->is_ready() && entry->state != e_vehicle_entry_state::file_loaded))
             continue;
-        const mm_vec3d& position = record->get_position();
-        if (const auto known = previous.find(record->id);
-            known != previous.end() && !has_left_tile(known->second, position))
-            vehicle_tiles.insert(*known);
-        else
-            activate_tiles_around(vehicle_tiles[record->id] = world_to_tile_index(position), network);
+        const std::vector<mm_vec3d> places = record->get_remote_places();
+        for (size_t i = 0; i < places.size(); ++i)
+        {
+            const std::pair key(record->id, i);
+            if (const auto known = previous.find(key);
+                known != previous.end() && !has_left_tile(known->second, places[i]))
+                vehicle_tiles.insert(*known);
+            else
+                activate_tiles_around(vehicle_tiles[key] = world_to_tile_index(places[i]), network);
+        }
     }
 }
 

@@ -1,5 +1,7 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 
+#include <algorithm>
+
 #include "foundation/io/archive.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"
@@ -7,6 +9,33 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/mesh/vehicle_body_drawing.h"
+#include "vehicle/body/scene_vehicle_body.h"
+
+bool c_vehicle_record::is_spread_out() const
+{
+    constexpr double min_length = 500; // meters; longer than any workbench
+    const mm_vec3d size = bounds.max - bounds.min;
+    return std::max({size.x, size.y, size.z}) > min_length;
+}
+
+std::vector<mm_vec3d> c_vehicle_record::get_remote_places() const
+{
+    constexpr size_t max_places = 16;
+    constexpr double min_distance = 500; // meters; less than tiles reach beyond each place
+    if (!is_no_sleep && !is_spread_out())
+        return {};
+    std::vector<mm_vec3d> places = {get_position()};
+    if (!entry || !is_spread_out())
+        return places;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
+    {
+        const mm_vec3d place = transform * vec3d_init_from_vec3(body->local_transform.columns[3].xyz);
+        const auto is_near = [&](const mm_vec3d& other) { return vec3d_distance(place, other) < min_distance; };
+        if (places.size() < max_places && std::ranges::none_of(places, is_near))
+            places.push_back(place);
+    }
+    return places;
+}
 
 void c_vehicle_record::serialize(mm_archive& archive)
 {

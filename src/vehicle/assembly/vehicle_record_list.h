@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/geometry.h"
@@ -20,6 +21,11 @@ struct c_vehicle_record
 
     mm_aabb get_world_bounds() const { return aabb_transform(transform, bounds); }
     const mm_vec3d& get_position() const { return transform.columns[3].xyz; }
+    // Returns whether its bodies have moved far apart, such as a ship and its tender. Players near any of them keep all
+    // of them loaded.
+    bool is_spread_out() const;
+    // Returns the places where it needs ground, also without players nearby. Most vehicles have none.
+    std::vector<mm_vec3d> get_remote_places() const;
     void request_removal() { remove_requested = true; }
 
     bool remove_requested = false; // the next world synchronization deletes it and its files

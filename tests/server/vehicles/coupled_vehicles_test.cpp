@@ -120,6 +120,29 @@ TEST_F(coupled_vehicles_slow, ship_that_was_moved_while_unloaded_lies_still_with
     EXPECT_LT(vec3d_distance(place_of(*find_vehicle(seen(), id), 1), place_of(*find_vehicle(scene, id), 1)), 1.5);
 }
 
+TEST_F(coupled_vehicles_slow, tender_far_from_its_ship_stays_with_its_crew_and_waits_for_them)
+{
+    const mm_vec3d destination = sea + mm_vec3d{3000, 0, 0};
+    first = add_vehicle_file(
+        vehicle_design().shell({0, 0, 0}, {8, 4, 8}).next_body().shell({20, 0, 0}, {28, 4, 8}).to_xml().c_str(), sea);
+    const auto is_tender_here = [&](const c_scene& world)
+    {
+        const c_scene_vehicle* const vehicle = find_vehicle(world, first);
+        return vehicle &&
+               vec3d_distance(mat4d_get_translation(vehicle->bodies[1]->physics_object->transform), destination) < 100;
+    };
+    scene.physics->set_transform(find_vehicle(scene, first)->bodies[1]->physics_object, placed_at(destination));
+    run(5);
+    teleport_player(destination);
+    run(200);
+    EXPECT_TRUE(is_tender_here(scene) && is_tender_here(seen()));
+
+    teleport_player(sea - mm_vec3d{4000, 0, 0});
+    ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, first); }, 10000));
+    teleport_player(destination);
+    EXPECT_TRUE(run_until([&] { return is_tender_here(scene) && is_tender_here(seen()); }, 10000));
+}
+
 TEST_F(coupled_vehicles_slow, hostile_settings_disturb_neither_the_server_nor_its_neighbors)
 {
     constexpr const char* settings = R"(prev_rotation="nan" wheel_size="-8" max_force_scale="1e38")";
