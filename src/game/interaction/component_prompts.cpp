@@ -225,8 +225,10 @@ void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_
             text = carried ? get_name(held) + " " + word(e_text::too_short_to_attach)
                            : word(e_text::move_closer_to_attach) + " " + get_name(held);
     }
-    else if (!tied || !c_free_slot(inventory, get_rope_item(*tied)))
+    else if (!tied)
         tooltip.can_interact = false;
+    else if (!c_free_slot(inventory, get_rope_item(*tied)))
+        refuse("[Inventory Full] " + get_name(get_rope_item(*tied)));
     else if (is_short_enough_to_detach(*tied))
         text = hint(both_keys + word(e_text::detach) + " " + get_name(get_rope_item(*tied)));
     else

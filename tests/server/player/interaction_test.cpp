@@ -169,6 +169,10 @@ TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)
     ASSERT_EQ(server.ropes->active.size(), 1u);
     EXPECT_FALSE(server.ropes->active[0]->is_held());
 
+    c_item_data& in_hand = own(ada).record->inventory.slots[c_character_inventory::large_slot];
+    in_hand.item = c_item_data::inventory_equipment_fire_extinguisher;
+    EXPECT_EQ(look_at(second), "[Inventory Full] Rope\nRope Anchor");
+    in_hand = {};
     EXPECT_EQ(look_at(second), player.keys + "Detach Rope\nRope Anchor");
     player.tap(action_interact_right);
     EXPECT_NE(server.ropes->find_held_rope(id_of(ada)), nullptr);
