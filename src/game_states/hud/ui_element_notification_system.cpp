@@ -10,6 +10,7 @@
 #include "vehicle/framework/definition/definition_library.h"
 
 static constexpr float card_width = 0.7f, card_margin = 0.0425f, card_gap = 0.05f;
+static constexpr float max_stack_height = 1.25f; // up to the clock
 static constexpr uint32_t card_slide_updates = 15, card_leaving_age = 485;
 
 c_card_style get_card_style(int32_t kind)
@@ -167,6 +168,11 @@ void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
         slot_y += card->size.y + card_gap;
         if (find_picture)
             card->add_pictures(ui, find_picture);
+        if (card->age == 0 && card != cards.front() && card->position.y + card->size.y > max_stack_height)
+        {
+            card->set_visible(ui, 0); // It waits until there is space.
+            continue;
+        }
         const bool is_leaving = card->age > card_leaving_age;
         if (is_leaving && (card != cards.front() || card->position.y >= 0.01f))
             continue;

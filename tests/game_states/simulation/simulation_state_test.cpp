@@ -233,6 +233,19 @@ TEST_F(in_game, new_mission_wakes_the_sleeper_and_cards_leave_in_order)
     EXPECT_TRUE(cards.empty());
 }
 
+TEST_F(in_game, notification_without_space_waits_for_older_ones)
+{
+    for (int i = 0; i < 6; ++i)
+        apply(c_event_logic_to_game_notification{"Mission", "", 7});
+    const auto& cards = view().hud->notifications->get_cards();
+    wait(60);
+    EXPECT_TRUE(cards[1]->is_visible);
+    EXPECT_FALSE(cards.back()->is_visible);
+    wait(540);
+    EXPECT_TRUE(cards.back()->is_visible);
+    EXPECT_LT(cards.back()->age, 120u);
+}
+
 TEST_F(in_game, reward_card_shows_a_component_as_soon_as_its_picture_is_drawn)
 {
     c_vehicle_component_definition definition;
