@@ -121,14 +121,14 @@ def make_jet_engine():
                         inlets=(), outlets=sides, cells=[ORIGIN])
 
 
-def make_surface(name, title, description, height, area, flags, mass, value):
-    """Writes a surface that stands along y and turns about it, with x as its normal."""
+def make_surface(name, title, description, sense, height, area, flags, mass, value):
+    """Writes a surface that stands along y and turns about it, with x as its normal. `sense` says what it does above 0."""
     part(name, title, description, type=18, category=VEHICLE_CONTROL, mass=mass, value=value, flags=flags,
          passable_cells=span((0, 1, 0), (0, height, 0)), dynamic_rotation_axes=UP, dynamic_side_axis=RIGHT,
          dynamic_min_rotation=-0.785, dynamic_max_rotation=0.785, rudder_surface_area=area,
          compartment_sample_pos=(0, 2, 0),
          meshes={"mesh_0": Mesh().add_box((-0.02, 0.125, -0.3), (0.02, 0.125 + 0.25 * height, 0.12), PAINT)},
-         nodes=[node_in(NUMBER, "Rotation", "Deflection, from -1 to 1."), electric()])
+         nodes=[node_in(NUMBER, "Rotation", f"From -1 to 1. {sense}"), electric()])
 
 
 def make():
@@ -146,9 +146,13 @@ def make():
     make_rotor("rotor_coaxial_light", "Coaxial Rotor", "A main rotor without net torque.", 3, 8000,
                NO_ROTOR_BODY, 30, 900)
 
-    make_surface("rudder", "Rudder", "Steers a boat.", 3, 0.02, 0, 4, 30)
+    make_surface("rudder", "Rudder", "Steers a boat.",
+                 "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
+                 3, 0.02, 0, 4, 30)
     make_surface("control_surface_medium", "Control Surface",
-                 "Steers an aircraft. Build the wings of light blocks, whose flat tops lift at speed.", 4, 1, AIR_LIFT, 4, 60)
+                 "Steers an aircraft. Build the wings of light blocks, whose flat tops lift at speed.",
+                 "Above 0, a fin that stands up at the tail steers to the left. Mirror images move together, so one of two "
+                 "ailerons needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60)
 
     axes = ("Roll", "Pitch", "Yaw")
     part("gyro", "Gyro", "Stabilizes a helicopter or a plane.", type=14, category=VEHICLE_CONTROL, mass=5, value=250,
