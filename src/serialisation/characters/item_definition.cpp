@@ -31,15 +31,18 @@ mm_string get_item_display_name(c_item_data::e_item item)
 
 mm_string get_item_description(c_item_data::e_item item)
 {
-    // The texts tell how to use most items up to the welding torch, in the order of their ids. Both torches work alike.
+    const mm_string description = get_item_definition(item).description;
+    if (!description.empty())
+        return description;
+    // The texts tell how to use most items up to the welding torch, in the order of their ids. The last one also fits
+    // the underwater welding torch.
     constexpr uint32_t text_before_first = 1882;
     constexpr c_item_data::e_item last = c_item_data::inventory_equipment_welding_torch;
     if (item == c_item_data::inventory_equipment_underwater_welding_torch)
         item = last;
-    mm_string text;
-    if (item > c_item_data::e_item{} && item <= last)
-        text = get_localized_text(static_cast<e_text>(text_before_first + static_cast<uint32_t>(item)));
-    return text.empty() ? get_item_definition(item).description : text;
+    if (item <= c_item_data::e_item{} || item > last)
+        return "";
+    return get_localized_text(static_cast<e_text>(text_before_first + static_cast<uint32_t>(item)));
 }
 
 mm_string get_item_status_text(const c_item_data& item)
