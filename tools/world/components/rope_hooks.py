@@ -25,7 +25,8 @@ def make():
               value=10, nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
     component("rope_hook_fluid", "Hose Anchor",
               "Passes fluid through a hose to another anchor, and uphill only with a pump.", type=ROPE_HOOK,
-              category=FLUIDS, mass=1, value=20, logic_gate_subtype=HOSE_KIND, cable_length=0, flags=CAN_RENAME,
+              category=FLUIDS, mass=1, value=20, tags="refuel", logic_gate_subtype=HOSE_KIND, cable_length=0,
+              flags=CAN_RENAME,
               nodes=[rope, node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=DOWN)],
               extra=[snap])
     component("rope_hook_composite", "Cable Anchor", "Passes power and signals through a cable to another anchor.",
