@@ -10,6 +10,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/transport/network_object_host.h"
+#include "physics/physics_scene_object.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scene/streaming/world_sync.h"
@@ -350,6 +351,18 @@ double get_distance_squared(const mm_network_peer& peer, const c_scene_vehicle& 
     return vec3d_distance_squared(peer.sync_position, mat4d_get_translation(vehicle.transform));
 }
 
+// A vehicle's bodies may be far apart.
+bool is_in_state_range(const mm_network_peer& peer, const c_scene_vehicle& vehicle)
+{
+    const auto is_near = [&](const std::unique_ptr<c_scene_vehicle_body>& body)
+    {
+        return body->physics_object &&
+               vec3d_distance_squared(peer.sync_position, mat4d_get_translation(body->physics_object->transform)) <
+                   state_range * state_range;
+    };
+    return std::ranges::any_of(vehicle.bodies, is_near);
+}
+
 // Returns 5 within 50 m of a player, one less per doubling of the distance, at least 1; 0 without players.
 uint32_t get_state_weight(const mm_network_api& network, const c_scene_vehicle& vehicle)
 {
@@ -438,7 +451,7 @@ uint32_t send_vehicle_state_delta(const c_scene& scene, c_vehicle_local_containe
         c_event_list* const events = peer->get_events();
         c_peer_vehicle* const known = peer->find_loaded_vehicle(entry.vehicle_id);
         if (!events || !known || !known->has_baseline || state.is_known_to(*known) ||
-            !(get_distance_squared(*peer, *entry.vehicle) < state_range * state_range))
+            !is_in_state_range(*peer, *entry.vehicle))
             continue;
         if (!state.has_delta_for(*known))
         {

@@ -1,6 +1,7 @@
 // Vehicles with joints between them, and with cables of their own, in a server's world that clients join and leave.
 #include "server/addons/script_session.h"
 #include "server/world/world_session.h"
+#include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/joints/winch.h"
 #include "vehicle/propulsion/propulsion_rig.h"
@@ -123,8 +124,15 @@ TEST_F(coupled_vehicles_slow, ship_that_was_moved_while_unloaded_lies_still_with
 TEST_F(coupled_vehicles_slow, tender_far_from_its_ship_stays_with_its_crew_and_waits_for_them)
 {
     const mm_vec3d destination = sea + mm_vec3d{3000, 0, 0};
-    first = add_vehicle_file(
-        vehicle_design().shell({0, 0, 0}, {8, 4, 8}).next_body().shell({20, 0, 0}, {28, 4, 8}).to_xml().c_str(), sea);
+    constexpr mm_vec3i battery = {24, 1, 4};
+    first = add_vehicle_file(vehicle_design()
+                                 .shell({0, 0, 0}, {8, 4, 8})
+                                 .next_body()
+                                 .add("battery_small", battery)
+                                 .shell({20, 0, 0}, {28, 4, 8})
+                                 .to_xml()
+                                 .c_str(),
+                             sea);
     const auto is_tender_here = [&](const c_scene& world)
     {
         const c_scene_vehicle* const vehicle = find_vehicle(world, first);
@@ -135,7 +143,12 @@ TEST_F(coupled_vehicles_slow, tender_far_from_its_ship_stays_with_its_crew_and_w
     run(5);
     teleport_player(destination);
     run(200);
-    EXPECT_TRUE(is_tender_here(scene) && is_tender_here(seen()));
+    ASSERT_TRUE(is_tender_here(scene) && is_tender_here(seen()));
+    const auto get_battery = [&](const c_scene& world) -> c_scene_vehicle_component_electric&
+    { return get_component<c_scene_vehicle_component_electric>(*find_vehicle(world, first), battery); };
+    get_battery(scene).set_charge(0.25f);
+    EXPECT_TRUE(run_until([&] { return std::abs(get_battery(seen()).get_charge() - 0.25f) < 0.01f; }, 1000))
+        << get_battery(seen()).get_charge();
 
     teleport_player(sea - mm_vec3d{4000, 0, 0});
     ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, first); }, 10000));
