@@ -201,15 +201,32 @@ void c_sea_animal_mind::update_drag(int32_t retreat_odds)
 
 // ---- Hunting swimmers ----
 
+bool is_in_water(const c_pseudo_object& object)
+{
+    const c_pseudo_object_live& live = *object.live;
+    return (live.character ? live.character->submersion : live.creature->submersion) > 0;
+}
+
+bool is_ashore(const c_pseudo_object& object)
+{
+    const c_scene_object_character* const character = object.live->character.get();
+    return !is_in_water(object) && !(character && character->get_support().vehicle_id != 0);
+}
+
+// Returns the nearest one in the water or, if there is none, the nearest person on a vehicle.
 uint32_t c_sea_animal_mind::find_swimmer(double range, bool with_creatures) const
 {
+    const c_pseudo_object* found = nullptr;
+    const auto get_rank = [this](const c_pseudo_object& object)
+    { return std::pair(!is_in_water(object), vec3d_distance(object.get_position(), position)); };
     for (const c_pseudo_object* const object : scene.dynamics->live_objects)
     {
         if ((object->live->character || (with_creatures && object->live->creature)) && object->pseudo_health > 0 &&
-            is_within(object->get_position(), range))
-            return object->id;
+            is_within(object->get_position(), range) && !is_ashore(*object) &&
+            (!found || get_rank(*object) < get_rank(*found)))
+            found = object;
     }
-    return 0;
+    return found ? found->id : 0;
 }
 
 const c_pseudo_object* c_sea_animal_mind::get_swimmer() const
@@ -451,7 +468,7 @@ void c_sea_animal_mind::step_shark()
     if (animal.state == e_state::chase)
     {
         const c_pseudo_object* const prey = get_swimmer();
-        if (prey && prey->pseudo_health >= 0.01f && is_within(prey->get_position(), swimmer_range))
+        if (prey && prey->pseudo_health >= 0.01f && is_within(prey->get_position(), swimmer_range) && !is_ashore(*prey))
             return circle(prey->get_position());
         return lose_prey();
     }

@@ -608,6 +608,8 @@ TEST_F(wildlife, killed_creature_collapses_on_both_sides)
 TEST_F(wildlife_slow, shark_attacks_a_swimmer)
 {
     server.settings.difficulty.player_damage = false;
+    add_wall(sea + mm_vec3d{-150, 0, 0}, {60, 5, 60});
+    teleport_player(sea + mm_vec3d{-150, 6.2, 0}); // out of its reach
     add_person(placed_at(sea + mm_vec3d{30, 0, 0}));
     c_scene_object_animal& hunter = *add_animal(shark, 1, {30, -3, 30}).live->animal;
     hunter.circle_radius = 0; // skips the long approach
