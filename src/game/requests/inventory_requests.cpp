@@ -3,6 +3,7 @@
 // Coal, ore and ammunition are worth money. Only the server moves them, and at the time of the request: an event that
 // its own peer applied an update later could put back what another request has taken since.
 #include "game/requests/inventory_requests.h"
+#include "characters/character.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
@@ -102,7 +103,12 @@ void c_game_logic::on_request_discard_inventory_item(const c_session& session, c
     mm_network_api& network = session.network;
     const c_item_data item = put_away(character.inventory.slots[slot]);
 
-    c_pseudo_object* const added = add_player_object(scene, network, sender, transform, e_dynamic_object_type::item);
+    // A body on the ground is so low that a large item would start partly below it and fall through.
+    constexpr double lift = 0.3; // meters
+    const c_scene_object_character* const body = character.get_character();
+    mm_mat4d placement = transform;
+    placement.columns[3].xyz.y += body && body->is_ragdoll ? lift : 0;
+    c_pseudo_object* const added = add_player_object(scene, network, sender, placement, e_dynamic_object_type::item);
     if (!added)
         return;
     c_pseudo_object& dropped = *added;

@@ -97,7 +97,8 @@ TEST_F(hardship_slow, what_a_dead_player_held_lies_on_the_ground)
         return found == objects.end() ? nullptr : *found;
     };
     ASSERT_TRUE(session.run_until([&] { return find_dropped() != nullptr; }, 400)); // without a click
-    EXPECT_GT(find_dropped()->get_position().y, origin.y);
+    constexpr double half_height = 0.275;
+    EXPECT_GT(find_dropped()->get_position().y, origin.y + half_height);
 }
 
 TEST_F(hardship, fallout_irradiates_and_a_hazmat_suit_protects)
