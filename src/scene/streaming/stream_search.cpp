@@ -8,6 +8,7 @@
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "tiles/tile_grid.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -118,7 +119,7 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
             continue;
         zones.push_back(get_zone(peer->tile_x, peer->tile_z));
         if (peer->character)
-            loaders.push_back(peer->sync_position);
+            loaders.push_back({peer->sync_position, load_radius});
     }
     for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
     {
@@ -135,17 +136,43 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
             loaded_vehicles.push_back(record.get());
         else
         {
-            loaders.push_back(record->get_position());
+            loaders.push_back({record->get_position(), load_radius});
             zones.push_back(get_zone(record->tile_offset.x, record->tile_offset.y));
         }
     }
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    {
+        if (record->entry && record->entry->state == e_vehicle_entry_state::ready && record->is_spread_out())
+            keep_cargo(*record);
+    }
+}
+
+// The parts of a spread-out vehicle may all drift or sail away while a player is near one of them. What is on the
+// others has to stay loaded, or it would be left behind.
+void c_stream_search::keep_cargo(c_vehicle_record& record)
+{
+    constexpr float reach = 600; // meters; more than get_remote_places leaves between a body and the nearest place
+    if (!record.is_no_sleep && slack * get_nearest_loader_distance_sq(record) >= square(far_radius))
+        return;
+    loaded_vehicles.remove_value(&record);
+    for (const mm_vec3d& place : record.get_remote_places())
+    {
+        const mm_vec2i tile = world_to_tile_index(place);
+        loaders.push_back({place, reach});
+        zones.push_back(get_zone(tile.x, tile.y));
+    }
+}
+
+double c_stream_search::loader::get_distance_sq(const mm_vec3d& place) const
+{
+    return vec3d_distance_squared(position, place) * square(load_radius / reach);
 }
 
 float c_stream_search::get_nearest_loader_distance_sq(const mm_vec3d& position) const
 {
     double nearest = FLT_MAX;
-    for (const mm_vec3d& loader : loaders)
-        nearest = std::min(nearest, vec3d_distance_squared(loader, position));
+    for (const loader& from : loaders)
+        nearest = std::min(nearest, from.get_distance_sq(position));
     return static_cast<float>(nearest);
 }
 
@@ -155,9 +182,8 @@ float c_stream_search::get_nearest_loader_distance_sq(const c_vehicle_record& re
         return get_nearest_loader_distance_sq(record.get_position());
     const mm_aabb bounds = record.get_world_bounds();
     double nearest = FLT_MAX;
-    for (const mm_vec3d& loader : loaders)
-        nearest =
-            std::min(nearest, vec3d_distance_squared(loader, vec3d_min(vec3d_max(loader, bounds.min), bounds.max)));
+    for (const loader& from : loaders)
+        nearest = std::min(nearest, from.get_distance_sq(vec3d_min(vec3d_max(from.position, bounds.min), bounds.max)));
     return static_cast<float>(nearest);
 }
 
@@ -255,14 +281,14 @@ void c_stream_search::find_stream_candidates()
 
 void c_stream_search::find_loads()
 {
-    for (const mm_vec3d& loader : loaders)
+    for (const loader& from : loaders)
     {
-        const mm_aabb area = grow({loader, loader}, load_radius);
+        const mm_aabb area = grow({from.position, from.position}, from.reach);
         mm_ring_queue<c_pseudo_object*> found;
         scene.dynamics->query_box(found, area.min, area.max);
         for (c_pseudo_object* const object : found)
         {
-            if (vec3d_distance_squared(object->get_position(), loader) < square(load_radius))
+            if (vec3d_distance_squared(object->get_position(), from.position) < square(from.reach))
                 load(*object, add_batch(loads));
         }
     }
@@ -366,7 +392,10 @@ void c_stream_search::unload_touching(c_stream_batch& batch)
 void c_stream_search::keep_what_is_near(c_stream_batch& batch)
 {
     const mm_aabb reach = grow(batch.bounds, load_radius);
-    if (std::none_of(loaders.begin(), loaders.end(), [&](const mm_vec3d& at) { return overlap({at, at}, reach); }))
+    if (std::none_of(loaders.begin(), loaders.end(),
+                     [&](const loader& from) {
+                         return overlap({from.position, from.position}, reach);
+                     }))
         return;
     const auto stays = [&](float distance_sq, float& load_distance_sq)
     {

@@ -61,6 +61,17 @@ public:
     c_stream_batch_list loads, unloads;
 
 private:
+    // A place that keeps its surroundings loaded.
+    struct loader
+    {
+        // Scaled as if the reach were load_radius.
+        double get_distance_sq(const mm_vec3d& place) const;
+
+        mm_vec3d position;
+        float reach = 0; // meters
+    };
+
+    void keep_cargo(c_vehicle_record& record);
     float get_nearest_loader_distance_sq(const mm_vec3d& position) const; // FLT_MAX without loaders
     float get_nearest_loader_distance_sq(const c_vehicle_record& record) const;
     static bool is_left_behind(float distance_sq, float load_distance_sq);
@@ -86,7 +97,7 @@ private:
     std::unordered_map<uint64_t, uint32_t> loaded_bodies;   // of the vehicles that each account has bought
     std::unordered_map<uint64_t, uint32_t> objects_by_cell; // live objects per cubic meter
     uint32_t live_object_count = 0, live_departed_count = 0;
-    mm_ring_queue<mm_vec3d> loaders;                  // positions of the players and of vehicles that never unload
+    mm_ring_queue<loader> loaders;                    // the players, and vehicles that stay loaded
     mm_ring_queue<mm_aabb> zones;                     // areas around the loaders' tiles, which limit batch growth
     mm_ring_queue<c_vehicle_record*> loaded_vehicles; // vehicles that may unload and aren't in a batch yet
 };

@@ -139,11 +139,14 @@ TEST_F(coupled_vehicles_slow, tender_far_from_its_ship_stays_with_its_crew_and_w
         return vehicle &&
                vec3d_distance(mat4d_get_translation(vehicle->bodies[1]->physics_object->transform), destination) < 100;
     };
+    const c_pseudo_object& crate =
+        wait_until_live(*objects.spawn_object(placed_at(sea + mm_vec3d{1, 2, 1}), e_dynamic_object_type{2}));
     scene.physics->set_transform(find_vehicle(scene, first)->bodies[1]->physics_object, placed_at(destination));
     run(5);
     teleport_player(destination);
     run(200);
     ASSERT_TRUE(is_tender_here(scene) && is_tender_here(seen()));
+    EXPECT_TRUE(crate.live) << "the ship has lost its cargo";
     const auto get_battery = [&](const c_scene& world) -> c_scene_vehicle_component_electric&
     { return get_component<c_scene_vehicle_component_electric>(*find_vehicle(world, first), battery); };
     get_battery(scene).set_charge(0.25f);
@@ -152,8 +155,9 @@ TEST_F(coupled_vehicles_slow, tender_far_from_its_ship_stays_with_its_crew_and_w
 
     teleport_player(sea - mm_vec3d{4000, 0, 0});
     ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, first); }, 10000));
+    EXPECT_FALSE(crate.live);
     teleport_player(destination);
-    EXPECT_TRUE(run_until([&] { return is_tender_here(scene) && is_tender_here(seen()); }, 10000));
+    EXPECT_TRUE(run_until([&] { return is_tender_here(scene) && is_tender_here(seen()) && crate.live; }, 10000));
 }
 
 TEST_F(coupled_vehicles_slow, hostile_settings_disturb_neither_the_server_nor_its_neighbors)
