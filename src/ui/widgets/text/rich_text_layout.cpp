@@ -128,7 +128,8 @@ void mm_rich_text_layout::replace_text(std::string_view text, uint32_t byte, uin
                    end_character = is_last ? static_cast<uint32_t>(characters.size()) : lines[end_row].first;
 
     const size_t begin = byte == 0 ? 0 : text.rfind('\n', byte - 1) + 1;
-    const std::string_view paragraphs = text.substr(begin, text.find('\n', byte + inserted) + 1 - begin);
+    const size_t line_feed = text.find('\n', byte + inserted);
+    const std::string_view paragraphs = text.substr(begin, line_feed == text.npos ? text.npos : line_feed + 1 - begin);
     std::vector<character> fresh;
     uint32_t source_index = first_character == 0 ? 0 : characters[first_character - 1].source_index + 1;
     uint32_t previous = first_character == 0 ? 0 : '\n';

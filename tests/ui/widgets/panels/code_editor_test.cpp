@@ -76,6 +76,7 @@ TEST_F(code_editor, edits_leave_the_same_layout_as_a_new_text)
     constexpr uint32_t seed = 5;
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
+    ui.secondary_font = font;
     auto& code = *page->add<c_ui_element_editbox_adv>(ui, {}, {0.6f, 1}, centre, /*code_mode*/ true, false).editor;
     const std::string_view pieces[] = {"\n", "--[[", "]]", "local x = 12 ", "\"a", "--", "f(", "\n\n", " ", "word"};
     std::string text;
@@ -84,6 +85,13 @@ TEST_F(code_editor, edits_leave_the_same_layout_as_a_new_text)
     code.set_text(ui, text);
     for (int i = 0; i < 600; ++i)
     {
+        if (i % 40 == 20) // starts again, and for a while edits a single paragraph
+        {
+            platform.input.modifier_held = true;
+            code.handle_key(ui, key_a, press_action);
+            platform.input.modifier_held = false;
+            code.handle_key(ui, key_delete, press_action);
+        }
         const int32_t keys[] = {key_left, key_right, key_up, key_down, key_home, key_end, key_backspace, key_delete};
         code.handle_key(ui, key_left_shift, random() % 3 == 0 ? press_action : 0);
         for (uint32_t steps = random() % 6; steps > 0; --steps)
@@ -117,5 +125,6 @@ TEST_F(code_editor, edits_leave_the_same_layout_as_a_new_text)
         };
         ASSERT_EQ(describe(edited), describe(whole)) << i << " " << code.get_text().c_str();
         ASSERT_EQ(edited.total_height, whole.total_height);
+        ASSERT_EQ(edited.characters.empty(), code.get_text().empty());
     }
 }
