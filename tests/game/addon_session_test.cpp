@@ -103,6 +103,21 @@ TEST_F(addon_session, reload_keeps_latest_savedata_and_needs_a_successful_save)
     EXPECT_EQ(evaluate("mended, ticked, g_savedata.late, next(g_savedata.itself[1])"), "true true true nil");
 }
 
+TEST_F(addon_session, first_mistakes_leave_savedata_to_the_mended_script)
+{
+    write_addon(folder.path, "a", "g_savedata = {visits = 0");
+    start();
+    session->save();
+    start();
+    write_addon(folder.path, "a", "g_savedata = {visits = 1} g_savedata.visits = nothing.there");
+    reload("");
+    EXPECT_EQ(evaluate("g_savedata.visits"), "1");
+    session->save();
+    write_addon(folder.path, "a", "g_savedata = {visits = 2}");
+    start();
+    EXPECT_EQ(evaluate("g_savedata.visits"), "1.0") << "what a script has set is kept, also if it failed later";
+}
+
 TEST_F(addon_session, unreadable_savedata_is_kept)
 {
     write_addon(folder.path, "a",

@@ -196,6 +196,8 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
     scene.oil_spill->serialize_data(stream);
     for (const auto& instance : scene.scripts->scripts)
     {
+        if (instance->script.get_state() && !instance->script.has_savedata())
+            continue;
         if (mm_string xml; instance->script.save_savedata(xml))
             save_task->script_data.push_back({instance->get_savedata_path(), std::move(xml)});
         else if (instance->script.get_state())

@@ -93,7 +93,7 @@ void c_playlist_lua_script::start(const mm_string& source)
     state = e_playlist_script_state::running;
     if (!create_script_state())
         errors.push_back("not enough memory");
-    run_source(source);
+    has_own_savedata = run_source(source);
 }
 
 bool c_playlist_lua_script::run_source(const mm_string& source)
@@ -159,6 +159,19 @@ void c_playlist_lua_script::stop_without_savedata(const mm_string& file)
     log_line("Error in the addon \"%s\": %s", path.c_str(), savedata_error.c_str());
 }
 
+bool c_playlist_lua_script::has_savedata()
+{
+    bool is_empty = true;
+    const auto look = [&](lua_State* lua)
+    {
+        if (lua_getglobal(lua, savedata_name) != LUA_TTABLE)
+            return;
+        lua_pushnil(lua);
+        is_empty = lua_next(lua, -2) == 0;
+    };
+    return has_own_savedata || (get_state() && run_protected(look) && !is_empty);
+}
+
 bool c_playlist_lua_script::save_savedata(mm_string& xml)
 {
     c_script_savedata_table root;
@@ -196,10 +209,13 @@ bool c_playlist_lua_script::load_savedata(const mm_string& xml)
         return false;
     c_script_savedata_table root;
     root.serialize(archive);
-    return run_protected(
-        [&](lua_State* lua)
-        {
-            savedata_to_lua(lua, root);
-            lua_setglobal(lua, savedata_name);
-        });
+    const auto replace = [&](lua_State* lua)
+    {
+        savedata_to_lua(lua, root);
+        lua_setglobal(lua, savedata_name);
+    };
+    if (!run_protected(replace))
+        return false;
+    has_own_savedata = true;
+    return true;
 }

@@ -47,6 +47,9 @@ public:
     // Any other callback. It may come while the script is in another one, whose time it then shares.
     void call_callback(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments);
 
+    // Returns false while nothing but the failed source could have set "g_savedata", and hasn't. To save it then would
+    // take away the values that the mended source gives it.
+    bool has_savedata();
     // The table "g_savedata" as XML. On failure neither changes anything.
     [[nodiscard]] bool save_savedata(mm_string& xml);
     [[nodiscard]] bool load_savedata(const mm_string& xml);
@@ -78,6 +81,7 @@ private:
     mm_string savedata_error;                   // why the script was stopped without its data; for administrators
     std::set<uint64_t> informed_admins;         // accounts that have received it
     bool is_slow_call_logged = false;           // since the load
+    bool has_own_savedata = false;              // it was loaded, or the whole source has run
     uint32_t call_depth = 0;
     std::optional<uint32_t> call_start_ms; // set at the call's first time check, so short calls read no clock
     uint64_t call_start_work = 0;          // by the thread's processor clock; 0 until the call has run for a while

@@ -66,7 +66,7 @@ void c_playlist_script_host::reload_scripts(mm_file_system& files)
     for (const auto& instance : scripts)
     {
         mm_string savedata; // newer than that of the last save
-        const bool is_taken = instance->script.save_savedata(savedata);
+        const bool is_taken = instance->script.has_savedata() && instance->script.save_savedata(savedata);
         instance->load_script(files);
         if (!is_taken)
             instance->load_savedata(files);
