@@ -87,6 +87,16 @@ uint64_t get_formula_length(const c_scene_vehicle& vehicle)
     return length;
 }
 
+// Every distant part would keep the islands around it loaded. The limit is longer than any workbench.
+bool is_scattered(const c_scene_vehicle& vehicle)
+{
+    constexpr float max_distance = 250; // meters
+    const auto get_place = [](const std::unique_ptr<c_scene_vehicle_body>& body)
+    { return body->initial_local_transform.columns[3].xyz; };
+    return std::ranges::any_of(vehicle.bodies, [&](const std::unique_ptr<c_scene_vehicle_body>& body)
+                               { return vec3_distance(get_place(body), get_place(vehicle.bodies[0])) > max_distance; });
+}
+
 // Returns the number of inputs and outputs in a microcontroller's program.
 uint64_t count_program_nodes(const c_microprocessor_component_group& group)
 {
@@ -164,6 +174,8 @@ struct c_vehicle_spawner::order
             return "it has no components";
         if (get_formula_length(vehicle) > max_formula_length)
             return "its formulas are too long";
+        if (is_scattered(vehicle))
+            return "its parts are too far apart";
 
         mm_mat4d transform = message.transform;
         mat4d_get_translation(transform) = limit_position(mat4d_get_translation(transform));

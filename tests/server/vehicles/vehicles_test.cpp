@@ -71,6 +71,11 @@ std::string calculating_vehicle(int blocks, int microcontrollers)
 }
 
 const std::string two_bodies = vehicle_text({row_of_blocks(2), part("battery_small", 8) + part("01_block", 14)});
+
+std::string with_first_body_at(const std::string& x, std::string text)
+{
+    return text.insert(text.find("<components>"), "<initial_local_transform 30=\"" + x + "\" 33=\"0\"/>");
+}
 } // namespace
 
 TEST_F(vehicles, are_priced_from_their_xml)
@@ -87,6 +92,8 @@ TEST_F(vehicles, are_priced_from_their_xml)
         bool infinite_money = false;
     } cases[] = {
         {"all bodies count", two_bodies, 100, 44},
+        {"both in their places", with_first_body_at("-20", two_bodies), 100, 44},
+        {"scattered", with_first_body_at("20000", two_bodies), 100, {}},
         {"just enough", three_blocks, 6, 0},
         {"too dear", three_blocks, 5, {}},
         {"locked", hatch, 100, {}},
@@ -216,9 +223,7 @@ TEST_F(vehicles, keep_live_transponders_and_all_while_unloaded)
 
 TEST_F(vehicles, spawn_position_is_clamped)
 {
-    std::string text = two_bodies;
-    text.insert(text.find("<components>"), R"(<initial_local_transform 30="1e30" 33="0"/>)");
-    spawn(text);
+    spawn(with_first_body_at("1e30", vehicle_text({row_of_blocks(2)})));
     update_world(2);
     EXPECT_TRUE(near(body(0).physics_object->transform, at(1e6 + 10.125, 5, 0), 1e-6));
 }
