@@ -219,7 +219,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         if (record->entry->is_editable && is_static == workbench.grid->is_static && std::exchange(taken, record))
             return; // there are several
     }
-    const bool is_taken = taken && !taken->entry->vehicle->has_occupant();
+    const bool is_taken =
+        taken && !taken->entry->vehicle->has_occupant() && fits_on(*taken->entry->vehicle, *workbench.grid);
     open_editor(session, sender, workbench.grid->get_position(), workbench,
                 is_taken ? take_into_workbench(session, sender, *taken, workbench) : nullptr);
 }

@@ -1,7 +1,24 @@
 #include "vehicle/assembly/vehicle_queries.h"
 
+#include <algorithm>
+
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/scene_vehicle_body.h"
+
+// Loose bodies may be far apart, with the area in between.
+static bool has_body_in(const c_scene_vehicle& vehicle, const mm_oriented_box& area)
+{
+    const auto is_in_area = [&](const std::unique_ptr<c_scene_vehicle_body>& body)
+    {
+        const mm_aabb& bounds = body->local_bounds;
+        mm_mat4d center = vehicle.transform * mat4d_init_from_mat4(body->local_transform);
+        center.columns[3].xyz = center * ((bounds.min + bounds.max) * 0.5);
+        const mm_vec3d half_size = (bounds.max - bounds.min) * 0.5;
+        return oriented_box_overlap(area, {center, {-half_size, half_size}});
+    };
+    return std::ranges::any_of(vehicle.bodies, is_in_area);
+}
 
 std::vector<c_vehicle_local_container_entry*> find_vehicles_in(const c_vehicle_local_container& container,
                                                                const mm_oriented_box& area)
@@ -13,7 +30,7 @@ std::vector<c_vehicle_local_container_entry*> find_vehicles_in(const c_vehicle_l
             continue;
         mm_oriented_box box = {entry->vehicle->transform};
         entry->vehicle->get_bounds(box.local_box);
-        if (oriented_box_overlap(area, box))
+        if (oriented_box_overlap(area, box) && has_body_in(*entry->vehicle, area))
             found.push_back(entry.get());
     }
     return found;

@@ -209,6 +209,30 @@ TEST_F(workbench, opens_with_the_vehicle_that_stands_on_it)
     EXPECT_EQ(currency, 10000 - 2 * 6);
 }
 
+TEST_F(workbench, leaves_what_is_too_large_or_only_has_it_between_its_parts)
+{
+    spawn(vehicle_text({part("01_block", 0) + part("01_block", 40)}));
+    update_world(63);
+    ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+    EXPECT_THAT(take_opened_designs(), ElementsAre(""));
+    scene.vehicles->find_record(1)->request_removal();
+
+    spawn(vehicle_text({row_of_blocks(3), part("01_block", 8)}));
+    update_world(63);
+    const c_scene_vehicle& vehicle = *scene.local_vehicles->find_vehicle(2);
+    scene.physics->set_transform(vehicle.bodies[0]->physics_object, at(-50, 5, 0));
+    scene.physics->set_transform(vehicle.bodies[1]->physics_object, at(70, 5, 0));
+    update_world(63);
+    ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+    EXPECT_THAT(take_opened_designs(), ElementsAre(""));
+    EXPECT_FALSE(scene.vehicles->find_record(2)->remove_requested);
+
+    scene.physics->set_transform(vehicle.bodies[1]->physics_object, at(10, 5, 0));
+    update_world(63);
+    ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+    EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("<body")));
+}
+
 TEST_F(workbench, guests_change_no_vehicle_animal_island_or_money)
 {
     const std::string path = "data/vehicles/raft.xml";
