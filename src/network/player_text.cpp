@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 namespace
 {
@@ -67,8 +68,17 @@ std::string_view truncate(std::string_view text, size_t length)
     return text.substr(0, length);
 }
 
-// Returns what players see of a name, in lower case. The interface fonts have only the characters of Latin-1; all
-// others are drawn as nothing.
+// What the interface fonts have beside Latin-1, two bytes each. They draw all other characters as nothing.
+constexpr std::string_view other_letters =
+    "ĀāĄąĆćČčĎďĐđĒēĖėĘęĚěĞğĢģĪīĮįİıĶķĹĺĻļĽľŁłŃńŅņŇňŐőŒœŔŕŘřŚśŞşŠšȘșŤťȚțŪūŮůŰűŲųŹźŻżŽž"
+    "АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюя"
+    "ЁЄІЇЎҐёєіїўґ";
+// Letters of both alphabets that look the same.
+constexpr std::pair<std::string_view, std::string_view> look_alikes[] = {
+    {"Аа", "a"}, {"В", "b"}, {"Сс", "c"}, {"Ее", "e"}, {"Н", "h"}, {"Ііı", "i"}, {"Кк", "k"}, {"М", "m"}, {"Оо", "o"},
+    {"Рр", "p"}, {"Т", "t"}, {"Уу", "y"}, {"Хх", "x"}, {"Ё", "Ë"}, {"ё", "ë"},   {"Ї", "Ï"},  {"ї", "ï"}};
+
+// Returns what players see of a name, in lower case and with Latin letters for all that look like them.
 std::string get_shown_text(std::string_view text)
 {
     std::string shown;
@@ -79,8 +89,16 @@ std::string get_shown_text(std::string_view text)
             shown += static_cast<char>(c + ('a' - 'A'));
         else if ((c > ' ' && c < '\x7F') || (c == ' ' && !shown.ends_with(' ')))
             shown += c;
-        else if ((c == '\xC2' || c == '\xC3') && i + 1 < text.size())
-            shown.append(text.substr(i++, 2));
+        else if (c >= '\xC2' && c <= '\xDF' && i + 1 < text.size())
+        {
+            const std::string_view letter = text.substr(i++, 2);
+            const auto known = std::ranges::find_if(look_alikes, [&](const auto& same)
+                                                    { return same.first.find(letter) != same.first.npos; });
+            if (known != std::end(look_alikes))
+                shown += known->second;
+            else if (c <= '\xC3' || other_letters.find(letter) != other_letters.npos)
+                shown += letter;
+        }
     }
     return std::string(trim(shown));
 }

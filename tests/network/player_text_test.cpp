@@ -1,3 +1,4 @@
+#include "foundation/io/file_system.h"
 #include "network/player_text.h"
 
 #include <gtest/gtest.h>
@@ -21,11 +22,13 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
         {" \t ", "Player"},
         {"李", "Player 李"}, // the fonts don't have it
         {"Ж[Server]Ж", "ЖServerЖ"},
+        {"[Sеrvеr]", "Sеrvеr"}, // with two Cyrillic letters
+        {"АdаӜ", "АdаӜ (2)"},   // with two, and one that the fonts don't have
         {"\xEF\xB8\x8F[Server]\xEF\xB8\x8F", "\xEF\xB8\x8FServer\xEF\xB8\x8F"}, // a variation selector
         {"[Server", "Server"},
         {"Eve          [ server ]", "Eve server"},
         {"[crew]  Eve", "[crew] Eve"},
-        {"BobЖ", "BobЖ (3)"},
+        {"BobЖ", "BobЖ"},
         {"ada", "ada (2)"},
         {"A\xC2\xAD"
          "da ",
@@ -37,6 +40,21 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
         EXPECT_EQ(clean_player_name(row.name, taken), row.shown) << row.name;
     EXPECT_EQ(clean_player_name(std::string(70, 'x'), taken), std::string(60, 'x') + " (2)");
     EXPECT_EQ(clean_player_name(std::string(63, 'x') + "ë"), std::string(63, 'x')) << "no half character";
+}
+
+TEST(player_text, names_differ_only_by_characters_that_the_font_has)
+{
+    mm_file_system files;
+    mm_string text;
+    ASSERT_FALSE(files.read_text_file(mm_file_root::rom, "graphics/fonts/interface.xml", text));
+    for (uint32_t code = 0xA1; code < 0x800; ++code)
+    {
+        if (code == 0xAD)
+            continue; // is removed
+        const std::string letter = {static_cast<char>(0xC0 | code >> 6), static_cast<char>(0x80 | (code & 0x3F))};
+        const bool is_drawn = text.view().find("<char id=\"" + std::to_string(code) + "\"") != std::string_view::npos;
+        EXPECT_EQ(clean_player_name("Ada" + letter, {"Ada"}), "Ada" + letter + (is_drawn ? "" : " (2)")) << code;
+    }
 }
 
 TEST(player_text, vehicle_names_are_short_and_printable)
