@@ -31,9 +31,21 @@ static constexpr char microprocessor_script_help[] =
     "output.setBool(channel, value)\noutput.setNumber(channel, value)\n\n"
     "-- Property components are read by their name:\n"
     "property.getBool(name)\nproperty.getNumber(name)\nproperty.getText(name)\n\n"
-    "-- onDraw() runs for each monitor that the video output reaches:\n"
-    "screen.getWidth()\nscreen.getHeight()\nscreen.setColor(r, g, b, a)\nscreen.drawLine(x1, y1, x2, y2)\n"
-    "screen.drawRectF(x, y, width, height)\nscreen.drawCircleF(x, y, radius)\nscreen.drawText(x, y, text)";
+    "-- onDraw() runs for each monitor that the video output reaches. Points are pixels from the top left:\n"
+    "screen.getWidth()   screen.getHeight()\nscreen.setColor(red, green, blue, alpha)\nscreen.drawClear()\n"
+    "screen.drawLine(x1, y1, x2, y2)\n"
+    "screen.drawRect(x, y, width, height)   screen.drawCircle(x, y, radius)\n"
+    "screen.drawTriangle(x1, y1, x2, y2, x3, y3)\n"
+    "screen.drawRectF, drawCircleF, drawTriangleF   -- the same, filled\n"
+    "screen.drawText(x, y, text)\n"
+    "screen.drawTextBox(x, y, width, height, text, horizontal, vertical)   -- each -1, 0 or 1\n\n"
+    "-- Maps: x and y are meters in the world, and zoom is the width in kilometers:\n"
+    "screen.drawMap(x, y, zoom)\n"
+    "screen.setMapColorOcean(red, green, blue, alpha)   -- also Shallows, Land, Grass, Sand, Snow, Rock, Gravel\n"
+    "x, y = map.screenToMap(map_x, map_y, zoom, width, height, pixel_x, pixel_y)\n"
+    "x, y = map.mapToScreen(map_x, map_y, zoom, width, height, x, y)\n\n"
+    "-- httpReply(port, request, reply) gets the answers of a program on the player's own computer:\n"
+    "async.httpGet(port, path)";
 
 // Compiles the script without running it. Returns an empty string if it is valid.
 static mm_string find_syntax_error(const mm_string& script)
