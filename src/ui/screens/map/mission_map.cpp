@@ -1,5 +1,7 @@
 #include "ui/screens/map/mission_map.h"
 
+#include <cmath>
+
 #include "environment/weather/scene_weather.h"
 #include "game/map/map_hover.h"
 #include "network/network_api.h"
@@ -293,9 +295,10 @@ void c_mission_map::show_hover_tooltip(const c_scene& scene)
     screen->set_tooltip(root.context,
                         is_hidden ? mm_string() : title + (title.empty() || text.empty() ? "" : "\n<1>") + text, point);
     screen->mission_tooltip->is_visible = false;
+    const mm_vec3d way = hover.position - player_position; // marks are high above the ground
     if (is_on_mission() && !is_modal())
         screen->mission_tooltip->show(root.context, hover.title, hover.text,
-                                      static_cast<float>(vec3d_distance(hover.position, player_position)), point,
+                                      static_cast<float>(std::hypot(way.x, way.z)), point,
                                       shows_mission_details ? describe_mission(scene) : mm_string());
 }
 
