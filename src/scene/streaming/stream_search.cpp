@@ -128,6 +128,11 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
     }
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
+        if (record->is_no_sleep) // also one that isn't loaded yet, so that its cargo loads with it
+        {
+            const mm_vec2i tile = world_to_tile_index(record->get_position());
+            zones.push_back(get_zone(tile.x, tile.y));
+        }
         if (record->entry)
             loaded_bodies[record->spawner_account] += record->spawned_body_count;
         if (!record->entry || record->entry->state != e_vehicle_entry_state::ready)
@@ -135,10 +140,7 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
         if (!record->is_no_sleep)
             loaded_vehicles.push_back(record.get());
         else
-        {
             loaders.push_back({record->get_position(), load_radius});
-            zones.push_back(get_zone(record->tile_offset.x, record->tile_offset.y));
-        }
     }
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {

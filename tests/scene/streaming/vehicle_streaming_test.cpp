@@ -232,6 +232,15 @@ TEST_F(vehicle_streaming, brings_and_takes_a_vehicle_together_with_what_lies_on_
     EXPECT_FALSE(ship.entry || near_crate.live || far_crate.live);
 }
 
+TEST_F(vehicle_streaming, loads_a_ship_that_never_sleeps_together_with_its_cargo)
+{
+    c_vehicle_record& ship = add_vehicle(at(9000, 5, 0), two_blocks);
+    ship.is_no_sleep = true;
+    const c_pseudo_object& crate = *scene.dynamics->spawn_object(at(9000, 5.5, 0), e_dynamic_object_type::loot);
+    search();
+    EXPECT_TRUE(ship.entry && crate.live);
+}
+
 TEST_F(vehicle_streaming, keeps_the_surroundings_of_a_vehicle_that_never_sleeps)
 {
     add_vehicle(at(9000, 5, 0), two_blocks).is_no_sleep = true;
