@@ -71,6 +71,17 @@ static bool is_ground(const mm_raycast_hit& hit)
     return !owner || owner->kind == e_physics_user::none;
 }
 
+// Returns the height of the knees relative to the seat. The legs need a way out as well, so that nobody leaves a
+// wheelhouse through its window.
+static mm_vec3d find_knee(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3d& seat)
+{
+    constexpr double knee_height = 0.3; // above the vehicle's floor
+    mm_raycast_hit hit;
+    const mm_vec3d below = seat - mm_vec3d{0, 2 * c_scene_object_character::half_height, 0};
+    const bool has_floor = cast_character_ray(physics, character, {seat, below}, hit);
+    return {0, has_floor ? min(0.0, hit.point.y + knee_height - seat.y) : 0, 0};
+}
+
 // Returns the nearest free place on the ground to the right or left of a seat whose sides are open. Where a wing is in
 // the way, the place is ahead of it or behind it.
 static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics,
@@ -82,16 +93,12 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
     constexpr double max_reach = 2.2, max_drop = 2; // m
     constexpr double wall_distance = 1.5;
     constexpr double max_depth = 0.1;       // of the sea there
-    constexpr double knee_height = 0.3;     // above the vehicle's floor
     constexpr mm_vec3d chest = {0, 0.5, 0}; // above the seat
     constexpr mm_vec3d outline[] = {{}, {radius, 0, 0}, {-radius, 0, 0}, {0, 0, radius}, {0, 0, -radius}};
 
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
     mm_raycast_hit hit;
-    // The legs need a way out as well, so that nobody leaves a wheelhouse through its window.
-    mm_vec3d knee;
-    if (cast_character_ray(physics, character, {seat, seat - mm_vec3d{0, 2 * half_height, 0}}, hit))
-        knee.y = min(0.0, hit.point.y + knee_height - seat.y);
+    const mm_vec3d knee = find_knee(physics, character, seat);
     const auto is_way_free = [&](const mm_vec3d& place)
     {
         return !cast_character_ray(physics, character, {seat + knee, place + knee}, hit) &&
@@ -137,17 +144,23 @@ mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_characte
     constexpr mm_vec3d directions[] = {{0, 0, 1}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 1, 0}};
 
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
+    const mm_vec3d knee = find_knee(physics, character, seat);
     mm_raycast_hit hit;
-    for (const mm_vec3d& direction : directions)
+    for (const bool is_over_walls : {false, true}) // only where nobody can stand up
     {
-        const mm_vec3d beside = seat_frame * direction;
-        if (cast_character_ray(physics, character, {seat, beside}, hit))
-            continue;
-        // A seat is lower than a standing character, so the exit is lifted to stand on the floor.
-        const mm_vec3d exit =
-            cast_character_ray(physics, character, {beside, beside - up}, hit) ? hit.point + up : beside;
-        if (!cast_character_ray(physics, character, {beside, exit + up}, hit))
-            return exit;
+        for (const mm_vec3d& direction : directions)
+        {
+            const mm_vec3d beside = seat_frame * direction;
+            const bool needs_leg_room = !is_over_walls && direction.y == 0;
+            if (cast_character_ray(physics, character, {seat, beside}, hit) ||
+                (needs_leg_room && cast_character_ray(physics, character, {seat + knee, beside + knee}, hit)))
+                continue;
+            // A seat is lower than a standing character, so the exit is lifted to stand on the floor.
+            const mm_vec3d exit =
+                cast_character_ray(physics, character, {beside, beside - up}, hit) ? hit.point + up : beside;
+            if (!cast_character_ray(physics, character, {beside, exit + up}, hit))
+                return exit;
+        }
     }
     return seat;
 }

@@ -79,6 +79,25 @@ TEST(seat_exit, crews_of_parked_vehicles_step_down_unless_a_wall_is_beside_them)
     expect_exits(wheelhouse.to_xml(), 0.2, 1);
 }
 
+TEST(seat_exit, captains_stay_in_the_wheelhouse_at_sea)
+{
+    vehicle_rig rig;
+    c_scene_vehicle& boat = rig.spawn(vehicle_design()
+                                          .add("seat_helm", {0, 1, 0})
+                                          .fill({-3, 0, -8}, {3, 0, 8})
+                                          .fill({-3, 1, -8}, {-3, 3, 3})
+                                          .fill({3, 1, -8}, {3, 3, 3})
+                                          .fill({-3, 1, 3}, {3, 3, 3})
+                                          .make_static());
+    rig.tick(1);
+    c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+    player.create_physics_body(rig.physics, false);
+    ASSERT_TRUE(attach_character_to_seat(rig.physics, player, get_component<crew_seat>(boat, {0, 1, 0})));
+    ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
+    const mm_vec3d place = player.get_position();
+    EXPECT_TRUE(std::abs(place.x) < 0.75 && place.z > -2 && place.z < 0.75) << place.x << " " << place.z;
+}
+
 TEST_F(seated_player, axes_follow_accumulate_and_trim)
 {
     hold({character_button_right, character_button_down});
