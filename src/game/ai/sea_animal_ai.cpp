@@ -17,6 +17,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "wildlife/creatures/creature.h"
 #include "wildlife/sea_animals/animal.h"
 #include "wildlife/wildlife_math.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"

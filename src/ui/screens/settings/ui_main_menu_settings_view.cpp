@@ -1,6 +1,7 @@
 #include "ui/screens/settings/ui_main_menu_settings_view.h"
 
 #include "platform/application_data.h"
+#include "platform/input/key_codes.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/ui.h"
 #include "ui/selection/ui_element_dropdown_list.h"

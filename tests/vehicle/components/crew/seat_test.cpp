@@ -12,6 +12,7 @@
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/camera.h"
 #include "vehicle/components/crew/ladder.h"
+#include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
