@@ -46,9 +46,10 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
         new_vehicle(design);
     else
         replace_vehicle(nullptr);
+    if (!design.empty())
+        autosave(); // the server has already removed it from the world
     if (document.is_too_large(*document.vehicle))
     {
-        autosave(); // the server has already taken it out of the world
         new_vehicle({});
         set_page(e_editor_page::load_error);
     }

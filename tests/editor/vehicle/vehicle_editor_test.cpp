@@ -334,6 +334,14 @@ TEST_F(vehicle_editor, full_disk_keeps_the_old_file_and_the_page)
     EXPECT_LT(after.length(), before.length());
 }
 
+TEST_F(vehicle_editor, saves_a_vehicle_on_taking_it_from_the_world)
+{
+    enter(vehicle_design().fill({}, {4, 0, 0}));
+    mm_string saved;
+    ASSERT_TRUE(files.read_user_text_file("data/vehicles/tmp/autosave.xml", saved));
+    EXPECT_EQ(saved, c_editor_files::write_design(vehicle()));
+}
+
 TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
 {
     enter(vehicle_design().fill({}, {32, 0, 0}));
