@@ -9,6 +9,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
+#include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
@@ -34,6 +35,13 @@ void c_ui_creative_menu::init(mm_ui_draw_context& ui)
     add_environment_controls(ui, {menu_margin, first_row});
     add_rules(ui, {menu_margin + column_pitch, first_row});
     add_buttons(ui, {menu_margin + 3 * column_pitch, first_row});
+    constexpr mm_color8 over_menu = {22, 22, 20, 250}; // Hides the menu's texts behind the question.
+    question_background = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, centre, over_menu, false);
+    clear_question = &add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(
+                                        get_localized_text(e_text::clean_all_vehicles),
+                                        "Are you sure you want to remove the vehicles of all players from the world? "
+                                        "This cannot be undone.",
+                                        sim_action_clear_vehicles, sim_action_keep_vehicles));
     set_time_values(ui, day_fraction);
     set_hazards(false, false, false);
 }
@@ -155,7 +163,7 @@ void c_ui_creative_menu::add_buttons(mm_ui_draw_context& ui, mm_vec2 place)
         return buttons.back();
     };
     constexpr float low = 0.084f, high = ui_size::button;
-    add_button(e_text::clean_all_vehicles, "activate", sim_action_clear_vehicles, low, rule_pitch);
+    add_button(e_text::clean_all_vehicles, "activate", sim_action_ask_clear_vehicles, low, rule_pitch);
     add_button(e_text::clean_radiation, "activate", sim_action_clear_radiation, low, rule_pitch);
     add_button(e_text::reveal_the_map, "activate", sim_action_reveal_map, low, rule_pitch);
     add_button(e_text::unlock_all_properties, "activate", sim_action_unlock_islands, low, rule_pitch + ui_size::gap);
@@ -204,6 +212,12 @@ void c_ui_creative_menu::set_hazards(bool has_tsunami, bool has_whirlpool, bool 
         hazard_pairs[i][0]->is_visible = !is_active[i];
         hazard_pairs[i][1]->is_visible = is_active[i];
     }
+}
+
+void c_ui_creative_menu::show_clear_question(bool is_shown)
+{
+    question_background->set_shown(is_shown);
+    clear_question->set_open(is_shown, !is_shown);
 }
 
 void c_ui_creative_menu::post_settings_sync()

@@ -9,7 +9,9 @@
 #include "ui/selection/ui_element_selector.h"
 #include "ui/widgets/controls/ui_element_sliders.h"
 
+class c_ui_element_background;
 class c_ui_element_checkbox;
+class c_ui_element_confirm_cancel_dialog_basic;
 class c_ui_element_text_icon_button;
 
 class c_ui_creative_menu final : public c_ui_element_composite_ext
@@ -27,6 +29,7 @@ public:
     void set_weather_values(mm_ui_draw_context& ui, float fog, float rain, float wind, float wind_direction);
     void set_time_values(mm_ui_draw_context& ui, float fraction);
     void set_hazards(bool has_tsunami, bool has_whirlpool, bool has_tornado); // Swaps spawn and cancel buttons.
+    void show_clear_question(bool is_shown); // Asks whether to remove the vehicles of all players.
     void post_settings_sync();
     void send_released_sliders(); // Also call it when the menu closes, since that releases a held slider.
 
@@ -63,4 +66,6 @@ private:
     std::vector<c_ui_element_text_icon_button*> buttons;
     std::vector<mm_ui_element*> weapon_parts; // Hidden without that content. A client learns of it when it joins.
     mm_ui_element* hazard_pairs[3][2] = {};   // Spawn and cancel, for the tsunami, the whirlpool and the tornado.
+    c_ui_element_background* question_background = nullptr;
+    c_ui_element_confirm_cancel_dialog_basic* clear_question = nullptr;
 };

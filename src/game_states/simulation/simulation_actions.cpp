@@ -248,6 +248,10 @@ void c_game_state_simulation::handle_ui_action(const c_game_state_context& conte
     case sim_action_reveal_map:
         get_game_mode_settings().clear_fow = true;
         return interface->creative_menu->post_settings_sync();
+    case sim_action_ask_clear_vehicles:
+    case sim_action_keep_vehicles:
+    case sim_action_clear_vehicles:
+        return interface->creative_menu->show_clear_question(action == sim_action_ask_clear_vehicles);
     case sim_action_allow_creative_menu:
         get_game_mode_settings().creative_menu ^= true;
         return;

@@ -80,5 +80,7 @@ enum e_simulation_action : uint32_t
     sim_action_drill_slow,
     sim_action_drill_medium,
     sim_action_drill_fast,
-    sim_action_oil_spill
+    sim_action_oil_spill,
+    sim_action_ask_clear_vehicles,
+    sim_action_keep_vehicles
 };

@@ -73,6 +73,7 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
     {
         view.interface_root.clear_interaction();
         view.creative_menu->send_released_sliders();
+        view.creative_menu->show_clear_question(false);
     }
     view.crosshair->is_visible = !photo_mode_active;
     view.driving_controls->is_visible = pilot_seat_labels_visible && !photo_mode_active;

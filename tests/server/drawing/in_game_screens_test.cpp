@@ -5,6 +5,7 @@
 #include "game_states/hud/ui_network_hud.h"
 #include "game_states/hud/ui_tutorial_popup_interface.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
+#include "game_states/simulation/simulation_actions.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "server/drawing/screen_session.h"
 #include "server/input/menu_controller.h"
@@ -121,6 +122,32 @@ TEST_F(in_game_screens_slow, only_administrators_and_unlocked_rules_change_the_n
     session.run(10);
     for (const simulated_machine* const machine : {&session.server, &client, &other})
         EXPECT_TRUE(machine->settings.difficulty.show_name_plates);
+}
+
+TEST_F(in_game_screens_slow, all_vehicles_are_removed_only_after_a_question)
+{
+    const uint32_t id = spawn(vehicle_design().add("01_block", {}), {0, 0, 3});
+    world.vehicles->find_record(id)->player_created = true;
+    session.server.settings.mode.host_lock = client.settings.mode.host_lock = false;
+    client.play([&](player_screen&) { client.application.simulation->creative_menu_visible = true; });
+    session.run(10);
+    const auto click_action = [&](uint32_t action)
+    {
+        const auto buttons = find_visible<c_ui_element_button>(interface_of(client).interface_root);
+        const auto found = std::ranges::find(buttons, action, &c_ui_element_button::click_action);
+        ASSERT_NE(found, buttons.end()) << action;
+        click(**found);
+        session.run(20);
+    };
+    click_action(sim_action_ask_clear_vehicles);
+    press("escape");
+    session.run(20);
+    EXPECT_TRUE(client.application.simulation->creative_menu_visible);
+    EXPECT_TRUE(world.vehicles->find_record(id));
+    click_action(sim_action_ask_clear_vehicles);
+    EXPECT_TRUE(world.vehicles->find_record(id));
+    click_action(sim_action_clear_vehicles);
+    EXPECT_TRUE(session.run_until([&] { return !world.vehicles->find_record(id); }, 120));
 }
 
 TEST_F(in_game_screens_slow, photo_mode_turns_the_camera_and_not_the_player)
