@@ -277,11 +277,21 @@ mm_string c_mission_map::describe_mission(const c_scene& scene) const
     return details;
 }
 
+// True if a click on the vehicle under the pointer offers to take it to its workbench.
+bool c_mission_map::can_take_hovered_vehicle() const
+{
+    const mm_network_peer_info* const player = application_data.network->local_player;
+    return hover.kind == map_hover_vehicle && !hover.flag_1 && hover.flag_2 &&
+           get_difficulty_settings().teleport_vehicle && player && (player->is_admin || player->is_authorized);
+}
+
 void c_mission_map::show_hover_tooltip(const c_scene& scene)
 {
     mm_string title = hover.title, text = hover.text;
     if (hover.kind == map_hover_fast_travel && get_difficulty_settings().fast_travel)
         title = get_localized_text(e_text::fast_travel_title);
+    else if (can_take_hovered_vehicle())
+        text = get_localized_text(e_text::take_to_workbench);
     else if (hover.kind == map_hover_waypoint)
         title = get_localized_text(e_text::waypoint);
     else if (hover.kind == map_hover_for_sale)
@@ -447,19 +457,16 @@ void c_mission_map::open_context_menu(mm_vec2 point)
 
 void c_mission_map::activate_hover()
 {
-    const c_difficulty_settings& rules = get_difficulty_settings();
-    const mm_network_peer_info* const player = application_data.network->local_player;
     screen->context_menu->close();
     if (screen->get_view_mode() != e_map_view::none)
         return;
     shows_mission_details = is_on_mission() && !shows_mission_details;
-    if (hover.kind == map_hover_fast_travel && rules.fast_travel)
+    if (hover.kind == map_hover_fast_travel && get_difficulty_settings().fast_travel)
     {
         fast_travel_target = hover.position;
         show(e_map_view::fast_travel);
     }
-    else if (hover.kind == map_hover_vehicle && !hover.flag_1 && hover.flag_2 && rules.teleport_vehicle && player &&
-             (player->is_admin || player->is_authorized))
+    else if (can_take_hovered_vehicle())
     {
         teleport_vehicle_id = static_cast<uint32_t>(hover.value_2);
         root.context.post_action(map_action_vehicle_pressed);
