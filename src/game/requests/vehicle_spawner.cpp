@@ -194,6 +194,8 @@ struct c_vehicle_spawner::order
         if (body_count > max_body_count)
             return too_many_parts;
         vehicle.is_static &= may_be_static;
+        if (vehicle.authors.empty())
+            vehicle.authors.push_back({account, player_name}); // players' maps show the first author
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         body_count = std::max(body_count, text.length() / text_length_per_body);
         file_size = text.length();

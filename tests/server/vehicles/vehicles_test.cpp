@@ -672,26 +672,37 @@ TEST_F(vehicles, players_without_rights_change_nothing)
     EXPECT_TRUE(take<c_server_to_client_event_spawn_meteor>(ada).empty());
 }
 
-TEST_F(vehicles, show_their_creator_on_the_map)
+TEST_F(vehicles, show_their_first_author_on_the_map)
 {
-    std::string text = vehicle_text({row_of_blocks(1)});
-    spawn(text.insert(text.find("<bodies>"), R"(<authors><author steam_id="7" username="Ann"/></authors>)"));
-    update_world(63);
-    ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
-
-    c_server_to_client_event_add_map_vehicle shown;
-    shown.vehicle_id = 1;
-    shown.map_kind = 1;
-    scene.map_data->add_map_vehicle(shown);
-    scene.map_data->update_map_vehicles(*scene.local_vehicles);
-    const mm_vec3d& position = scene.map_data->map_vehicles[0].transform.columns[3].xyz;
-    c_event_game_to_logic_map_hover pointer;
-    pointer.cursor = {static_cast<float>(position.x), static_cast<float>(position.y)};
+    ada.name = "Ada";
     get_difficulty_settings().map_show_vehicles = true;
     get_localization_table().set_text(1387, "Vehicle (Made by ###)");
-    const c_map_hover_data found = resolve_map_hover(scene, pointer);
-    EXPECT_EQ(found.kind, map_hover_vehicle);
-    EXPECT_EQ(found.title, "Vehicle (Made by Ann)");
+    const struct
+    {
+        const char *authors, *title;
+    } cases[] = {{R"(<authors><author steam_id="7" username="Ann"/></authors>)", "Vehicle (Made by Ann)"},
+                 {"", "Vehicle (Made by Ada)"}}; // who spawned it
+    for (const auto& [authors, title] : cases)
+    {
+        const uint32_t id = scene.vehicles->vehicle_counter + 1;
+        std::string text = vehicle_text({row_of_blocks(1)});
+        spawn(text.insert(text.find("<bodies>"), authors));
+        update_world(63);
+        ASSERT_TRUE(scene.local_vehicles->find_vehicle(id));
+
+        c_server_to_client_event_add_map_vehicle shown;
+        shown.vehicle_id = id;
+        shown.map_kind = 1;
+        scene.map_data->map_vehicles.clear();
+        scene.map_data->add_map_vehicle(shown);
+        scene.map_data->update_map_vehicles(*scene.local_vehicles);
+        const mm_vec3d& position = scene.map_data->map_vehicles[0].transform.columns[3].xyz;
+        c_event_game_to_logic_map_hover pointer;
+        pointer.cursor = {static_cast<float>(position.x), static_cast<float>(position.y)};
+        const c_map_hover_data found = resolve_map_hover(scene, pointer);
+        EXPECT_EQ(found.kind, map_hover_vehicle);
+        EXPECT_EQ(found.title, title);
+    }
 }
 
 TEST_F(vehicles, are_followed_by_marks_on_a_players_map)
