@@ -49,7 +49,7 @@ struct cell_spans
     alignas(8) int16_t first[table_side * table_side];
     alignas(8) int16_t last[table_side * table_side];
 
-    explicit cell_spans(const float* positions)
+    [[gnu::no_sanitize_thread]] explicit cell_spans(const float* positions)
     {
         const auto lower = [](four_floats a, four_floats b) { return a < b ? a : b; };
         const auto higher = [](four_floats a, four_floats b) { return a > b ? a : b; };
@@ -173,7 +173,9 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
 
 c_ocean_surface_table::c_ocean_surface_table() : nodes_(std::make_unique<nodes>()), cells_(std::make_unique<cells>()) {}
 
-void c_ocean_surface_table::build_cells()
+// Exempt from the thread sanitizer, which would spend half of its time here. It still sees the nodes being written
+// before this, so it finds a table that is read too early.
+[[gnu::no_sanitize_thread]] void c_ocean_surface_table::build_cells()
 {
     const nodes& mesh = *nodes_;
     cells& out = *cells_;
@@ -186,7 +188,7 @@ void c_ocean_surface_table::build_cells()
     {
         const int first_x = spans_x.first[quad], last_x = spans_x.last[quad];
         const int first_z = spans_z.first[quad], last_z = spans_z.last[quad];
-        const auto enter = [&](int x, int z, bool covers_centre)
+        const auto enter = [&] [[gnu::no_sanitize_thread]] (int x, int z, bool covers_centre)
         {
             const uint32_t cell = wrap_cell(x, z);
             const uint32_t count = out.counts[cell];
