@@ -54,6 +54,7 @@ void c_microprocessor_editor::release_resources()
 
 void c_microprocessor_editor::update(uint32_t now_ms)
 {
+    constexpr uint32_t backup_interval_ms = 300'000;
     mm_ui_draw_context& context = ui->context;
     time_ms = now_ms;
     ui->update(now_ms);
@@ -63,6 +64,12 @@ void c_microprocessor_editor::update(uint32_t now_ms)
     update_hover();
     update_labels();
     update_node_tooltip();
+    if (now_ms - backup_time_ms > backup_interval_ms && !is_left_held)
+    {
+        backup_time_ms = now_ms;
+        if (!back_up_changes())
+            show_save_failure("backup");
+    }
 
     panel->set_enabled(context, mc_action_undo, graph.can_undo() && !dragged);
     panel->set_enabled(context, mc_action_redo, graph.can_redo() && !dragged);
@@ -127,7 +134,7 @@ void c_microprocessor_editor::reset_editing()
 bool c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
 {
     panel->design_view->commit();
-    if (saved_design != write_microprocessor(definition) && !back_up_microprocessor(files, definition, backup_slot))
+    if (!back_up_changes())
     {
         show_save_failure("backup");
         return false;
@@ -382,6 +389,20 @@ bool c_microprocessor_editor::handle_design_action(uint32_t action)
 }
 
 // ---- Files ----
+
+bool c_microprocessor_editor::back_up_changes()
+{
+    auto* const script = find_script_component(definition, inspected);
+    if (script && screen == e_microprocessor_screen::script)
+        script->script_text = panel->script_panel->get_script();
+    mm_string design = write_microprocessor(definition);
+    if (saved_design == design)
+        return true;
+    if (!back_up_microprocessor(files, definition, backup_slot))
+        return false;
+    saved_design = std::move(design);
+    return true;
+}
 
 bool c_microprocessor_editor::save(const mm_string& name)
 {

@@ -44,6 +44,7 @@ public:
     // Replaces the design and clears the history. Unsaved changes go into a backup first; if that fails, this shows a
     // message, keeps the design and returns false.
     bool edit_copy_of(c_microprocessor_definition& source);
+    [[nodiscard]] bool back_up_changes(); // Does nothing if there are none since the last save or backup.
     [[nodiscard]] bool save(const mm_string& name);
     [[nodiscard]] bool load(mm_file_root root,
                             const mm_string& path); // Shows a message and keeps the design on failure.
@@ -120,7 +121,7 @@ private:
     e_microprocessor_screen main_screen = e_microprocessor_screen::design; // DESIGN or LOGIC, whichever was last.
     mm_string pending_name;                                                // Awaits the overwrite confirmation.
     mm_string file_to_delete;
-    mm_string saved_design; // as it was last saved, loaded or begun
+    mm_string saved_design; // as it was last saved, backed up, loaded or begun
     bool show_property_panel_on_select = true;
 
     mm_vec2 screen_pointer, pointer; // `pointer` is in graph units.
@@ -135,7 +136,7 @@ private:
 
     mm_camera_orthographic camera;
     float label_fade = 0; // 0 zoomed in, 1 zoomed out
-    uint32_t time_ms = 0;
+    uint32_t time_ms = 0, backup_time_ms = 0;
     std::map<uint32_t, component_label> labels;
     std::optional<uint32_t> labels_revision;
 };

@@ -6,6 +6,7 @@
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
 #include "foundation/clock.h"
+#include "foundation/log.h"
 #include "logic/microprocessor/own_programs.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
 #include "network/messages/messages.h"
@@ -109,6 +110,8 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
     if (!ui)
         return;
     microcontroller->leave();
+    if (!microcontroller->back_up_changes())
+        log_line("The unsaved changes to the microcontroller could not be backed up.");
     editor->leave();
     ui->clear_interaction();
     ui->context.actions.clear();

@@ -372,6 +372,25 @@ TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
     click_action(mc_action_dismiss_message);
 }
 
+TEST_F(microprocessor_editor, unsaved_changes_are_backed_up_every_five_minutes)
+{
+    constexpr uint32_t five_minutes = 300'000;
+    const auto wait = [&]
+    {
+        now += five_minutes;
+        tick();
+        return backup_slot;
+    };
+    EXPECT_EQ(wait(), 0u);
+    place_linked_gates();
+    EXPECT_EQ(wait(), 1u);
+    EXPECT_EQ(wait(), 1u);
+    editor.reset_editing();
+    EXPECT_EQ(backup_slot, 1u);
+    ASSERT_TRUE(editor.load(mm_file_root::user, "data/backups/microprocessors/autosave0.xml"));
+    EXPECT_EQ(get_links(design), (link_list{{1, 0}, {2, 1}}));
+}
+
 TEST_F(microprocessor_editor_slow, draws_every_page)
 {
     const auto picture = [&](const std::string& name)
