@@ -2,6 +2,7 @@
 #include "network/requests/world_requests.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
+#include "foundation/log.h"
 #include "game/characters/attachments.h"
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
@@ -117,9 +118,10 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
 // ---- Vehicles ----
 
 // Removes all player vehicles. Addon vehicles stay.
-void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_clear_all_vehicles&)
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_clear_all_vehicles&)
 {
     const c_scene& scene = session.scene;
+    uint32_t removed = 0;
     // scripts may add vehicles during the loop
     for (uint32_t i = 0, count = scene.vehicles->records.size(); i < count; ++i)
     {
@@ -128,7 +130,10 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
             continue;
         detach_characters_from_vehicle(session, vehicle.id);
         despawn_vehicle(session.scene, vehicle, c_playlist_script_host::no_peer);
+        ++removed;
     }
+    if (removed != 0)
+        log_line("Player %u (%s) removed all %u vehicles of players.", sender.peer_id, sender.name.c_str(), removed);
 }
 
 // ---- Game rules ----
