@@ -554,7 +554,8 @@ void c_game_state_mission_editor::handle_ui_action(const c_game_state_context& c
 {
     if (!ui || handle_file_action(context, action))
         return;
-    if (action >= mission_action_first_type)
+    constexpr uint32_t last_type = mission_action_first_type + static_cast<uint32_t>(e_addon_component_type::last);
+    if (action >= mission_action_first_type && action <= last_type)
     {
         placement_type = static_cast<e_addon_component_type>(action - mission_action_first_type);
         changed_vehicle = 0;

@@ -191,6 +191,23 @@ TEST_F(mission_editor, asks_before_another_addon_replaces_unsaved_changes)
     EXPECT_TRUE(editor.document->addon.locations.empty() && editor.document->addon.name == "other");
 }
 
+TEST_F(mission_editor, sorting_files_keeps_the_page_open)
+{
+    open_new_location();
+    for (const mode page : {mode::choose_vehicle, mode::load, mode::save})
+    {
+        editor.set_mode(page);
+        tick(45);
+        const std::vector<c_ui_element_point_button*> buttons =
+            find_visible<c_ui_element_point_button>(*editor.ui);
+        ASSERT_GE(buttons.size(), 3u) << "two orders and a way back";
+        for (const c_ui_element_point_button* const button : buttons)
+            if (button->click_action != mission_action_back)
+                click(get_pointer_over(*editor.ui, *button));
+        EXPECT_EQ(editor.mode, page);
+    }
+}
+
 TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
 {
     const mm_string own = "data/vehicles/own.xml";
