@@ -189,10 +189,9 @@ bool c_game_state_mission_editor::on_key(const c_game_state_context& context, in
         is_shift_held = is_press;
     if (key == left_control || key == right_control || key == left_super || key == right_super)
         is_ctrl_held = is_press;
-    const bool has_focus = ui->context.focus_element;
-    if (ui->handle_key(key, action))
+    if (ui->handle_key(key, action)) // An edit box consumes every key; a button that was clicked keeps the focus.
         return true;
-    if (has_focus || !is_press || panel->is_blocking())
+    if (!is_press || panel->is_blocking())
         return false;
     const bool is_choosing = mode == e_mission_editor_mode::place || mode == e_mission_editor_mode::pick_parent ||
                              mode == e_mission_editor_mode::link_nodes;
