@@ -87,8 +87,7 @@ void c_ui_microprocessor_script_panel::open_script(mm_ui_draw_context& ui, const
 {
     tabs->select(0);
     code->editor->set_text(ui, script.empty() ? mm_string(settings.default_script) : script);
-    checked_script = get_script();
-    show_error(ui, {});
+    show_error(ui, find_syntax_error(checked_script = get_script()));
 }
 
 const mm_string& c_ui_microprocessor_script_panel::get_script() const

@@ -192,6 +192,22 @@ TEST_F(mission_editor, asks_before_another_addon_replaces_unsaved_changes)
     EXPECT_TRUE(editor.document->addon.locations.empty() && editor.document->addon.name == "other");
 }
 
+TEST_F(mission_editor, names_the_error_of_a_script_as_soon_as_it_opens)
+{
+    enter();
+    const auto shows_error = [&]
+    {
+        editor.set_mode(mode::script);
+        tick(45);
+        const std::vector<c_ui_element_text*> texts = find_visible<c_ui_element_text>(*editor.ui);
+        editor.set_mode(mode::overview);
+        return std::ranges::any_of(texts, [](const auto* text) { return text->text.view().starts_with("line:2:"); });
+    };
+    EXPECT_FALSE(shows_error());
+    editor.document->addon.script_source = "x = 1\nx =";
+    EXPECT_TRUE(shows_error());
+}
+
 TEST_F(mission_editor, sorting_files_keeps_the_page_open)
 {
     open_new_location();
