@@ -7,6 +7,7 @@
 #include "editor/vehicle/view/overlay_drawer.h"
 #include "foundation/clock.h"
 #include "foundation/io/file_name.h"
+#include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
@@ -30,6 +31,7 @@ using enum e_mission_editor_mode;
 c_game_state_mission_editor::c_game_state_mission_editor(c_resource_manager_deferred& deferred_resources)
     : deferred_resources(deferred_resources)
 {
+    camera.near_distance = 0.5f; // The default is too near to tell a runway from the ground below it.
     camera.far_distance = 20100;
     distance.jump(200);
     yaw.jump(pi / 4);
@@ -51,6 +53,10 @@ void c_game_state_mission_editor::initialise(mm_platform& platform, mm_resource_
 
 void c_game_state_mission_editor::unload(mm_platform& platform, c_application_data& application_data)
 {
+    if (panel)
+        set_mode(overview); // Takes an open script back.
+    if (document && document->is_changed && !document->save("autosave"))
+        log_line("The unsaved addon \"%s\" can't be written to data/missions/autosave", document->addon.name.c_str());
     panel = nullptr;
     ui.reset();
     drawer.reset();

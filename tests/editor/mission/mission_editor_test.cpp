@@ -1,6 +1,7 @@
 #include "editor/mission/mission_editor_state.h"
 
 #include "editor/editor_window.h"
+#include "editor/microcontroller/script_panel.h"
 #include "editor/mission/mission_editor_world.h"
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "platform/input/key_codes.h"
@@ -206,6 +207,22 @@ TEST_F(mission_editor, names_the_error_of_a_script_as_soon_as_it_opens)
     EXPECT_FALSE(shows_error());
     editor.document->addon.script_source = "x = 1\nx =";
     EXPECT_TRUE(shows_error());
+}
+
+TEST_F(mission_editor, keeps_unsaved_work_when_the_session_ends)
+{
+    open_new_location();
+    click_action(mission_action_first_type);
+    click({0, 0});
+    click_action(mission_action_back);
+    click_action(mission_action_open_script);
+    editor.panel->script_panel->open_script(editor.ui->context, "x = 1");
+    editor.unload(platform, application_data);
+    c_addon_document kept(files);
+    ASSERT_TRUE(kept.load("data/missions/autosave", mm_file_root::user));
+    EXPECT_EQ(kept.addon.script_source, "x = 1");
+    ASSERT_EQ(kept.addon.locations.size(), 1u);
+    EXPECT_EQ(kept.addon.locations[0].components.size(), 1u);
 }
 
 TEST_F(mission_editor, sorting_files_keeps_the_page_open)
