@@ -31,7 +31,7 @@ using enum e_mission_editor_mode;
 c_game_state_mission_editor::c_game_state_mission_editor(c_resource_manager_deferred& deferred_resources)
     : deferred_resources(deferred_resources)
 {
-    camera.near_distance = 0.5f; // The default is too near to tell a runway from the ground below it.
+    camera.near_distance = 0.025f; // As the renderer's, whose depth hides outlines.
     camera.far_distance = 20100;
     distance.jump(200);
     yaw.jump(pi / 4);

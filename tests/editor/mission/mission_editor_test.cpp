@@ -232,8 +232,7 @@ TEST_F(mission_editor, sorting_files_keeps_the_page_open)
     {
         editor.set_mode(page);
         tick(45);
-        const std::vector<c_ui_element_point_button*> buttons =
-            find_visible<c_ui_element_point_button>(*editor.ui);
+        const std::vector<c_ui_element_point_button*> buttons = find_visible<c_ui_element_point_button>(*editor.ui);
         ASSERT_GE(buttons.size(), 3u) << "two orders and a way back";
         for (const c_ui_element_point_button* const button : buttons)
             if (button->click_action != mission_action_back)

@@ -19,9 +19,12 @@ void submit_pieces(c_draw_list_set& set, const c_resource_mesh& mesh, const mm_v
                    std::optional<float> dither_opacity)
 {
     const mm_color8 color = appearance.color;
-    const c_draw_style opaque = {appearance.light_factor, color, color, color};
+    c_draw_style opaque = {appearance.light_factor, color, color, color};
     for (const c_resource_submesh& piece : mesh.submeshes)
     {
+        // A flat piece covers what is close below it, such as the ground of a runway. From the air, the depth buffer
+        // can't tell them apart.
+        opaque.polygon_offset = piece.bounds.min.y == piece.bounds.max.y;
         const c_draw_range range = {piece.geometry};
         const c_draw_placement at = {transform, previous_transform, aabb_transform(transform, piece.bounds)};
         switch (piece.tag)

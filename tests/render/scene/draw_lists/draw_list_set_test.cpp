@@ -63,6 +63,18 @@ TEST(draw_list_set, mesh_pieces_go_to_the_lists_of_their_materials)
     EXPECT_EQ(faded.shadow_casters.size(), 2u);
 }
 
+TEST(draw_list_set, only_flat_pieces_cover_what_is_close_below)
+{
+    c_resource_mesh mesh; // a runway and a hangar
+    mesh.submeshes.push_back({.bounds = {{-140, 2.04, 60}, {140, 2.04, 80}}});
+    mesh.submeshes.push_back({.bounds = {{-10, 2, -10}, {10, 8, 10}}});
+    c_draw_list_set set;
+    submit_mesh(set, mesh, {}, {}, {}, {});
+    ASSERT_EQ(set.opaque_items.size(), 2u);
+    EXPECT_TRUE(set.opaque_items[0].polygon_offset);
+    EXPECT_FALSE(set.opaque_items[1].polygon_offset);
+}
+
 TEST(character_part_rules, hood_hides_hair_and_hats_but_not_the_helicopter_helmet)
 {
     c_character_visual_data appearance;
