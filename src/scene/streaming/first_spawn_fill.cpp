@@ -57,14 +57,19 @@ void stock_locker(c_item_data& item, fuel_supply<uint32_t>& coal, c_game_data* a
 
 } // namespace
 
+bool is_fuel_charged(const c_vehicle_local_container_entry& entry)
+{
+    return !get_game_mode_settings().infinite_money && !entry.edit_grid_id.empty() &&
+           entry.edit_grid_id != addon_vehicle_grid_id && entry.map_mode == e_vehicle_map_mode::shown &&
+           entry.is_editable;
+}
+
 void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_vehicle_record& record)
 {
     const c_vehicle_local_container_entry& entry = *record.entry;
-    const bool is_charged = !get_game_mode_settings().infinite_money && !entry.edit_grid_id.empty() &&
-                            entry.edit_grid_id != addon_vehicle_grid_id &&
-                            entry.map_mode == e_vehicle_map_mode::shown && entry.is_editable;
     c_tile_inventory* const stock =
-        is_charged ? &scene.tiles->get_tile_inventory(world_to_tile_index(record.edit_grid_position)) : nullptr;
+        is_fuel_charged(entry) ? &scene.tiles->get_tile_inventory(world_to_tile_index(record.edit_grid_position))
+                               : nullptr;
     fuel_supply<uint32_t> coal{stock ? &stock->coal : nullptr}, uranium{stock ? &stock->uranium : nullptr};
     fuel_supply<float> diesel{stock ? &stock->diesel : nullptr}, jet_fuel{stock ? &stock->jet_fuel : nullptr};
 

@@ -233,6 +233,25 @@ TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
     }
 }
 
+TEST_F(fortune_slow, bringing_a_vehicle_back_to_its_workbench_costs_nothing)
+{
+    const uint32_t id = buy(parts);
+    const c_tile_inventory stock_before = stock;
+    const int32_t money_before = scene.game_data->currency;
+    for (uint32_t i = 0; i < 3; ++i)
+    {
+        ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ false);
+        session.run(5);
+        EXPECT_TRUE(session.run_until_loaded(id));
+        session.run(2);
+    }
+    EXPECT_EQ(scene.game_data->currency, money_before);
+    EXPECT_EQ(stock.coal, stock_before.coal);
+    EXPECT_EQ(stock.uranium, stock_before.uranium);
+    EXPECT_NEAR(stock.diesel, stock_before.diesel, 0.01f);
+    EXPECT_NEAR(stock.jet_fuel, stock_before.jet_fuel, 0.01f);
+}
+
 // In a long sequence the players also lose goods, which hides small gains.
 TEST_F(fortune_slow, no_few_steps_of_two_players_earn_anything)
 {
