@@ -247,6 +247,14 @@ bool c_addon_document::save(const mm_string& name)
     return true;
 }
 
+bool c_addon_document::save_under_free_name(const mm_string& name)
+{
+    mm_string free_name = name;
+    for (int32_t number = 2; files.user_file_exists(mm_string(saved_folder) + free_name + "/playlist.xml"); ++number)
+        free_name = name + mm_string::from_int(number, " %d");
+    return save(free_name);
+}
+
 mm_string c_addon_document::get_saved_name() const
 {
     const std::string_view path = addon.folder_path;

@@ -55,7 +55,7 @@ void c_game_state_mission_editor::unload(mm_platform& platform, c_application_da
 {
     if (panel)
         set_mode(overview); // Takes an open script back.
-    if (document && document->is_changed && !document->save("autosave"))
+    if (document && document->is_changed && !document->save_under_free_name("autosave"))
         log_line("The unsaved addon \"%s\" can't be written to data/missions/autosave", document->addon.name.c_str());
     panel = nullptr;
     ui.reset();

@@ -211,6 +211,9 @@ TEST_F(mission_editor, names_the_error_of_a_script_as_soon_as_it_opens)
 
 TEST_F(mission_editor, keeps_unsaved_work_when_the_session_ends)
 {
+    c_addon_document earlier(files);
+    earlier.clear();
+    ASSERT_TRUE(earlier.save("autosave")); // The player may have gone on with it.
     open_new_location();
     click_action(mission_action_first_type);
     click({0, 0});
@@ -219,7 +222,7 @@ TEST_F(mission_editor, keeps_unsaved_work_when_the_session_ends)
     editor.panel->script_panel->open_script(editor.ui->context, "x = 1");
     editor.unload(platform, application_data);
     c_addon_document kept(files);
-    ASSERT_TRUE(kept.load("data/missions/autosave", mm_file_root::user));
+    ASSERT_TRUE(kept.load("data/missions/autosave 2", mm_file_root::user));
     EXPECT_EQ(kept.addon.script_source, "x = 1");
     ASSERT_EQ(kept.addon.locations.size(), 1u);
     EXPECT_EQ(kept.addon.locations[0].components.size(), 1u);
