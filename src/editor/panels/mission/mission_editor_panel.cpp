@@ -35,7 +35,7 @@ constexpr struct
 {
     e_addon_component_type type;
     const char* icon;
-    e_text text; // a title, followed by its description
+    e_text text; // a title, followed by its description, except for the cargo zone
 } component_types[] = {{e_addon_component_type::zone, "dashedcircle", e_text::add_zone},
                        {e_addon_component_type::object, "crateicon", e_text::add_object},
                        {e_addon_component_type::character, "survivoricon", e_text::add_character},
@@ -178,7 +178,13 @@ void c_ui_mission_editor_panel::add_component_tools(mm_ui_draw_context& ui)
     };
     add_tool(*type_bar, "arrow_left", get_localized_text(e_text::back), mission_action_back);
     for (const auto& [type, icon, text] : component_types)
-        add_tool(*type_bar, icon, get_localized_text(text), mission_action_first_type + static_cast<uint32_t>(type));
+    {
+        const bool is_cargo = type == e_addon_component_type::cargo_zone;
+        add_tool(*type_bar, icon,
+                 is_cargo ? mm_string("Add Cargo Zone\nAn area that the map can show.")
+                          : get_localized_text(text) + "\n" + get_localized_text(text + 1),
+                 mission_action_first_type + static_cast<uint32_t>(type));
+    }
     add_tool(*type_bar, "resume", get_localized_text(e_text::test_mission), mission_action_request_test);
 
     x = 0;
