@@ -540,17 +540,28 @@ bool c_game_state_mission_editor::handle_file_action(const c_game_state_context&
             load_pending();
         return true;
     case mission_action_choose_vehicle_file:
-        if (file && changed_vehicle)
-            change_vehicle(file->path, browser->settings.root);
-        else if (file)
+    {
+        if (!file)
+            return true;
+        const std::optional<mm_aabb> bounds = world->load_next_vehicle(file->path, browser->settings.root);
+        if (!bounds)
         {
-            vehicle_source_path = file->path;
-            vehicle_source_store = browser->settings.root;
-            next_vehicle_bounds = world->load_next_vehicle(vehicle_source_path, vehicle_source_store)
-                                      .value_or(get_addon_component_default_bounds(placement_type));
-            set_mode(place);
+            set_mode(message);
+            panel->show_message(ui->context, get_localized_text(e_text::add_vehicle),
+                                get_localized_text(e_text::vehicle_could_not_be_loaded), ui_color::error);
+            return true;
         }
+        if (changed_vehicle)
+        {
+            change_vehicle(file->path, browser->settings.root);
+            return true;
+        }
+        vehicle_source_path = file->path;
+        vehicle_source_store = browser->settings.root;
+        next_vehicle_bounds = *bounds;
+        set_mode(place);
         return true;
+    }
     default:
         return false;
     }

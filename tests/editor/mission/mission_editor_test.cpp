@@ -273,6 +273,18 @@ TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
     }
 }
 
+TEST_F(mission_editor, refuses_a_vehicle_that_it_cannot_read)
+{
+    ASSERT_TRUE(files.write_user_text_file("data/vehicles/broken.xml", "<vehicle><broken"));
+    open_new_location();
+    click_action(mission_action_first_type + 3);
+    click_action(mission_action_choose_vehicle_file);
+    EXPECT_EQ(editor.mode, mode::message);
+    editor.return_to_previous_mode();
+    EXPECT_EQ(editor.mode, mode::browse);
+    EXPECT_EQ(count(), 0u);
+}
+
 TEST_F(mission_editor, replaces_the_vehicle_of_a_component_where_it_stands)
 {
     open_new_location();
