@@ -255,6 +255,23 @@ bool c_addon_document::save_under_free_name(const mm_string& name)
     return save(free_name);
 }
 
+bool c_addon_document::leave_folder(const mm_string& folder)
+{
+    if (addon.file_store != mm_file_root::user || addon.folder_path != folder.view())
+        return true;
+    for (c_addon_location& location : addon.locations)
+        for (c_addon_component& component : location.components)
+        {
+            mm_file_root store;
+            const mm_string path = get_vehicle_path(component, store);
+            if (component.component_type == e_addon_component_type::vehicle && !set_vehicle(component, path, store))
+                return false;
+        }
+    addon.folder_path = "";
+    is_changed = true;
+    return true;
+}
+
 mm_string c_addon_document::get_saved_name() const
 {
     const std::string_view path = addon.folder_path;

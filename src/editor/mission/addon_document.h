@@ -39,6 +39,9 @@ public:
     // The name is one plain path component. A failed save leaves the addon's folder as it was.
     [[nodiscard]] bool save(const mm_string& name);
     [[nodiscard]] bool save_under_free_name(const mm_string& name); // adds a number if another addon has the name
+    // Makes the addon new again if it is in that folder, which is about to be deleted. Returns false if a vehicle can't
+    // be copied.
+    [[nodiscard]] bool leave_folder(const mm_string& folder);
     mm_string get_saved_name() const; // under which it was loaded or last saved; empty if it isn't the player's yet
     // Keeps the addon under edit if there is none in that folder.
     [[nodiscard]] bool load(const mm_string& folder, mm_file_root store);

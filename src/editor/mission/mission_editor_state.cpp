@@ -526,6 +526,13 @@ bool c_game_state_mission_editor::handle_file_action(const c_game_state_context&
         }
         return true;
     case mission_action_delete_addon:
+        if (!document->leave_folder(pending_name))
+        {
+            set_mode(message);
+            panel->show_message(ui->context, get_localized_text(e_text::delete_addon),
+                                get_localized_text(e_text::vehicle_could_not_be_loaded), ui_color::error);
+            return true;
+        }
         context.platform.file_system.delete_user_path(pending_name, /*recursive*/ true);
         return_to_previous_mode();
         return true;

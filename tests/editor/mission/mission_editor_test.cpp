@@ -273,6 +273,22 @@ TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
     }
 }
 
+TEST_F(mission_editor, an_addon_outlives_the_folder_that_the_player_deletes)
+{
+    open_new_location();
+    const uint32_t id = editor.document->add_component(e_addon_component_type::vehicle, {})->id;
+    ASSERT_TRUE(editor.document->set_vehicle(*editor.document->find(id), "data/vehicles/car.xml", mm_file_root::rom));
+    ASSERT_TRUE(editor.document->save("old"));
+    files.delete_user_path("data/missions_working", /*recursive*/ true);
+    ASSERT_TRUE(editor.document->load("data/missions/old", mm_file_root::user));
+    editor.set_mode(mode::save);
+    click_action(mission_action_request_delete_addon);
+    click_action(mission_action_delete_addon);
+    EXPECT_FALSE(files.user_file_exists("data/missions/old/playlist.xml"));
+    EXPECT_TRUE(editor.document->is_changed && editor.document->get_saved_name().empty());
+    EXPECT_TRUE(editor.document->save("new"));
+}
+
 TEST_F(mission_editor, refuses_a_vehicle_that_it_cannot_read)
 {
     ASSERT_TRUE(files.write_user_text_file("data/vehicles/broken.xml", "<vehicle><broken"));
