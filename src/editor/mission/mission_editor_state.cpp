@@ -598,12 +598,15 @@ void c_game_state_mission_editor::handle_ui_action(const c_game_state_context& c
         document->clear();
         return panel->show_locations(ui->context);
     case mission_action_confirm_leave:
-        if (action_after_discard == mission_action_leave)
-            return leave_editor(context);
+    {
         if (action_after_discard == mission_action_load)
             return load_pending();
-        document->clear();
-        return set_mode(overview);
+        const mm_string folder = document->addon.folder_path;
+        const bool is_leaving = action_after_discard == mission_action_leave;
+        if (!is_leaving || folder.empty() || !document->load(folder, document->addon.file_store))
+            document->clear();
+        return is_leaving ? leave_editor(context) : set_mode(overview);
+    }
     case mission_action_open_script:
         return set_mode(script);
     case mission_action_add_location:

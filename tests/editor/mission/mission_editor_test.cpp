@@ -273,6 +273,19 @@ TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
     }
 }
 
+TEST_F(mission_editor, leaving_without_saving_goes_back_to_the_saved_addon)
+{
+    enter();
+    editor.document->add_location({.name = "Harbor"});
+    ASSERT_TRUE(editor.document->save("trip"));
+    editor.document->delete_location(1);
+    click_action(mission_action_leave);
+    click_action(mission_action_confirm_leave);
+    enter();
+    EXPECT_EQ(editor.document->addon.locations.size(), 1u);
+    EXPECT_FALSE(editor.document->is_changed);
+}
+
 TEST_F(mission_editor, an_addon_outlives_the_folder_that_the_player_deletes)
 {
     open_new_location();
