@@ -104,8 +104,8 @@ public:
     void disconnect_peer(uint16_t id, e_leave_reason reason);
 
     c_account_budget& get_budget(const mm_network_peer& peer); // see account_budget.h
-    // Logs that the peer exceeded a limit, at most once in ten seconds per account.
-    void warn_about_peer(const mm_network_peer& peer, const char* problem);
+    // Logs what the peer does, such as exceeding a limit, at most once in ten seconds per account.
+    void warn_about_peer(const mm_network_peer& peer, const char* action);
 
     // ---- Administrator actions (admin_actions.cpp). Each is announced to all players and, except for a kick, saved to
     // the config at once. Administrators can't be kicked or banned ----

@@ -163,7 +163,7 @@ c_account_budget& mm_network_api::get_budget(const mm_network_peer& peer)
     return *budget;
 }
 
-void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* problem)
+void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* action)
 {
     constexpr uint32_t interval_ticks = 625;
     c_account_budget& budget = get_budget(peer);
@@ -171,7 +171,7 @@ void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* pr
         return;
     budget.next_warning_tick = network_tick + interval_ticks;
     log_line("Peer %u (%s, account %s) %s.", peer.peer_id, peer.name.c_str(), std::to_string(peer.steam_id).c_str(),
-             problem);
+             action);
 }
 
 void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)

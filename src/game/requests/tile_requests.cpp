@@ -1,4 +1,5 @@
 // Requests about tiles, their objects, trees and volcanoes.
+#include "foundation/log.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
@@ -18,6 +19,7 @@
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "tiles/volcano_manager.h"
@@ -41,23 +43,27 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             sender.peer_id, request.interactable_id, request.activate);
 }
 
-static void purchase_and_announce(const c_session& session, c_pseudo_data_tile* tile, bool is_free)
+static bool purchase_and_announce(const c_session& session, c_pseudo_data_tile* tile, bool is_free)
 {
     if (!purchase_tile(session.scene, tile, is_free))
-        return;
+        return false;
     const c_game_data& progress = *session.scene.game_data;
     session.network.send_to_all<c_server_to_client_event_purchase_island>(tile->index.x, tile->index.y);
     session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(progress.currency,
                                                                                 progress.research_points);
+    return true;
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_purchase_island& request)
 {
-
-    purchase_and_announce(session, session.scene.tiles->find_tile_at_index({request.tile_x, request.tile_y}),
-                          get_game_mode_settings().infinite_money ||
-                              (request.free_of_charge && may_ask(sender, e_request_right::world)));
+    const mm_vec2i index = {request.tile_x, request.tile_y};
+    const bool is_free =
+        get_game_mode_settings().infinite_money || (request.free_of_charge && may_ask(sender, e_request_right::world));
+    if (purchase_and_announce(session, session.scene.tiles->find_tile_at_index(index), is_free))
+        log_line("Peer %u (%s, account %s) bought the island at x %.0f m, z %.0f m.", sender.peer_id,
+                 sender.name.c_str(), std::to_string(sender.steam_id).c_str(), tile_index_to_world(index).x,
+                 tile_index_to_world(index).z);
 }
 
 void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_purchase_islands_all&)

@@ -4,6 +4,7 @@
 #include "network/events/map_events.h"
 #include "network/peer_data.h"
 #include "server/vehicles/vehicle_session.h"
+#include "support/captured_log.h"
 #include "support/near.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -287,6 +288,28 @@ TEST_F(workbench, guests_change_no_vehicle_animal_island_or_money)
     EXPECT_GT(after.islands, before.islands);
     EXPECT_GT(after.meteors, 0u);
     EXPECT_GT(after.callbacks, 4u);
+}
+
+TEST_F(workbench, logs_who_spawns_vehicles_and_who_takes_those_of_others)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    bob.name = "Bob";
+    const captured_log log;
+    spawn(raft);
+    update_world(2);
+    EXPECT_THAT(log.text(), testing::HasSubstr("spawned vehicle 1 for $6 at x 10 m, z 0 m."));
+    ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("brought back"))) << "it is Ada's own";
+
+    update_world(400);
+    const std::string owner = " vehicle 1 of account " + std::to_string(ada.steam_id) + ".\n";
+    ask<c_client_to_server_request_teleport_vehicle>(bob, 1u, false);
+    EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 2 \\(Bob, account [0-9]+\\) brought back" + owner));
+    update_world(700); // the log names a player at most once in ten seconds
+    ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
+    EXPECT_THAT(log.text(), testing::HasSubstr("edited" + owner));
 }
 
 TEST_F(workbench, a_reset_brings_the_player_to_the_terminal)
