@@ -154,11 +154,14 @@ def make():
                  "Above 0, a fin that stands up at the tail steers to the left. Mirror images move together, so one of two "
                  "ailerons needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60)
 
-    axes = ("Roll", "Pitch", "Yaw")
+    axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
     part("gyro", "Gyro", "Stabilizes a helicopter or a plane.", type=14, category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
-         nodes=[node_in(NUMBER, axis, "The pilot's command, from -1 to 1.") for axis in (*axes, "Lift")] +
-               [node_out(NUMBER, f"Stabilized {axis}", "For a rotor.") for axis in (*axes, "Collective")] +
+         nodes=[node_in(NUMBER, axis, f"The pilot's command, from -1 to 1. Above 0, it {does}.")
+                for axis, does in {**axes, "Lift": "climbs"}.items()] +
+               [node_out(NUMBER, f"Stabilized {axis}", "For a rotor. A control surface that answers the wrong way needs a "
+                                                       "Numerical Inverter here, not at the command.") for axis in axes] +
+               [node_out(NUMBER, "Stabilized Collective", "For a rotor.")] +
                [node_in(ON_OFF, "Auto Hover", "Also counters tilt and drift."), electric()])
     part("parachute", "Parachute", "Slows a falling vehicle. It works once.", type=35, category=SPECIALIST_EQUIPMENT,
          mass=4, value=100, flags=CAN_RENAME, nodes=[node_in(ON_OFF, "Arm", "Opens the parachute above 20 m/s.")],
