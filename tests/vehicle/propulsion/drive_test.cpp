@@ -248,7 +248,9 @@ TEST(jet_engine, tooltip_names_missing_fuel)
     propulsion_rig rig;
     get_game_mode_settings().infinite_fuel = false;
     c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                             .add("jet_engine_compressor", {0, -1, 0})
                                              .add("jet_engine_combustion_chamber", {})
+                                             .add("jet_engine_turbine_small", {0, 1, 0})
                                              .add("fluid_tank_small", {2, 1, -1})
                                              .turn(turned::y_to_x)
                                              .make_static(),
@@ -270,6 +272,38 @@ TEST(jet_engine, tooltip_names_missing_fuel)
         }
     }
     EXPECT_LT(tank.contents.vol_total, 12);
+}
+
+TEST(jet_engine, tooltip_names_the_open_end_beside_a_module_that_faces_the_wrong_way)
+{
+    static constexpr const char* modules[] = {"intake_small", "compressor", "combustion_chamber", "turbine_small",
+                                              "exhaust_basic"};
+    const std::string inlet = "\n<3>Inlet not connected", outlet = "\n<3>Outlet not connected";
+    const struct
+    {
+        int32_t reversed;
+        std::array<std::string, 5> faults;
+    } cases[] = {
+        {-1, {}}, {0, {outlet, inlet}}, {2, {"", outlet, inlet + outlet, inlet}}, {4, {"", "", "", "", inlet}}};
+    for (const auto& [reversed, faults] : cases)
+    {
+        propulsion_rig rig;
+        get_game_mode_settings().infinite_fuel = true;
+        vehicle_design design;
+        for (int32_t y = 0; y < 5; ++y)
+        {
+            design.add((std::string("jet_engine_") + modules[y]).c_str(), {0, y, 0});
+            if ((y == 0) != (y == reversed)) // an intake's outlet is at its bottom
+                design.turn(turned::upside_down);
+        }
+        c_scene_vehicle& vehicle = rig.spawn(design.make_static(), {0, 20, 0});
+        rig.tick();
+        for (int32_t y = 0; y < 5; ++y)
+        {
+            const jet_part& part = get_component<jet_part>(vehicle, {0, y, 0});
+            EXPECT_EQ(part.get_tooltip_text({}, 1), part.get_name() + faults[y].c_str()) << reversed << ' ' << y;
+        }
+    }
 }
 
 TEST(propeller, pushes_only_in_its_own_medium)

@@ -471,9 +471,16 @@ auto c_scene_vehicle_component_jet_engine::list_required_links() const -> std::v
 mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
-    if (get_kind() == e_jet_module::starter && electric_slot.get_power_factor() == 0)
+    const e_jet_module kind = get_kind();
+    if (kind == e_jet_module::intake && is_enclosed)
+        append_fault(text, "No air");
+    if (kind > e_jet_module::intake && kind <= e_jet_module::nozzle && upstream.empty())
+        append_fault(text, "Inlet not connected");
+    if (kind < e_jet_module::turbine && downstream.empty())
+        append_fault(text, "Outlet not connected");
+    if (kind == e_jet_module::starter && electric_slot.get_power_factor() == 0)
         append_fault(text, "No power");
-    if (get_kind() == e_jet_module::combustion_chamber && !get_game_mode_settings().infinite_fuel &&
+    if (kind == e_jet_module::combustion_chamber && !get_game_mode_settings().infinite_fuel &&
         lacks_fluid(fuel_slot, fluid_jet_fuel))
         append_fault(text, "No jet fuel");
     return text;

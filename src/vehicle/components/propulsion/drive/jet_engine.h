@@ -75,7 +75,7 @@ public:
 
     bool is_usable() const override { return true; }
     std::vector<required_link> list_required_links() const override;
-    // Also names what a starter or a combustion chamber lacks.
+    // Also names what a module lacks: air, fuel, power or a neighbor.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool has_dynamic_render() const override { return true; }
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
