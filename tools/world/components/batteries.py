@@ -13,7 +13,7 @@ def make():
         mesh.add_box((x - 0.02, 0.0625, -0.02), (x + 0.02, 0.125, 0.02), METAL)
     mesh.write("meshes/component_battery_small.mesh")
     cell = (0, 0, 0)
-    write_definition("battery_small", "Small Battery", "Stores electric charge.",
+    write_definition("battery_small", "Small Battery", f"Stores {BATTERY_KJ['battery_small']:,} kJ of electric charge.",
                      {"category": 10, "type": 31, "flags": CAN_RENAME, "mass": BATTERY_KG["battery_small"], "value": 50, "electric_type": 2,
                       "electric_charge_capacity": BATTERY_KJ["battery_small"], "mesh_data_name": "meshes/component_battery_small.mesh"},
                      [solid(cell)], closed([cell], shape=INVISIBLE),

@@ -5,7 +5,7 @@ from world.lib.definition import (BACK, DOWN, FLUID, FRONT, JET_ENGINES, LEFT, N
                                   node_out, span)
 from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
 from world.lib.mesh import ARROW, DARK, METAL, PAINT, Mesh
-from world.lib.power_budget import ENGINE_FORCE, STARTER_KJ
+from world.lib.power_budget import ENGINE_FORCE, ENGINE_KW, STARTER_KJ
 from world.lib.xml import element, vector
 
 WATER, SINGLE_INPUT, REACTION_TORQUE = 2, 4, 0x40000000
@@ -15,7 +15,7 @@ VECTORING = 1 << 21
 
 
 def make_engine(name, title, mass, value):
-    part(name, title, "Burns diesel to turn a shaft. It needs air, an exhaust and cooling.", type=5,
+    part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs air, an exhaust and cooling.", type=5,
          category=PROPULSION, mass=mass, value=value, flags=CAN_RENAME, cells=box(3, 3, 3), engine_max_force=ENGINE_FORCE[name],
          electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
          meshes={"mesh_0": Mesh().add_box((-0.3, -0.03, 0.125), (0.3, 0.03, 0.14), METAL)},

@@ -82,13 +82,13 @@ def make_electric_parts():
     cells = [ORIGIN, AHEAD]
     for name, title, inertia, mass, value in (("motor_small", "Small Electric Motor", 1, 6, 150),
                                               ("motor_large", "Large Electric Motor", 10, 40, 900)):
-        part(name, title, "Turns a shaft at up to 20 revolutions per second.", 0, mass, value, PROPULSION, cells=cells,
-             electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia, mesh=housing(cells),
+        part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second.", 0, mass, value,
+             PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia, mesh=housing(cells),
              nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1 to 1.")])
-    part("generator_small", "Small Generator", "Makes electricity from a turning shaft.", 1, 8, 120, cells=cells,
+    part("generator_small", "Small Generator", f"Makes up to {GENERATOR_KW} kW of electricity from a turning shaft.", 1, 8, 120, cells=cells,
          electric_magnitude=per_tick(GENERATOR_KW), mesh=housing(cells), nodes=[shaft, electric(), output])
-    part("battery_large", "Large Battery", "Stores electric charge.", 2, BATTERY_KG["battery_large"], 400,
-         cells=span(ORIGIN, (1, 1, 2)), electric_charge_capacity=BATTERY_KJ["battery_large"],
+    part("battery_large", "Large Battery", f"Stores {BATTERY_KJ['battery_large']:,} kJ of electric charge.", 2,
+         BATTERY_KG["battery_large"], 400, cells=span(ORIGIN, (1, 1, 2)), electric_charge_capacity=BATTERY_KJ["battery_large"],
          nodes=[electric(), node_out(NUMBER, "Charge", "The fill level, from 0 to 1.")])
     terminals = [node_in(ELECTRIC, "A", "One side of the switch."),
                  node_in(ELECTRIC, "B", "The other side of the switch.", AHEAD)]
@@ -97,7 +97,7 @@ def make_electric_parts():
     part("electric_relay", "Relay", "Connects two circuits while its input is on.", 4, 2, 30, cells=cells,
          nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
     panel = box(3, 1, 3)
-    part("solar_cell", "Solar Panel", "Makes electricity in daylight.", 5, 4, 250, cells=panel,
+    part("solar_cell", "Solar Panel", f"Makes up to {SOLAR_KW} kW of electricity in daylight.", 5, 4, 250, cells=panel,
          electric_magnitude=per_tick(SOLAR_KW), nodes=[electric(), output],
          mesh=Mesh().add_cells(panel, inset=0.005).add_box((-0.35, 0.1, -0.35), (0.35, 0.126, 0.35), (20, 30, 90)))
 

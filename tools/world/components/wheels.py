@@ -47,7 +47,8 @@ def make():
 
     link = Mesh().add_box((-TRACK_LINK / 2, -0.17, -0.025), (TRACK_LINK / 2, 0.17, 0.025), DARK)
     link.write("meshes/component_tank_track.mesh")
-    make_wheel("wheel_tank_drive_1", "Track Wheel", "A track wraps around all track wheels in one plane.", 41, 0.375,
-               RIGID_MOUNT, meshes={"mesh_0": tire(0.33)}, wheel_type=1, revision=1, wheel_wishbone_length=TRACK_LINK)
+    make_wheel("wheel_tank_drive_1", "Track Wheel",
+               "A track wraps around all track wheels in one plane. It grips well, but takes much power.", 41, 0.375, RIGID_MOUNT,
+               meshes={"mesh_0": tire(0.33)}, wheel_type=1, revision=1, wheel_wishbone_length=TRACK_LINK)
     part("friction_block", "Friction Pad", "Grips whatever its top face touches.", type=55, category=MECHANICS, mass=1,
          value=10, flags=CAN_RENAME)

@@ -33,7 +33,8 @@ MOTOR_KW = {"motor_small": 3, "motor_large": 40}
 STARTER_KJ = round(10 * 5 * SHAFT_KJ / 0.75, 6)
 
 # Engines. A definition's force is 2,000 times its inertia, and an engine gains a tenth of its missing speed in a tick.
-ENGINE_INERTIA = {"engine": 10, "engine_diesel": 40}  # 250 and 1,000 kW with a limit of 20 revolutions per second
+ENGINE_INERTIA = {"engine": 10, "engine_diesel": 40}
+ENGINE_KW = {name: 25 * inertia for name, inertia in ENGINE_INERTIA.items()} # with a limit of 20 revolutions per second
 ENGINE_FORCE = {name: 2000 * inertia for name, inertia in ENGINE_INERTIA.items()}
 
 
