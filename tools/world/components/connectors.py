@@ -14,14 +14,14 @@ def lamp():
     return {"mesh_0": Mesh().add_cylinder((0, 0.125, 0), 1, 0.08, 0.01, METAL)}
 
 
-def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet_offset=FACE):
+def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet_offset=FACE, **rest):
     part(name, title, description, type=17, category=MECHANICS, mass=len(cells), value=20 * len(cells),
          flags=CAN_RENAME | flags, cells=cells, nodes=nodes, meshes=lamp(), connector_type=kind, magnet_force=0.5,
-         magnet_offset=magnet_offset, extra=[sounds(connector=15)])
+         magnet_offset=magnet_offset, extra=[sounds(connector=15)], **rest)
 
 
 def make():
-    magnet = node_in(ON_OFF, "Magnet", "Attracts and holds another connector.")
+    magnet = node_in(ON_OFF, "Magnet", "Attracts and holds another connector whose magnet is on, too.")
     release = node_in(ON_OFF, "Release", "Uncouples for two seconds.")
     connected = node_out(ON_OFF, "Connected", "On while coupled.")
     signals = [node_in(ON_OFF, "Send On/Off", "Goes to the partner."),
@@ -32,18 +32,20 @@ def make():
     shaft = node_in(POWER, "Power", "Passes to the partner.", side=DOWN)
     post, plate, bar = [ORIGIN, DOWN], box(3, 1, 3), box(1, 1, 5)
 
-    make_connector("connector_large", "Large Connector", "Couples rigidly and passes signals, power and fluid.", FIXED,
-                   plate, [magnet, connected, *signals, shaft, electric(),
-                           node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)])
+    make_connector("connector_large", "Large Connector",
+                   "Couples rigidly and passes signals, fluid and shaft power, but no electricity.", FIXED, plate,
+                   [magnet, connected, *signals, shaft, electric(),
+                    node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)])
     # These swing, so their coupling point lies clear of the face.
     make_connector("connector_small", "Small Connector", "A ball hitch.", BALL, post, [magnet, connected, electric()],
-                   magnet_offset=UP)
+                   magnet_offset=UP, tags="tow")
     make_connector("connector_hinge", "Hinge Connector", "Couples with a hinge along its length.", HINGE, box(1, 1, 3),
                    [magnet, connected, electric()], magnet_offset=UP)
     make_connector("connector_water", "Fluid Connector", "Latches on contact and passes fluid.", HOSE, post,
-                   [release, connected, node_in(FLUID, "Fluid", "Passes to the partner.", DOWN, DOWN)], LATCHING, UP)
+                   [release, connected, node_in(FLUID, "Fluid", "Passes to the partner.", DOWN, DOWN)], LATCHING, UP,
+                   tags="refuel")
     make_connector("connector_electric", "Electric Connector", "Latches on contact and passes electric power.", CABLE,
-                   post, [release, connected, electric()], LATCHING, UP)
+                   post, [release, connected, electric()], LATCHING, UP, tags="recharge")
     make_connector("connector_slider_gripper", "Gripper", "Latches onto a rail and slides along it.", GRIPPER,
                    box(3, 1, 1), [release, node_in(ON_OFF, "Brake", "Holds the gripper in place."), connected],
                    LATCHING, UP)
@@ -59,7 +61,8 @@ def make():
     part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
          watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
     part("magall", "Magnet", "Holds vehicles, crates and the ground on contact.", type=27, category=SPECIALIST_EQUIPMENT,
-         mass=5, value=200, flags=HAS_PHYSICS | CAN_RENAME, cells=post, meshes=lamp(), magnet_offset=FACE,
+         mass=5, value=200, tags="crane,lift", flags=HAS_PHYSICS | CAN_RENAME, cells=post, meshes=lamp(),
+         magnet_offset=FACE,
          nodes=[node_in(ON_OFF, "Magnet", "Holds on while it is on."), node_out(ON_OFF, "Attached", "On while holding."),
                 node_out(NUMBER, "Force", "The load. The magnet lets go above 200."), electric()],
          extra=[sounds(magall=15)])

@@ -107,7 +107,7 @@ def make():
     make_door("door_manual_sliding_small", "Sliding Hatch", "A hatch that is opened by hand.", (1, 0), 3, 3, 40, True)
     make_hinged_door("door_manual_small", "Hinged Hatch", "A hatch that is opened by hand.", 50, [LOCK], 40)
     nodes = [node_in(ON_OFF, "Open", "Opens the door while it is on."),
-             node_in(ON_OFF, "Magnet", "Attracts and holds another docking door."),
+             node_in(ON_OFF, "Magnet", "Attracts and holds another docking door whose magnet is on, too."),
              node_out(ON_OFF, "Connected", "On while docked."), electric()]
     for type, label in ((ON_OFF, "On/Off"), (NUMBER, "Number"), (COMPOSITE, "Composite")):
         nodes += [node_in(type, f"Send {label}", "Goes to the partner."),

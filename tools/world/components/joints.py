@@ -43,7 +43,7 @@ def make():
     make_pivot("multibody_robotic_pivot_01", "Robotic Pivot", "Turns to an angle, up to a quarter turn each way.", MOTOR,
                [target, turns, electric()], constraint_range_of_motion=0.5, max_motor_force=20)
     make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns at a speed.", MOTOR | VELOCITY,
-               [speed, turns, electric()], max_motor_force=20, max_motor_speed=1)
+               [speed, turns, electric()], max_motor_force=20, max_motor_speed=1, tags="crane")
     make_joint("multibody_robotic_hinge_01", "Robotic Hinge", "Tilts to an angle, up to a quarter turn each way.", MOTOR,
                [target, turns, electric()], child=(0, 2, 0), passable_cells=[UP], constraint_type=HINGE,
                constraint_axis=2, constraint_range_of_motion=0.5, max_motor_force=20)
@@ -85,8 +85,8 @@ def make():
     fluid = node_in(FLUID, "Fluid", "Passes along the cable.", side=UP)
     part("winch_a", "Winch", "Raises and lowers its hook on 20 m of cable.", type=20, category=SPECIALIST_EQUIPMENT,
          mass=10, value=150, flags=PRIMARY | CAN_RENAME, cells=box(3, 1, 1), passable_cells=[(0, 0, 1)],
-         child_name="winch_b", voxel_location_child=(0, 0, 2), constraint_pos_parent=(0, 0, 0.125),
-         constraint_pos_child=(0, 0, -0.125), cable_length=20,
+         tags="crane,lift,hook", child_name="winch_b", voxel_location_child=(0, 0, 2),
+         constraint_pos_parent=(0, 0, 0.125), constraint_pos_child=(0, 0, -0.125), cable_length=20,
          nodes=[node_in(ON_OFF, "Retract", "Shortens the cable."), node_in(ON_OFF, "Extend", "Lengthens the cable."),
                 node_out(NUMBER, "Length", "Meters of cable."), fluid, electric()], extra=[sounds(winch=30)])
     part("winch_b", "Winch Hook", "The end of a winch's cable.", type=20, category=SPECIALIST_EQUIPMENT, mass=10, value=0,

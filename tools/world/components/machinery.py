@@ -61,7 +61,8 @@ def make_fluid_parts():
     water("fluid_pump_manual", "Hand Pump", "Pumps while it is held.", 22, 2, 15, nodes=inline_fluid(),
           meshes={"mesh_0": hand_wheel()}, **inline)
     water("water_cannon", "Water Cannon", "Throws the water that a pump presses into it, and puts out fires.", 3, 8, 150,
-          cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN]).add_cylinder((0, 0, 0.25), 2, 0.05, 0.25, METAL),
+          tags="fire hose", cells=[ORIGIN, AHEAD],
+          mesh=housing([ORIGIN]).add_cylinder((0, 0, 0.25), 2, 0.05, 0.25, METAL),
           nodes=[node_in(FLUID, "Water", "Takes water in.", side=BACK), node_in(ON_OFF, "Open", "Throws water."), flow])
     # The pressure is in meters of water. Hoses and cannons need it to reach a fire 10 m away.
     for name, title, pressure, height, mass, value in (("fluid_pump", "Fluid Pump", 60, 50, 4, 60),
@@ -123,16 +124,18 @@ def make_radios():
     common = [electric(), node_in(NUMBER, "Channel", "Only radios on the same channel connect.")]
     strength = node_out(NUMBER, "Signal Strength", "From 0 to 1.", AHEAD)
 
-    def radio(name, title, description, reach, value, flags, nodes):
+    def radio(name, title, description, reach, value, flags, nodes, **rest):
         mast = Mesh().add_cells([ORIGIN, AHEAD], inset=0.005).add_cylinder((0, 0.6, 0), 1, 0.01, 1, METAL, 6)
         component(name, title, description, type=45, category=SENSORS, mass=3, value=value, cells=[ORIGIN, AHEAD],
-                  rx_range=reach, flags=flags, mesh=mast, nodes=[*common, *nodes])
+                  rx_range=reach, flags=flags, mesh=mast, nodes=[*common, *nodes], **rest)
 
     two_way = [node_in(ON_OFF, "Transmit", "Sends while on and receives while off."), strength,
                node_in(COMPOSITE, "Data In", "The data to send."), node_out(COMPOSITE, "Data Out", "The data received.", AHEAD),
                node_in(AUDIO, "Audio In", "The audio to send."), node_out(AUDIO, "Audio Out", "The audio received.", AHEAD)]
-    radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m.", 10, 100, 0, two_way)
-    radio("radio_large", "Large Radio", "Sends or receives data and audio over 5 km.", 50, 600, 0, two_way)
+    radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m.", 10, 100, 0, two_way,
+          tags="transmitter,receiver")
+    radio("radio_large", "Large Radio", "Sends or receives data and audio over 5 km.", 50, 600, 0, two_way,
+          tags="transmitter,receiver")
     radio("radio_video_transmitter", "Video Transmitter", "Sends a video signal.", 50, 400, transmits | video,
           [node_in(VIDEO, "Video", "The video to send.")])
     radio("radio_video_receiver", "Video Receiver", "Receives a video signal.", 50, 400, receives | video,

@@ -22,7 +22,7 @@ def make():
     power = node_in(ELECTRIC, "Electric", "Shares power with the other end of a cable.")
     snap = sounds(snap=60)
     component("rope_hook", "Rope Anchor", "A fastening point for ropes.", type=ROPE_HOOK, category=MECHANICS, mass=1,
-              value=10, nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
+              value=10, tags="tow,mooring", nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
     component("rope_hook_fluid", "Hose Anchor",
               "Passes fluid through a hose to another anchor, and uphill only with a pump.", type=ROPE_HOOK,
               category=FLUIDS, mass=1, value=20, tags="refuel", logic_gate_subtype=HOSE_KIND, cable_length=0,
@@ -30,13 +30,14 @@ def make():
               nodes=[rope, node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=DOWN)],
               extra=[snap])
     component("rope_hook_composite", "Cable Anchor", "Passes power and signals through a cable to another anchor.",
-              type=ROPE_HOOK, category=ELECTRICS, mass=2, value=30, cells=box(1, 1, 2), logic_gate_subtype=CABLE_KIND,
-              cable_length=0, extra=[snap], nodes=[rope, power, *signals((0, 0, 0), (0, 0, 1))])
+              type=ROPE_HOOK, category=ELECTRICS, mass=2, value=30, tags="recharge", cells=box(1, 1, 2),
+              logic_gate_subtype=CABLE_KIND, cable_length=0, extra=[snap],
+              nodes=[rope, power, *signals((0, 0, 0), (0, 0, 1))])
     for name, title, length, mass, value in (("rope_hook_winch", "Rope Winch", 50, 10, 120),
                                              ("rope_hook_winch_large", "Large Rope Winch", 200, 40, 400)):
         component(name, title, f"Winds up to {length} m of rope, hose or cable.", type=ROPE_HOOK, category=MECHANICS,
-                  mass=mass, value=value, cells=box(2, 1, 2), logic_gate_subtype=WINCH_KIND, cable_length=length,
-                  flags=CAN_RENAME, extra=[sounds(winch=40, snap=60)],
+                  mass=mass, value=value, tags="tow", cells=box(2, 1, 2), logic_gate_subtype=WINCH_KIND,
+                  cable_length=length, flags=CAN_RENAME, extra=[sounds(winch=40, snap=60)],
                   nodes=[rope, power, node_in(ON_OFF, "Down", "Pays the line out."),
                          node_in(ON_OFF, "Up", "Hauls the line in.", (1, 0, 0)),
                          node_out(NUMBER, "Length", "The length of the line in meters."),
