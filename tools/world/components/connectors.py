@@ -10,14 +10,19 @@ LATCHING = 0x100000
 FACE = (0, 0.5, 0)
 
 
+def housing(cells):
+    """Returns a painted box with a metal disc that shows on which side the part couples."""
+    return Mesh().add_cells(cells, inset=0.005).add_cylinder((0, 0.12, 0), 1, 0.1, 0.014, METAL)
+
+
 def lamp():
     return {"mesh_0": Mesh().add_cylinder((0, 0.125, 0), 1, 0.08, 0.01, METAL)}
 
 
 def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet_offset=FACE, **rest):
     part(name, title, description, type=17, category=MECHANICS, mass=len(cells), value=20 * len(cells),
-         flags=CAN_RENAME | flags, cells=cells, nodes=nodes, meshes=lamp(), connector_type=kind, magnet_force=0.5,
-         magnet_offset=magnet_offset, extra=[sounds(connector=15)], **rest)
+         flags=CAN_RENAME | flags, cells=cells, nodes=nodes, mesh=housing(cells), meshes=lamp(), connector_type=kind,
+         magnet_force=0.5, magnet_offset=magnet_offset, extra=[sounds(connector=15)], **rest)
 
 
 def make():
@@ -61,8 +66,8 @@ def make():
     part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
          watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
     part("magall", "Magnet", "Holds vehicles, crates and the ground on contact.", type=27, category=SPECIALIST_EQUIPMENT,
-         mass=5, value=200, tags="crane,lift", flags=HAS_PHYSICS | CAN_RENAME, cells=post, meshes=lamp(),
-         magnet_offset=FACE,
+         mass=5, value=200, tags="crane,lift", flags=HAS_PHYSICS | CAN_RENAME, cells=post,
+         mesh=housing(post), meshes=lamp(), magnet_offset=FACE,
          nodes=[node_in(ON_OFF, "Magnet", "Holds on while it is on."), node_out(ON_OFF, "Attached", "On while holding."),
                 node_out(NUMBER, "Force", "The load. The magnet lets go above 200."), electric()],
          extra=[sounds(magall=15)])
