@@ -68,7 +68,8 @@ def make_rotor(name, title, description, length, force, flags, mass, value):
                 node_in(NUMBER, "Pitch", "Cyclic along z, from -1 to 1."),
                 node_in(NUMBER, "Collective", "Blade pitch, from -1 to 1."),
                 node_in(POWER, "Power", "The drive shaft.", (0, -2, 0), DOWN),
-                node_out(POWER, "Power Out", "Passes the shaft on, for a tail rotor.", (0, -2, 0), BACK)],
+                node_out(POWER, "Power Out", "Passes the shaft on, for a tail rotor. An engine here doesn't turn this rotor.",
+                         (0, -2, 0), BACK)],
          extra=[sounds(force_emitter=400)])
 
 
