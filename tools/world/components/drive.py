@@ -156,7 +156,8 @@ def make():
                  "ailerons needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60)
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
-    part("gyro", "Gyro", "Stabilizes a helicopter or a plane.", type=14, category=VEHICLE_CONTROL, mass=5, value=250,
+    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. If that swings, lower the gyro's roll and pitch.", type=14,
+         category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
          nodes=[node_in(NUMBER, axis, f"The pilot's command, from -1 to 1. Above 0, it {does}.")
                 for axis, does in {**axes, "Lift": "climbs"}.items()] +
