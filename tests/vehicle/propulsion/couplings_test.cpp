@@ -178,6 +178,36 @@ TEST(magnet, holds_a_hanging_load_up_to_its_limit)
     }
 }
 
+TEST(magnet, keeps_its_load_on_a_stretched_cable_over_a_restart)
+{
+    propulsion_rig rig;
+    c_scene_vehicle* crane = &rig.spawn(vehicle_design()
+                                            .add("winch_a", {})
+                                            .turn(turned::z_down)
+                                            .make_static()
+                                            .next_body()
+                                            .add("winch_b", {0, -2, 0})
+                                            .turn(turned::z_down)
+                                            .add("magall", {0, -4, 0})
+                                            .turn(turned::upside_down),
+                                        {0, 50, 0});
+    rig.set_input(*crane, {0, -4, 0}, true);
+    c_scene_vehicle* load = &rig.spawn(vehicle_design().fill({-2, 0, -2}, {2, 0, 2}, "01_block"), {0, 48.7, 0});
+    set_vehicle_mass(rig, *load, 500);
+    const auto is_held = [&] {
+        return get_component<c_scene_vehicle_component_magall>(*crane, {0, -4, 0}).held_object == &object_of(*load);
+    };
+    ASSERT_TRUE(rig.run_until(is_held, 60));
+    for (int restart = 0; restart < 40; ++restart)
+    {
+        rig.tick(97);
+        ASSERT_TRUE(is_held()) << restart;
+        crane = &rig.reload(*crane);
+        load = &rig.reload(*load);
+        set_vehicle_mass(rig, *load, 500);
+    }
+}
+
 TEST(magnet, releases_a_load_that_is_moved_elsewhere)
 {
     propulsion_rig rig;

@@ -105,8 +105,10 @@ void c_scene_vehicle_component_magall::update(const c_component_tick& context)
         release(context.physics);
     else if (!is_attached)
     {
+        constexpr uint32_t ticks_after_loading = 30;
         // The grip isn't saved, but the output is.
-        attached_output.value = false;
+        if (std::exchange(attached_output.value, false) && g_is_server)
+            recovery_ticks = ticks_after_loading;
         if (is_attracting && cooldown == 0)
             seek_grip(context);
     }
@@ -121,6 +123,8 @@ void c_scene_vehicle_component_magall::update(const c_component_tick& context)
     }
     if (cooldown != 0)
         --cooldown;
+    if (recovery_ticks != 0)
+        --recovery_ticks;
 }
 
 void c_scene_vehicle_component_magall::send_state(const c_component_tick& context)
@@ -146,22 +150,41 @@ static bool is_magnetic(const mm_physics_scene_object& object)
            kind == other_magnetic_kind;
 }
 
+mm_physics_scene_object* c_scene_vehicle_component_magall::find_load(const c_component_tick& context,
+                                                                     mm_vec3d& point) const
+{
+    point = position_of(*sensor);
+    const auto found = std::find_if(sensor->contacts.begin(), sensor->contacts.end(),
+                                    [](const mm_physics_ghost_contact& contact)
+                                    { return contact.other && contact.other->body && is_magnetic(*contact.other); });
+    if (found != sensor->contacts.end())
+        return (*found).other;
+    // A stretched cable pulls the magnet off its load before the sensor reports the first contacts.
+    constexpr float reach = 1;
+    mm_raycast_hit hit;
+    const auto is_skipped = [&](const mm_physics_scene_object& object)
+    { return &object == &context.body_object || !is_magnetic(object); };
+    if (recovery_ticks == 0 ||
+        !cast_ground_ray(context.physics, get_world_position(), get_world_direction({0, reach, 0}), is_skipped, hit))
+        return nullptr;
+    point = hit.point;
+    return hit.object;
+}
+
 void c_scene_vehicle_component_magall::seek_grip(const c_component_tick& context)
 {
     electric_slot.draw_power(0.0001f);
     if (!(electric_slot.get_power_factor() > 0))
         return;
-    const auto found = std::find_if(sensor->contacts.begin(), sensor->contacts.end(),
-                                    [](const mm_physics_ghost_contact& contact)
-                                    { return contact.other && contact.other->body && is_magnetic(*contact.other); });
-    if (found == sensor->contacts.end())
+    mm_vec3d point;
+    mm_physics_scene_object* const load = find_load(context, point);
+    if (!load)
         return;
     attached_output.value = true;
     if (!g_is_server)
         return;
 
-    const mm_vec3d point = position_of(*sensor);
-    held_object = (*found).other;
+    held_object = load;
     held_object->add_removal_callback(on_attached_object_removed, this);
     joint = context.physics.create_constraint_ball_socket(&context.body_object, held_object,
                                                           to_f64(get_magnet_body_point(*this)),

@@ -55,6 +55,9 @@ private:
     void place_sensor(mm_physics_scene& physics) const;
     void send_state(const c_component_tick& context);
     void seek_grip(const c_component_tick& context);
+    // `point` is where the magnet grips the load.
+    mm_physics_scene_object* find_load(const c_component_tick& context, mm_vec3d& point) const;
 
     mm_physics_ghost_object* sensor = nullptr;
+    uint32_t recovery_ticks = 0; // left to grip the load again that hung from it when it was saved
 };
