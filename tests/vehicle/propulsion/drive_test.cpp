@@ -143,6 +143,19 @@ TEST(engine, tooltip_names_what_keeps_it_from_running)
     }
 }
 
+TEST(engine, keeps_its_coolant_level_when_it_is_loaded)
+{
+    propulsion_rig rig;
+    engine_part& engine = start_engine(rig, "20");
+    engine.coolant.vol[fluid_fresh_water] = 5;
+    engine.coolant.vol[fluid_diesel] = 2;
+    engine.coolant.update_total();
+    const c_scene_vehicle& loaded = rig.reload(*engine.body->vehicle);
+    const c_vehicle_fluid_contents& coolant = get_component<engine_part>(loaded, {}).coolant;
+    EXPECT_FLOAT_EQ(coolant.vol[fluid_fresh_water], 5);
+    EXPECT_FLOAT_EQ(coolant.vol_total, 7);
+}
+
 TEST(engine, emp_wears_off_after_a_strike_and_in_a_loaded_state)
 {
     propulsion_rig rig;

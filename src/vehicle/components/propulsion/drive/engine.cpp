@@ -63,7 +63,8 @@ void c_scene_vehicle_component_engine::serialize(mm_archive& archive, const c_ve
     archive.serialize("rps", rps);
     archive.serialize("temp", temperature);
     if (!archive.is_writing())
-        coolant.temp = temperature; // they are the same within a few ticks
+        coolant.temp = temperature; // older files have no coolant, and their engines are full
+    archive.serialize("coolant", coolant, context);
     archive.serialize("fire", fire);
 }
 
