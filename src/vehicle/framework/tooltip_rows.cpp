@@ -10,6 +10,7 @@ constexpr const char* row_mark = "###0";
 constexpr const char* part_mark = "###1";
 constexpr uint32_t longest_label = 16; // characters
 constexpr uint32_t shortened_label = 13;
+constexpr size_t widest_number = 9;
 
 mm_string without_key_hint(std::string_view label)
 {
@@ -43,14 +44,27 @@ mm_string shorten(const mm_string& label)
     return mm_string(first_characters(label, shortened_label)) + "..";
 }
 
-c_tooltip_row parse_row(const mm_string& text)
+// Drops the decimals that would wrap into a second line.
+std::string_view shorten_number(std::string_view value)
+{
+    const size_t point = value.find('.');
+    const bool is_number = point != value.npos && value.find_first_not_of("-.0123456789") == value.npos;
+    if (!is_number || value.size() <= widest_number)
+        return value;
+    return value.substr(0, point + 1 < widest_number ? widest_number : point);
+}
+
+void parse_row(const mm_string& text, std::vector<c_tooltip_row>& rows)
 {
     mm_ring_queue<mm_string> parts;
     text.split(part_mark, parts);
     if (parts.size() == 1)
-        return {text};
-    const long type = parts.size() > 2 ? std::strtol(parts[2].c_str(), nullptr, 10) : 0;
-    return {shorten(parts[0]), true, parts[1], static_cast<e_logic_node_type>(type)};
+        return rows.push_back({text});
+    char* end = nullptr;
+    const long type = parts.size() > 2 ? std::strtol(parts[2].c_str(), &end, 10) : 0;
+    rows.push_back({shorten(parts[0]), true, shorten_number(parts[1].view()), static_cast<e_logic_node_type>(type)});
+    if (end && *end == '\n')
+        rows.push_back({mm_string(end + 1)}); // the component's faults follow its last node
 }
 } // namespace
 
@@ -66,6 +80,6 @@ std::vector<c_tooltip_row> parse_tooltip_rows(const mm_string& text)
     text.split(row_mark, lines);
     std::vector<c_tooltip_row> rows;
     for (const mm_string& line : lines)
-        rows.push_back(parse_row(line));
+        parse_row(line, rows);
     return rows;
 }
