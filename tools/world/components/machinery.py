@@ -79,7 +79,7 @@ def make_electric_parts():
                   flags=RENAMEABLE, **rest)
 
     shaft = node_out(POWER, "Shaft", "The drive shaft.", side=BACK)
-    output = node_out(NUMBER, "Output", "The charge produced per second.")
+    output = node_out(NUMBER, "Output", "The power, in kW.")
     cells = [ORIGIN, AHEAD]
     for name, title, inertia, mass, value in (("motor_small", "Small Electric Motor", 1, 6, 150),
                                               ("motor_large", "Large Electric Motor", 10, 40, 900)):

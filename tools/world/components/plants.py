@@ -34,11 +34,13 @@ def make_steam_plant():
     temperature = node_out(NUMBER, "Temperature", "In degrees Celsius.")
     on = node_in(ON_OFF, "On", "Runs the part.")
     drum = span((-1, 0, -1), (1, 2, 1))
-    part("steam_boiler", "Boiler", "Boils water over a firebox, or in a compartment of hot reactor water.", 0, 60, 400, cells=drum,
+    part("steam_boiler", "Boiler", "Boils water over a firebox, or in a compartment of hot reactor water, "
+         "which must reach its left side.", 0, 60, 400, cells=drum,
          mesh=housing(drum, 1, 0.37), compartment_sample_pos=(-2, 0, 0),
          extra=couplings(coupling("heat", DOWN)),
          nodes=[node_in(FLUID, "Water", "Takes water in.", (0, 0, -1), BACK),
-                node_out(FLUID, "Steam", "Lets steam out.", (0, 2, 1), FRONT), temperature,
+                node_out(FLUID, "Steam", "Lets steam out.", (0, 2, 1), FRONT),
+                node_out(NUMBER, "Temperature", "Degrees Celsius. Above 350 the boiler takes damage."),
                 node_out(NUMBER, "Water", "In liters.", (0, 1, 0)), node_out(NUMBER, "Steam", "In liters.", (0, 2, 0))])
     part("steam_condenser", "Condenser", "Turns steam back into water.", 1, 12, 150, cells=span(ORIGIN, (0, 1, 1)),
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=BACK),
@@ -78,7 +80,7 @@ def make_steam_plant():
 
 def make_reactor():
     column = span((0, -2, 0), ORIGIN)
-    outputs = [node_out(NUMBER, "Temperature", "In degrees Celsius."),
+    outputs = [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 1000 the rod takes damage and starts a fire."),
                node_out(NUMBER, "Fuel", "The fuel level, from 0 to 1.", (0, -1, 0))]
     release = node_in(ON_OFF, "Release", "Lets go of the part that it is locked to.")
     control = node_in(NUMBER, "Control", "From 0, full power, to 1, shut down.", (0, -2, 0))
@@ -105,7 +107,8 @@ def make_modular_engine():
          [*shaft, coupling("cylinder", UP)], [node_out(NUMBER, "Speed", "In revolutions per second.")],
          engine_max_force=20, mesh=housing([ORIGIN]))
     part("cylinder", "Cylinder", "Burns fuel and air from its manifold.", 1, 80, [coupling("cylinder", DOWN), *manifold],
-         [node_out(NUMBER, "Temperature", "In degrees Celsius.")], mass=8, engine_max_force=CYLINDER_FORCE,
+         [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the cylinder takes damage.")], mass=8,
+         engine_max_force=CYLINDER_FORCE,
          engine_frictionless_force=20, mesh=housing([ORIGIN], 1))
     part("manifold", "Manifold", "Joins cylinders and their fittings.", 3, 10, any_side, mass=1)
     part("drive", "Engine Drive", "Connects the crankshaft to a shaft.", 4, 40, shaft[1:],

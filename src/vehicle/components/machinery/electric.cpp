@@ -160,14 +160,6 @@ void c_scene_vehicle_component_electric::produce(float charge)
         electrics[0].network->pool->charge += finite_or_zero(charge);
 }
 
-mm_string c_scene_vehicle_component_electric::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
-{
-    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
-    if (get_kind() == e_electric_kind::motor && !electrics.empty() && electrics[0].get_power_factor() == 0)
-        propulsion::append_fault(text, "No power");
-    return text;
-}
-
 int c_scene_vehicle_component_electric::push_lua_data(lua_State* lua) const
 {
     const int table = c_machinery_component::push_lua_data(lua);

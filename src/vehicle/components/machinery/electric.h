@@ -28,8 +28,6 @@ public:
     void apply_initial_state() override;
     void register_emitters(const c_component_tick& context) override;
     void update(const c_component_tick& context) override;
-    mm_string get_tooltip_text(const mm_vec3& point,
-                               uint32_t detail) const override; // Also tells if a motor has no power.
     int push_lua_data(lua_State* lua) const override;
 
     bool accepts_use_at(const mm_vec3& point) const override { return get_kind() == e_electric_kind::breaker; }
@@ -51,6 +49,7 @@ public:
 private:
     std::vector<required_link> list_required_links() const override;
     mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(is_closed ? 0.25f : 0); }
+    bool uses_power() const override { return get_kind() == e_electric_kind::motor && !electrics.empty(); }
     void produce(float charge);
     void drive_shaft();
     void brake_shaft();

@@ -6,6 +6,7 @@
 #include "support/turned.h"
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/components/machinery/electric.h"
+#include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/modular_engine.h"
 #include "vehicle/components/machinery/plants/nuclear.h"
@@ -163,6 +164,44 @@ TEST_F(power, no_chain_of_motors_gears_and_generators_gains_charge)
         EXPECT_GT(std::abs(get_component<c_machinery_component>(vehicle, {0, 0, 3}).shafts[0].flow), 0);
         remove(const_cast<c_scene_vehicle&>(vehicle));
     }
+}
+
+TEST_F(power, plants_name_what_they_lack)
+{
+    const mm_vec3i firebox = {0, -1, 0}, boiler = {}, piston = {0, 2, 2}, pump = {6, 0, 0}, rod = {8, 0, 0};
+    vehicle_design design = plants::make_steam_engine();
+    const c_scene_vehicle& vehicle = spawn(
+        design.add("fluid_pump", pump).add("reactor_fuel_rod", rod).add("generator_small", {10, 0, 0}), above_the_sea);
+    const auto expect_faults = [&](const mm_vec3i& place, const std::string& faults)
+    {
+        const auto& part = get_component<c_machinery_component>(vehicle, place);
+        EXPECT_EQ(part.get_tooltip_text({}, 1), part.get_name() + faults.c_str());
+    };
+    auto& fuel = get_component<c_scene_vehicle_component_nuclear>(vehicle, rod);
+    fuel.fuel_level = 0;
+    tick(2);
+    expect_faults(firebox, "\n<3>No coal");
+    expect_faults(boiler, "");
+    expect_faults(piston, "\n<3>No steam");
+    expect_faults(pump, "\n<3>No power");
+    expect_faults(rod, "\n<3>No uranium");
+    expect_faults({10, 0, 0}, "");
+
+    vehicle.coal_islands[0]->amount[c_vehicle_coal_island::coal] = 10;
+    set_input(vehicle, firebox, true);
+    fuel.fuel_level = 1;
+    auto& drum = get_component<c_scene_vehicle_component_steam>(vehicle, boiler);
+    EXPECT_TRUE(run_until([&] { return drum.contents.vol[fluid_steam] > 0.1f; }, 20000));
+    tick(60);
+    expect_faults(firebox, "");
+    expect_faults(piston, "");
+    expect_faults(rod, "");
+    fuel.temperature = 1100;
+    drum.contents.clear();
+    drum.contents.temp = 500;
+    tick();
+    expect_faults(boiler, "\n<3>No water\n<3>Overheating");
+    expect_faults(rod, "\n<3>Overheating");
 }
 
 TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)

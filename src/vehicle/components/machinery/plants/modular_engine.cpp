@@ -49,8 +49,6 @@ mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_ve
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
     const auto lacks = [&](e_fluid_type fluid) { return fluids.empty() || propulsion::lacks_fluid(fluids[0], fluid); };
-    if (!electrics.empty() && electrics[0].get_power_factor() == 0)
-        propulsion::append_fault(text, "No power");
     if (get_module() == e_engine_module::air_intake && lacks(fluid_air))
         propulsion::append_fault(text, "No air");
     if (get_module() == e_engine_module::fuel_intake && !get_game_mode_settings().infinite_fuel && lacks(fluid_diesel))

@@ -9,8 +9,11 @@
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
+
+static constexpr float melting_temperature = 1000;
 
 e_reactor_kind c_scene_vehicle_component_nuclear::get_kind() const
 {
@@ -74,7 +77,7 @@ void c_scene_vehicle_component_nuclear::heat_water(const c_component_tick& conte
     constexpr float heat_capacity = 16;                        // in units of water, of 10 kg
     constexpr float kilojoules_per_degree = heat_capacity * 10 * 4.2f;
     constexpr float dry_conduction = 0.0001f, wet_conduction = 0.0005f, open_air_temperature = 20;
-    constexpr float relief_temperature = 300, melting_temperature = 1000, melted_temperature = 1500;
+    constexpr float relief_temperature = 300, melted_temperature = 1500;
     constexpr float latent_heat = 540; // as in a boiler
     const float control = clamped(read_number(0) + std::exchange(inserted_rods, 0.0f), 0.0f, 1.0f);
     if (is_fuel_rod())
@@ -136,6 +139,16 @@ void c_scene_vehicle_component_nuclear::part_from_partner(mm_physics_scene& phys
             physics.destroy_constraint_fixed(std::exchange(part->constraint, nullptr));
         part->partner = nullptr;
     }
+}
+
+mm_string c_scene_vehicle_component_nuclear::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    if (is_fuel_rod() && fuel_level == 0)
+        propulsion::append_fault(text, "No uranium");
+    if (is_fuel_rod() && temperature > melting_temperature)
+        propulsion::append_fault(text, "Overheating");
+    return text;
 }
 
 void c_scene_vehicle_component_nuclear::refund_contents(c_component_refund& refund)

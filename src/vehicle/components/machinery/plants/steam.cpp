@@ -24,6 +24,7 @@ static constexpr uint32_t ticks_per_coal = 3600; // of a firebox
 static constexpr float boiling_point = 100;
 static constexpr float latent_heat = 540; // degrees by which the heat that boils water would warm it
 static constexpr float drill_length = 1;  // meters
+static constexpr float max_boiler_temperature = 350;
 static constexpr uint32_t steam_mask = 1 << fluid_steam;
 
 e_steam_kind c_scene_vehicle_component_steam::get_kind() const
@@ -219,7 +220,6 @@ void c_scene_vehicle_component_steam::update_boiler()
 {
     constexpr float fire_conduction = 0.0025f, water_conduction = 0.008f, heat_loss = 0.0003f;
     constexpr float degrees_per_steam = 100; // by which the pressure of one unit raises the boiling point
-    constexpr float max_temperature = 350;
     const auto get_water = [this] { return contents.vol[fluid_fresh_water] + contents.vol[fluid_sea_water]; };
     float heat_flow = (ambient_temperature - contents.temp) * heat_loss;
     for (const c_vehicle_coupling_slot& slot : couplings)
@@ -254,7 +254,7 @@ void c_scene_vehicle_component_steam::update_boiler()
     exchange_fluid(0, e_port::intake, contents, capacity, 1 << fluid_fresh_water | 1 << fluid_sea_water);
     exchange_fluid(1, e_port::outlet, contents, capacity, steam_mask);
     temperature = contents.temp = finite_or_zero(contents.temp);
-    update_overheating(temperature, max_temperature);
+    update_overheating(temperature, max_boiler_temperature);
     water_target = 0.1f * get_water();
     water += (water_target - water) * 0.05f;
     write_number(0, temperature);
@@ -380,6 +380,33 @@ mm_mat4d c_scene_vehicle_component_steam::get_moving_part_pose() const
                         : steam_piston_island ? steam_piston_island->cam_rotation
                                               : 0;
     return propulsion::make_frame({}, {0, get_settings().piston_cam * std::sin(2 * pi * phase), 0});
+}
+
+mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    constexpr float min_volume = 0.01f; // boiling and expansion leave a rest
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    switch (get_kind())
+    {
+    case e_steam_kind::firebox:
+        if (work_ticks == 0 && coal_island && coal_island->amount[c_vehicle_coal_island::coal] <= 0)
+            propulsion::append_fault(text, "No coal");
+        break;
+    case e_steam_kind::boiler:
+        if (contents.vol[fluid_fresh_water] + contents.vol[fluid_sea_water] < min_volume)
+            propulsion::append_fault(text, "No water");
+        if (temperature > max_boiler_temperature)
+            propulsion::append_fault(text, "Overheating");
+        break;
+    case e_steam_kind::turbine:
+    case e_steam_kind::piston:
+        if (fluids.empty() || !fluids[0].network || fluids[0].network->contents.vol[fluid_steam] < min_volume)
+            propulsion::append_fault(text, "No steam");
+        break;
+    default:
+        break;
+    }
+    return text;
 }
 
 int c_scene_vehicle_component_steam::push_lua_data(lua_State* lua) const

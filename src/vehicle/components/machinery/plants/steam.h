@@ -73,6 +73,7 @@ public:
         return is_hopper() || get_kind() == e_steam_kind::firebox;
     }
     int push_lua_data(lua_State* lua) const override;
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override; // names what is missing
 
     e_steam_kind get_kind() const;
     bool is_hopper() const { return get_kind() == e_steam_kind::duct || get_kind() == e_steam_kind::hopper; }
