@@ -6,7 +6,6 @@
 #include "foundation/math/values.h"
 #include "scene/world_clock.h"
 #include "serialisation/vehicle_serialize_context.h"
-#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
