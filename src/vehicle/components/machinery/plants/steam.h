@@ -1,6 +1,8 @@
 // The steam plant and the handling of coal and ore: boilers, pistons, fireboxes, hoppers, furnaces and mineral drills.
 #pragma once
 
+#include <memory>
+
 #include "serialisation/world/component_address.h"
 #include "vehicle/components/machinery/machinery_component.h"
 
