@@ -263,6 +263,18 @@ void mm_broadphase::setAabb(btBroadphaseProxy* proxy, const btVector3& min, cons
         btDbvtBroadphase::setAabb(proxy, min - room, max + room, dispatcher);
 }
 
+// Has the processor load the bounds of a node's children into its cache. They are spread over the memory, and waiting
+// for them would take a sixth of a ray cast. A leaf has no second child; loading from an invalid address does nothing.
+static void load_children(const btDbvtNode& node)
+{
+    constexpr uintptr_t cache_line = 64; // bytes
+    for (const btDbvtNode* const child : node.childs)
+    {
+        __builtin_prefetch(child);
+        __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(child) + cache_line));
+    }
+}
+
 // Compares the nodes of Bullet's trees with the ray's bounds, and only the leaves with the ray itself.
 void mm_broadphase::rayTest(const btVector3& from, const btVector3& to, btBroadphaseRayCallback& callback,
                             const btVector3& shape_min, const btVector3& shape_max)
@@ -298,6 +310,7 @@ void mm_broadphase::rayTest(const btVector3& from, const btVector3& to, btBroadp
                 {
                     unvisited[count] = child;
                     count += overlaps(child->volume);
+                    load_children(*child);
                 }
                 continue;
             }
