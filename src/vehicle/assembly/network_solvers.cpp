@@ -149,19 +149,6 @@ void join(mm_ring_queue<std::unique_ptr<network_type>>& networks, slot_type& a, 
     networks.remove_at(i);
 }
 
-// Has the processor load the slots into its cache. They are spread over the memory, and waiting for each one would take
-// a third of the time.
-template <class network_type> void load_slots(const mm_ring_queue<std::unique_ptr<network_type>>& networks)
-{
-    constexpr size_t cache_line = 64; // bytes
-    for (const std::unique_ptr<network_type>& network : networks)
-        for (const auto* slot : network->slots)
-        {
-            __builtin_prefetch(slot);
-            __builtin_prefetch(reinterpret_cast<const char*>(slot) + cache_line);
-        }
-}
-
 // ---- Fluids ----
 
 mm_vec3d world_position(const c_vehicle_fluid_slot& slot)
@@ -352,7 +339,6 @@ void join_slots(c_rope_network_list& networks, c_vehicle_rope_slot& a, c_vehicle
 void solve_fluid_networks(const c_fluid_network_list& networks)
 {
     constexpr float granted_share = 0.6f;
-    load_slots(networks);
     for (const std::unique_ptr<c_vehicle_fluid_network>& network : networks)
     {
         float out = 0;
@@ -381,7 +367,6 @@ void solve_fluid_networks(const c_fluid_network_list& networks)
 
 void solve_torque_networks(const c_torque_network_list& networks)
 {
-    load_slots(networks);
     bool has_links = false;
     for (const std::unique_ptr<c_vehicle_torque_network>& network : networks)
     {
@@ -407,7 +392,6 @@ void solve_torque_networks(const c_torque_network_list& networks)
 
 void pool_charge(const c_electric_network_list& networks)
 {
-    load_slots(networks);
     for (const std::unique_ptr<c_vehicle_electric_network>& first : networks)
     {
         if (first->pool)
@@ -441,7 +425,6 @@ void pool_charge(const c_electric_network_list& networks)
 
 void return_charge(const c_electric_network_list& networks)
 {
-    load_slots(networks);
     for (const std::unique_ptr<c_vehicle_electric_network>& network : networks)
     {
         const c_vehicle_electric_network::charge_pool* const pool = std::exchange(network->pool, nullptr);
