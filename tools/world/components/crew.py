@@ -45,7 +45,8 @@ def make_seats():
     controls = ([node_out(NUMBER, f"Axis {i}", description) for i, description in enumerate(axes, 1)] +
                 [node_out(ON_OFF, f"Hotkey {i}", f"The state of hotkey [$[action_hotkey_{i}]].") for i in range(1, 7)] +
                 [node_out(ON_OFF, "Trigger", "The state of the trigger, [$[action_trigger]].")] + occupied +
-                [node_out(COMPOSITE, "Seat Data", "The eight axes, hotkeys 1 to 31 and the trigger."),
+                [node_out(COMPOSITE, "Seat Data", "Numbers 1 to 8 are the axes, on/off 1 to 31 the hotkeys, and on/off "
+                          "32 the trigger."),
                  node_out(AUDIO, "Headset Microphone", "The occupant's voice."),
                  node_in(AUDIO, "Headset Speaker", "The voices that the occupant hears.")])
     base, back = span((-1, 0, -1), (1, 0, 1)), span((-1, 1, -1), (1, 3, -1))
@@ -63,13 +64,14 @@ def make_seats():
     stick = chair().add_cylinder((0, 0.3, 0.3), 1, 0.02, 0.4, DARK)
     seat("seat", "Pilot Seat",
          "A seat whose controls drive logic outputs. An AI gunner aims the weapon that has the seat's name.",
-         0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above)
+         0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above,
+         tags="chair,cockpit,joystick")
     seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),
-         (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above)
+         (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above, tags="chair,bench")
     column = span((0, 1, 1), (0, 3, 1))
     helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
-    seat("seat_helm", "Helm", "Controls that are worked standing up.", 2, 100, controls, base + column, helm,
-         (0, 0.925, -0.1), (0, 1.625, -0.1))
+    seat("seat_helm", "Helm", "The controls of a Pilot Seat, worked standing up.", 2, 100, controls, base + column,
+         helm, (0, 0.925, -0.1), (0, 1.625, -0.1), tags="steering wheel")
     bed = span((-1, 0, -3), (1, 0, 4))
 
     def mattress():
@@ -78,14 +80,14 @@ def make_seats():
     blanket = mattress().add_box((-0.36, 0.115, -0.4), (0.36, 0.14, 1.1), PAINT_2)
     seat("seat_bed", "Bed", "Time passes faster while all players sleep.", 3, 100, occupied, bed, blanket,
          (0, 0.3, 0.1), (0, 0.4, -0.6))
-    seat("seat_medical_bed", "Medical Bed", "Slowly heals whoever lies in it.", 3, 300, occupied, bed, mattress(),
-         (0, 0.3, 0.1), (0, 0.4, -0.6), seat_health_per_sec=2)
+    seat("seat_medical_bed", "Medical Bed", "Heals whoever lies in it, by 2 % per second.", 3, 300, occupied, bed,
+         mattress(), (0, 0.3, 0.1), (0, 0.4, -0.6), seat_health_per_sec=2, tags="hospital,stretcher")
     straps = Mesh().add_box((-0.15, -0.15, -0.15), (0.15, 0.15, 0.15), PAINT_2)
     seat("seat_harness", "Harness", "Holds a rescuer and leaves their hands free.", 4, 80, occupied, [ORIGIN], None,
          (0, 0.375, 0.3), (0, 0.9, 0.3), OWN_PHYSICS, 0.175, meshes={"mesh_0": straps, "mesh_1": straps})
-    seat("seat_saddle", "Saddle Seat", "A compact seat with controls.", 5, 80, controls, base,
+    seat("seat_saddle", "Saddle Seat", "A compact seat with the controls of a Pilot Seat.", 5, 80, controls, base,
          Mesh().add_cells(base, PAINT, 0.01).add_box((-0.12, 0.115, -0.3), (0.12, 0.2, 0.2), DARK), (0, 0.65, 0),
-         (0, 1.05, 0.1), lowered=0.3)
+         (0, 1.05, 0.1), lowered=0.3, tags="motorcycle,jet ski")
 
 
 def make_ladder():
@@ -93,7 +95,7 @@ def make_ladder():
     mesh = Mesh().add_cylinder((0, 0.05, 0), 0, 0.018, 0.6, METAL)
     for x in (-0.3, 0.3):
         mesh.add_box((x - 0.025, -0.125, -0.125), (x + 0.025, 0.09, 0.125), PAINT)
-    part("ladder", "Ladder", "Two or more in a line form a ladder.", 19, MECHANICS, 10,
+    part("ladder", "Ladder", "Two or more in a line form a ladder, with gaps of up to one block.", 19, MECHANICS, 10,
          cells=span((-1, 0, 0), (1, 0, 0)), mesh=mesh, watertight=False)
 
 
@@ -117,9 +119,9 @@ def make_buttons():
            Mesh().add_box((-0.06, 0.08, -0.06), (0.06, 0.12, 0.06), PAINT_2))
     column = span((0, -1, 0), (0, 1, 0))
     button("button_lever", "Lever", "A handle that slides up and down.", 2,
-           [node_out(NUMBER, "Position", "From 0 at the bottom to 1 at the top.")],
+           [node_out(NUMBER, "Position", "From 0 at the bottom to 1 at the top. It stays where it was put.")],
            Mesh().add_cylinder((0, 0, 0.1), 0, 0.025, 0.18, PAINT_2), column,
-           Mesh().add_box((-0.125, -0.375, -0.125), (0.125, 0.375, 0.07), PAINT))
+           Mesh().add_box((-0.125, -0.375, -0.125), (0.125, 0.375, 0.07), PAINT), tags="throttle")
     button("button_rocker", "Rocker Switch", "Each half is on while it is held.", 4,
            [node_out(ON_OFF, "Up", "On while the upper half is held."),
             node_out(ON_OFF, "Down", "On while the lower half is held.")],
@@ -141,13 +143,16 @@ def make_indicators():
     arrow = {"mesh_editor_only": top_arrow()}
     switch = [node_in(ON_OFF, "On", "Switches it on."), electric()]
     shown = lambda label: node_in(NUMBER, label, "The number to show.")
-    indicator("dial", "Dial", "Shows a number with a needle.", 0, [shown("Value")], WHITE,
-              {"mesh_0": needle(RED, 0.092)} | arrow)
-    indicator("dial_double", "Double Dial", "Shows two numbers on one scale.", 1, [shown("Value"), shown("Value 2")],
-              WHITE, {"mesh_0": needle(RED, 0.092), "mesh_1": needle(DARK, 0.098)} | arrow, span(ORIGIN, (0, 0, 1)))
+    indicator("dial", "Dial", "Shows a number with a needle. You set both ends of its scale.", 0, [shown("Value")],
+              WHITE, {"mesh_0": needle(RED, 0.092)} | arrow, tags="gauge,speedometer")
+    indicator("dial_double", "Double Dial", "Shows two numbers on one scale, whose ends you set.", 1,
+              [shown("Value"), shown("Value 2")],
+              WHITE, {"mesh_0": needle(RED, 0.092), "mesh_1": needle(DARK, 0.098)} | arrow, span(ORIGIN, (0, 0, 1)),
+              tags="gauge")
     indicator("indicator_lamp", "Indicator Light", "Lights up while its input is on.", 2, switch, DARK,
               {"mesh_0": disc(0.07, PAINT, 0.1)}, light_range=1.5)
-    indicator("buzzer", "Buzzer", "Sounds while its input is on.", 3, switch, DARK, {})
+    indicator("buzzer", "Buzzer", "Sounds while its input is on. You choose the sound, such as a siren.", 3, switch,
+              DARK, {}, tags="siren,alarm,horn")
     indicator("indicator_warning", "Warning Light", "Lights up red while its input is on.", 10, switch, DARK,
               {"mesh_0": disc(0.09, PAINT, 0.105, 0.03)}, light_range=3)
 
@@ -175,21 +180,25 @@ def make_instrument_panel():
         meshes[f"seven_segment_seg_{i}"] = bar(0.023 * x - width, 0.022 * z - height, 0.023 * x + width, 0.022 * z + height)
     for name, mesh in meshes.items():
         mesh.write(f"meshes/component_instrument_display_{name}.mesh")
-    part("instrument_panel", "Instrument Panel", "Four small instruments or switches on one composite link.", 38, DISPLAYS,
+    part("instrument_panel", "Instrument Panel", "Four small instruments or switches, each for one channel of a "
+         "composite link.", 38, DISPLAYS,
          50, [node_out(COMPOSITE, "Output", "The input, with the switches' channels set."),
               node_in(COMPOSITE, "Input", "The values to show."), electric()], [ORIGIN, (0, -1, 0)],
-         mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2,
+         mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2, tags="gauge,switch",
          meshes={"mesh_editor_only": top_arrow()})
 
 
 def make_monitors():
     for width, height in (1, 1), (2, 2), (3, 2), (5, 3):
         cells = span(ORIGIN, (width - 1, 0, height - 1))
-        part(f"monitor_{width}x{height}", f"Monitor {width}x{height}", "A touch screen that shows a video signal.", 43,
+        part(f"monitor_{width}x{height}", f"Monitor {width}x{height}",
+             f"A touch screen for a camera, or for a script that draws {32 * width} by {32 * height} pixels.", 43,
              DISPLAYS, 50 * len(cells),
-             [node_in(ON_OFF, "Power Switch", "Switches the screen on."), node_in(VIDEO, "Video", "The image to show."),
-              node_out(COMPOSITE, "Touch", "On/off 1 and 2 while touched; numbers 1 to 4 are the positions, 0 to 1."),
-              electric()], cells, flags=CAN_RENAME, monitor_border=0.015, monitor_inset=0.02,
+             [node_in(ON_OFF, "Power Switch", "Switches the screen on. Without this, it stays dark."),
+              node_in(VIDEO, "Video", "The image to show."),
+              node_out(COMPOSITE, "Touch", "On/off 1 is a touch, and numbers 1 and 2 its place from the left and the "
+                       "top, from 0 to 1. On/off 2 and numbers 3 and 4 are a second touch."),
+              electric()], cells, flags=CAN_RENAME, tags="screen", monitor_border=0.015, monitor_inset=0.02,
              mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14), DARK),
              meshes={"mesh_editor_only": top_arrow(0.125 * (width - 1), 0.25 * (height - 1) + 0.04)})
 
@@ -197,33 +206,39 @@ def make_monitors():
 def make_lights():
     switch = [node_in(ON_OFF, "Light Switch", "Switches the light on."), electric()]
     lens = {"mesh_0": disc(0.09, PAINT, 0.1, 0.04)}
-    part("light_small", "Small Light", "Lights its surroundings.", 10, SPECIALIST_EQUIPMENT, 20, switch,
+    part("light_small", "Small Light", "Lights its surroundings, up to 8 m away.", 10, SPECIALIST_EQUIPMENT, 20, switch,
+         tags="lamp",
          mesh=housing([ORIGIN]), meshes=lens, light_type=0, light_intensity=1, light_range=8, light_position=(0, 1, 0))
     spot = {"light_type": 1, "light_intensity": 4, "light_range": 80, "light_fov": 0.8}
-    part("light_spot", "Spotlight", "Casts a cone of light.", 10, SPECIALIST_EQUIPMENT, 50, switch,
+    part("light_spot", "Spotlight", "Casts a cone of light out of its top, 80 m far.", 10, SPECIALIST_EQUIPMENT, 50,
+         switch, tags="lamp,headlight",
          mesh=housing([ORIGIN]), meshes=lens, light_position=(0, 1, 0), **spot)
-    part("light_search", "Searchlight", "A spotlight that tilts.", 11, SPECIALIST_EQUIPMENT, 150,
+    part("light_search", "Searchlight", "A spotlight that tilts by up to 45 degrees each way.", 11,
+         SPECIALIST_EQUIPMENT, 150,
          switch + [node_in(NUMBER, "Rotation", "Tilts the light, from -1 to 1.")], span(ORIGIN, (0, 1, 0)),
          mesh=Mesh().add_cells([ORIGIN]), meshes={"mesh_0": Mesh().add_cylinder(ORIGIN, 2, 0.11, 0.22, PAINT)},
-         light_position=(0, 1, 0), light_forward=(0, 0, 1), dynamic_body_position=(0, 1, 0),
+         tags="lamp,floodlight", light_position=(0, 1, 0), light_forward=(0, 0, 1), dynamic_body_position=(0, 1, 0),
          dynamic_rotation_axes=(1, 0, 0), dynamic_min_rotation=round(-math.pi / 4, 4),
          dynamic_max_rotation=round(math.pi / 4, 4), **spot)
 
 
 def make_equipment():
-    contacts = node_out(COMPOSITE, "Contacts", "Distance, azimuth, elevation and strength of up to eight contacts.")
-    part("camera", "Camera", "Films along its top.", 42, SENSORS, 500,
-         [node_out(VIDEO, "Video", "The image."), node_in(NUMBER, "Zoom", "From 0 to 1."), electric()],
+    contacts = node_out(COMPOSITE, "Contacts", "On/off 1 is the first contact, with numbers 1 to 4: its distance, "
+                        "azimuth and elevation in turns, and strength. The next ones follow, up to eight.")
+    part("camera", "Camera", "Films along its top, for a monitor.", 42, SENSORS, 500,
+         [node_out(VIDEO, "Video", "The image."), node_in(NUMBER, "Zoom", "From 0, wide, to 1, which enlarges 14 "
+                                                          "times."), electric()],
          mesh=housing([ORIGIN]).add_cylinder((0, 0.1, 0), 1, 0.06, 0.05, DARK), flags=CAN_RENAME, camera_fov_min=1.22,
          camera_fov_max=0.1)
     part("heater", "Heater", "Warms everyone within 10 m.", 39, SPECIALIST_EQUIPMENT, 50,
          [node_in(ON_OFF, "On", "Switches the heater on."), electric()], mesh=housing([ORIGIN]),
          meshes={"mesh_0": Mesh().add_box((-0.09, 0.08, -0.09), (0.09, 0.1, 0.09), PAINT)})
-    part("radar", "Radar", "Sweeps for targets above water.", 56, SENSORS, 1500, [contacts, electric()],
+    part("radar", "Radar", "Finds targets above water, up to 8 km away. It sweeps around, or looks to its front if you "
+         "set it.", 56, SENSORS, 1500, [contacts, electric()],
          span(ORIGIN, (0, 1, 0)), mass=6, mesh=Mesh().add_cells([ORIGIN]).add_cylinder((0, 0.17, 0), 1, 0.03, 0.1, METAL),
          meshes={"mesh_0": Mesh().add_box((-0.12, 0.21, -0.02), (0.12, 0.35, 0.02), PAINT_2)}, radar_range=8000,
          radar_speed=0.005)
-    part("sonar", "Sonar", "Listens for engines and pings under water.", 57, SENSORS, 1000,
+    part("sonar", "Sonar", "Hears engines and pings up to 3 km away, while it is under water.", 57, SENSORS, 1000,
          [contacts, node_in(ON_OFF, "Ping", "Emits a ping that other sonars hear."), electric()], mass=4,
          mesh=Mesh().add_cylinder(ORIGIN, 1, 0.12, 0.25, PAINT, top_radius=0.08), radar_range=3000)
     part("display_stand", "Display Stand", "A decorative stand with a spare number socket.", 12, DECORATIVE, 5,

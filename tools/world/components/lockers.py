@@ -111,13 +111,14 @@ def locker(name, title, description, item_class, item, value):
     tray_path = f"meshes/component_locker_{item_class}.mesh"
     tray.write(tray_path)
     component(name, title, description, type=32, category=SPECIALIST_EQUIPMENT, mass=len(cells), value=value, cells=cells,
-              nodes=[electric()], mesh=tray_path, watertight=False, inventory_class=item_class, inventory_default_item=item)
+              nodes=[electric("Not needed. A locker works without power.")], mesh=tray_path, watertight=False,
+              inventory_class=item_class, inventory_default_item=item)
 
 
 def make():
-    locker("inventory_small", "Small Equipment Locker", "Holds one small item.", SMALL, 0, 10)
-    locker("inventory_large", "Large Equipment Locker", "Holds one large item.", LARGE, 0, 20)
-    locker("inventory_outfit", "Outfit Locker", "Holds one outfit.", OUTFIT, 0, 30)
+    locker("inventory_small", "Small Equipment Locker", "Holds one small item. It is empty at first.", SMALL, 0, 10)
+    locker("inventory_large", "Large Equipment Locker", "Holds one large item. It is empty at first.", LARGE, 0, 20)
+    locker("inventory_outfit", "Outfit Locker", "Holds one outfit. It is empty at first.", OUTFIT, 0, 30)
     for item, (name, title, item_class) in enumerate(ITEMS, 1):
         # The vehicle's first spawn pays for coal and ammunition, and the refund for what is left of them.
         is_bulk = name == "inventory_equipment_coal" or "_shell_" in name

@@ -48,9 +48,9 @@ def node_out(type, label, description, voxel=ORIGIN, side=UP, flags=0):
     return Node(voxel, side, OUTPUT, type, label, description, flags)
 
 
-def electric(voxel=ORIGIN):
-    """Returns the node through which a consumer draws power."""
-    return node_in(ELECTRIC, "Electric", "Electric power supply.", voxel)
+def electric(description="Electric power supply."):
+    """Returns the node that joins a component to a circuit. By default, it is that of a consumer."""
+    return node_in(ELECTRIC, "Electric", description)
 
 
 def box(x, y, z):
