@@ -1,5 +1,6 @@
 """Fluid, electric and power train parts, radios, tools and other small machinery."""
 
+from world.components.batteries import describe_charge
 from world.lib.power_budget import BATTERY_KG, BATTERY_KJ, GENERATOR_KW, MOTOR_KW, SOLAR_KW, per_tick
 from world.lib.definition import (AUDIO, BACK, COMPOSITE, DECORATIVE, DOWN, ELECTRIC, ELECTRICS, FLUID, FLUIDS, FRONT,
                                   LEFT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, PROPULSION, SENSORS,
@@ -36,18 +37,22 @@ def make_fluid_parts():
     pipe = [node_in(FLUID, "Fluid", "Connects to the pipes.", side=DOWN)]
     level = node_out(NUMBER, "Amount", "The contents, in liters.")
     flow = node_out(NUMBER, "Flow", "The flow, in liters per second.")
-    water("fluid_port", "Fluid Port", "Opens the pipes to the compartment, the sea or the air above it.", 0, 1, 5,
+    water("fluid_port", "Fluid Port", "Opens the pipes to the air, the sea or the compartment above it. An engine "
+          "needs one for its air and one for its exhaust.", 0, 1, 5, tags="air intake,exhaust,vent,drain,bilge",
           nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("fluid_spawner", "Compartment Tank Port",
           "Turns the compartment above it into a tank. A boat dives only if full tanks make it heavier than the water that "
           "it displaces. Large batteries are good ballast. A new tank is full unless you lower its fluid level.", 7, 1, 10,
-          nodes=[*pipe, level], compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
-    water("solid_filler", "Compartment Filler", "Makes the compartment above it solid.", 19, 1, 10,
-          compartment_sample_pos=UP)
+          tags="ballast,submarine,fuel tank", nodes=[*pipe, level],
+          compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
+    water("solid_filler", "Compartment Filler", "Makes the compartment above it solid, so that it can't fill with "
+          "water.", 19, 1, 10, compartment_sample_pos=UP)
     for name, title, kind, cells, value in (("fluid_tank_medium", "Medium Fluid Tank", 8, span(ORIGIN, (3, 3, 3)), 120),
                                             ("fluid_tank_pressure", "Pressure Tank", 8, span(ORIGIN, (0, 1, 0)), 20)):
-        water(name, title, "Holds any fluid.", kind, len(cells), value, cells=cells, nodes=[*pipe, level])
-    water("radiator", "Radiator", "Cools the fluid that flows through it.", 9, 6, 60, cells=span(ORIGIN, (0, 2, 1)),
+        water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of any fluid, which you choose in its properties.",
+              kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,water")
+    water("radiator", "Radiator", "Cools the fluid that flows through it, such as an engine's coolant, to the "
+          "temperature around it.", 9, 6, 60, cells=span(ORIGIN, (0, 2, 1)), tags="coolant,cooling",
           nodes=inline_fluid(AHEAD), compartment_sample_pos=LEFT)
     inline = {"mesh": housing([ORIGIN])}
     water("fluid_valve", "Fluid Valve", "Opens while its input is on.", 2, 1, 15,
@@ -60,16 +65,17 @@ def make_fluid_parts():
           meshes={"mesh_0": hand_wheel()}, **inline)
     water("fluid_pump_manual", "Hand Pump", "Pumps while it is held.", 22, 2, 15, nodes=inline_fluid(),
           meshes={"mesh_0": hand_wheel()}, **inline)
-    water("water_cannon", "Water Cannon", "Throws the water that a pump presses into it, and puts out fires.", 3, 8, 150,
-          tags="fire hose", cells=[ORIGIN, AHEAD],
+    water("water_cannon", "Water Cannon", "Throws the water that a pump presses into its inlet out of the other end, "
+          "and puts out fires.", 3, 8, 150, tags="fire hose", cells=[ORIGIN, AHEAD],
           mesh=housing([ORIGIN]).add_cylinder((0, 0, 0.25), 2, 0.05, 0.25, METAL),
           nodes=[node_in(FLUID, "Water", "Takes water in.", side=BACK), node_in(ON_OFF, "Open", "Throws water."), flow])
     # The pressure is in meters of water. Hoses and cannons need it to reach a fire 10 m away.
     for name, title, pressure, height, mass, value in (("fluid_pump", "Fluid Pump", 60, 50, 4, 60),
                                                        ("fluid_pump_large", "Large Fluid Pump", 90, 80, 10, 180)):
         cells = [ORIGIN, AHEAD]
-        component(name, title, f"Moves fluid from its inlet to its outlet, up to {height} m high.", type=25, category=FLUIDS, mass=mass,
-                  value=value, cells=cells, pump_pressure=pressure, flags=RENAMEABLE, mesh=housing(cells),
+        component(name, title, f"Moves fluid from its inlet to its outlet, up to {height} m high.", type=25,
+                  category=FLUIDS, mass=mass, value=value, tags="bilge", cells=cells, pump_pressure=pressure,
+                  flags=RENAMEABLE, mesh=housing(cells),
                   nodes=[*inline_fluid(AHEAD), node_in(ON_OFF, "On", "Runs the pump."), electric(), flow])
 
 
@@ -80,26 +86,31 @@ def make_electric_parts():
 
     shaft = node_out(POWER, "Shaft", "The drive shaft.", side=BACK)
     output = node_out(NUMBER, "Output", "The power, in kW.")
+    generated = electric("The power that it makes, for batteries and consumers.")
     cells = [ORIGIN, AHEAD]
     for name, title, inertia, mass, value in (("motor_small", "Small Electric Motor", 1, 6, 150),
                                               ("motor_large", "Large Electric Motor", 10, 40, 900)):
         part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second.", 0, mass, value,
-             PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia, mesh=housing(cells),
-             nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1 to 1.")])
-    part("generator_small", "Small Generator", f"Makes up to {GENERATOR_KW} kW of electricity from a turning shaft.", 1, 8, 120, cells=cells,
-         electric_magnitude=per_tick(GENERATOR_KW), mesh=housing(cells), nodes=[shaft, electric(), output])
-    part("battery_large", "Large Battery", f"Stores {BATTERY_KJ['battery_large']:,} kJ of electric charge.", 2,
+             PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,
+             mesh=housing(cells), tags="engine",
+             nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1, backward, to 1, forward.")])
+    part("generator_small", "Small Generator", f"Makes {GENERATOR_KW} kW of electricity from a shaft that turns 20 "
+         "times per second or faster.", 1, 8, 120, cells=cells, electric_magnitude=per_tick(GENERATOR_KW),
+         mesh=housing(cells), tags="power,alternator,dynamo", nodes=[shaft, generated, output])
+    part("battery_large", "Large Battery", describe_charge(BATTERY_KJ["battery_large"]), 2,
          BATTERY_KG["battery_large"], 400, cells=span(ORIGIN, (1, 1, 2)), electric_charge_capacity=BATTERY_KJ["battery_large"],
-         nodes=[electric(), node_out(NUMBER, "Charge", "The fill level, from 0 to 1.")])
+         tags="power",
+         nodes=[electric("Charges and discharges here."), node_out(NUMBER, "Charge", "How full it is, from 0 to 1.")])
     terminals = [node_in(ELECTRIC, "A", "One side of the switch."),
                  node_in(ELECTRIC, "B", "The other side of the switch.", AHEAD)]
     part("circuit_breaker", "Circuit Breaker", "Connects two circuits; switched by hand.", 3, 2, 20, cells=cells,
-         nodes=terminals, meshes={"mesh_0": hand_wheel()})
+         tags="switch", nodes=terminals, meshes={"mesh_0": hand_wheel()})
     part("electric_relay", "Relay", "Connects two circuits while its input is on.", 4, 2, 30, cells=cells,
-         nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
+         tags="switch", nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
     panel = box(3, 1, 3)
-    part("solar_cell", "Solar Panel", f"Makes up to {SOLAR_KW} kW of electricity in daylight.", 5, 4, 250, cells=panel,
-         electric_magnitude=per_tick(SOLAR_KW), nodes=[electric(), output],
+    part("solar_cell", "Solar Panel", f"Makes up to {SOLAR_KW} kW of electricity in daylight, the most at noon, "
+         "whichever way it faces.", 5, 4, 250, cells=panel, tags="power", electric_magnitude=per_tick(SOLAR_KW),
+         nodes=[generated, output],
          mesh=Mesh().add_cells(panel, inset=0.005).add_box((-0.35, 0.1, -0.35), (0.35, 0.126, 0.35), (20, 30, 90)))
 
 
@@ -110,12 +121,13 @@ def make_power_train():
 
     ends = [node_in(POWER, "Input", "The driving shaft.", side=BACK),
             node_out(POWER, "Output", "The driven shaft.", side=FRONT)]
-    part("gearbox", "Gearbox", "Changes a shaft's speed by one of two ratios. 3:1 makes it slower and stronger.", 0, 80,
-         [*ends, node_in(ON_OFF, "Shift", "Selects the second ratio.")])
+    part("gearbox", "Gearbox", "Changes a shaft's speed by one of two ratios, which you set, or reverses it. 3:1 makes "
+         "it slower and stronger.", 0, 80, [*ends, node_in(ON_OFF, "Shift", "Selects the second ratio.")],
+         tags="transmission,reverse")
     part("clutch", "Clutch", "Joins two shafts gradually.", 1, 50,
          [*ends, node_in(NUMBER, "Engagement", "From 0, free, to 1, joined.")])
     part("shaft_meter", "Shaft Speed Meter", "Measures how fast a shaft turns.", 2, 20,
-         [*ends, node_out(NUMBER, "Speed", "In revolutions per second.")])
+         [*ends, node_out(NUMBER, "Speed", "In revolutions per second.")], tags="tachometer,rpm")
     part("hand_crank", "Hand Crank", "Turns a shaft while it is held.", 3, 10, ends[:1], meshes={"mesh_0": hand_wheel()})
 
 
@@ -132,14 +144,14 @@ def make_radios():
     two_way = [node_in(ON_OFF, "Transmit", "Sends while on and receives while off."), strength,
                node_in(COMPOSITE, "Data In", "The data to send."), node_out(COMPOSITE, "Data Out", "The data received.", AHEAD),
                node_in(AUDIO, "Audio In", "The audio to send."), node_out(AUDIO, "Audio Out", "The audio received.", AHEAD)]
-    radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m.", 10, 100, 0, two_way,
-          tags="transmitter,receiver")
-    radio("radio_large", "Large Radio", "Sends or receives data and audio over 5 km.", 50, 600, 0, two_way,
-          tags="transmitter,receiver")
-    radio("radio_video_transmitter", "Video Transmitter", "Sends a video signal.", 50, 400, transmits | video,
-          [node_in(VIDEO, "Video", "The video to send.")])
-    radio("radio_video_receiver", "Video Receiver", "Receives a video signal.", 50, 400, receives | video,
-          [node_out(VIDEO, "Video", "The video received."), strength])
+    radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m, or over 1 km with a Large Radio.",
+          10, 100, 0, two_way, tags="transmitter,receiver,antenna")
+    radio("radio_large", "Large Radio", "Sends or receives data and audio over 5 km, or over 1 km with a Small Radio.",
+          50, 600, 0, two_way, tags="transmitter,receiver,antenna")
+    radio("radio_video_transmitter", "Video Transmitter", "Sends a video signal over 5 km to Video Receivers.", 50, 400,
+          transmits | video, [node_in(VIDEO, "Video", "The video to send.")])
+    radio("radio_video_receiver", "Video Receiver", "Receives the signal of a Video Transmitter over 5 km.", 50, 400,
+          receives | video, [node_out(VIDEO, "Video", "The video received."), strength])
 
 
 def make():
@@ -150,19 +162,24 @@ def make():
 
     face = Mesh().add_box((-0.125, 0.125, -0.125), (0.125, 0.127, 0.125), PAINT)
     component("sign", "Paintable Sign", "A block with a face of 9 by 9 pixels, which can also glow.", type=28,
-              category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, mesh=False, meshes={"mesh_0": face})
-    for name, title, description, kind in (("tool_repair", "Repair Tool", "Repairs the part in front of it.", 0),
-                                           ("tool_presser", "Pressing Tool", "Presses buttons and works hand doors.", 1)):
+              tags="letter,decal,number plate", category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, mesh=False,
+              meshes={"mesh_0": face})
+    uses = ["Repairs a little each time that it turns on or off.", "Presses while on."]
+    for name, title, description, kind in (("tool_repair", "Repair Tool", "Repairs the part that its top faces, up to "
+                                            "0.75 m away.", 0),
+                                           ("tool_presser", "Pressing Tool", "Presses the button or hand door that its "
+                                            "top faces, up to 0.75 m away.", 1)):
         component(name, title, description, type=58, category=SPECIALIST_EQUIPMENT, mass=3, value=200, tool_type=kind,
-                  mesh=housing([ORIGIN], 1, 0.09), nodes=[node_in(ON_OFF, "On", "Uses the tool."), electric()])
-    component("ski", "Ski", "Slides over ground without friction.", type=40, category=PROPULSION, mass=4, value=30,
-              flags=OWN_PHYSICS, wheel_radius=0.2, dynamic_body_position=UP, passable_cells=[UP],
+                  mesh=housing([ORIGIN], 1, 0.09), nodes=[node_in(ON_OFF, "On", uses[kind]), electric()])
+    component("ski", "Ski", "Slides over ground without friction.", type=40, tags="sled", category=PROPULSION, mass=4,
+              value=30, flags=OWN_PHYSICS, wheel_radius=0.2, dynamic_body_position=UP, passable_cells=[UP],
               meshes={"mesh_0": Mesh().add_box((-0.1, 0.15, -0.7), (0.1, 0.2, 0.7), PAINT)
                       .add_box((-0.03, -0.15, -0.03), (0.03, 0.15, 0.03), METAL)})
-    component("flare_launcher", "Flare Launcher", "Fires one flare or chaff cartridge.", type=49,
+    component("flare_launcher", "Flare Launcher", "Fires one flare, or chaff that radars see as a target, out of its "
+              "top. It works once.", type=49, tags="chaff,decoy",
               category=SPECIALIST_EQUIPMENT, mass=2, value=40, flags=RENAMEABLE, mesh=housing([ORIGIN], 1, 0.08),
               nodes=[node_in(ON_OFF, "Launch", "Fires the cartridge.")])
     component("fire_basket", "Fire Basket", "A decorative iron basket.", type=26, category=DECORATIVE, mass=3, value=15,
               mesh=False)
-    component("no_sleep", "Keep Active Block", "Keeps the vehicle simulated when no player is near.", type=46,
-              category=SPECIALIST_EQUIPMENT, mass=1, value=100)
+    component("no_sleep", "Keep Active Block", "Keeps the vehicle loaded and running when no player is near.", type=46,
+              tags="autonomous,drone", category=SPECIALIST_EQUIPMENT, mass=1, value=100)

@@ -6,7 +6,7 @@ from world.lib.definition import (BACK, DOWN, FLUID, FRONT, INDUSTRY, LEFT, MODU
                                   POWER, PROPULSION, RIGHT, SIDES, UP, WEAPONS, box, component, electric, node_in,
                                   node_out, span)
 from world.lib.mesh import METAL, PAINT, Mesh
-from world.lib.power_budget import CYLINDER_FORCE, FUEL_ROD_KW, STEAM_KJ
+from world.lib.power_budget import CYLINDER_FORCE, CYLINDER_KW, FUEL_ROD_KW, STEAM_KJ
 from world.lib.xml import element, vector
 
 
@@ -27,8 +27,8 @@ def all_around(type, cells, sides=SIDES):
 
 
 def make_steam_plant():
-    def part(name, title, description, kind, mass, value, **rest):
-        component(name, title, description, type=53, category=INDUSTRY, mass=mass, value=value,
+    def part(name, title, description, kind, mass, value, tags="steam engine", **rest):
+        component(name, title, description, type=53, category=INDUSTRY, mass=mass, value=value, tags=tags,
                   steam_component_type=kind, flags=RENAMEABLE | OWN_PHYSICS, **rest)
 
     temperature = node_out(NUMBER, "Temperature", "In degrees Celsius.")
@@ -42,10 +42,11 @@ def make_steam_plant():
                 node_out(FLUID, "Steam", "Lets steam out.", (0, 2, 1), FRONT),
                 node_out(NUMBER, "Temperature", "Degrees Celsius. Above 350 the boiler takes damage."),
                 node_out(NUMBER, "Water", "In liters.", (0, 1, 0)), node_out(NUMBER, "Steam", "In liters.", (0, 2, 0))])
-    part("steam_condenser", "Condenser", "Turns steam back into water.", 1, 12, 150, cells=span(ORIGIN, (0, 1, 1)),
-         nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=BACK),
+    part("steam_condenser", "Condenser", "Turns steam back into water, for the boiler.", 1, 12, 150,
+         cells=span(ORIGIN, (0, 1, 1)), nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=BACK),
                 node_out(FLUID, "Water", "Lets water out.", AHEAD, FRONT), temperature])
-    part("steam_piston", "Steam Piston", "Turns a shaft with steam.", 3, 15, 200, cells=[ORIGIN, UP], piston_cam=0.06,
+    part("steam_piston", "Steam Piston", "Turns a shaft at up to 10 revolutions per second with steam, or drives the "
+         "Train Wheel Set that it is coupled to.", 3, 15, 200, cells=[ORIGIN, UP], piston_cam=0.06,
          engine_max_force=STEAM_KJ,
          mesh=housing([ORIGIN], 1), meshes={"mesh_0": Mesh().add_cylinder((0, 0.18, 0), 1, 0.04, 0.25, METAL)},
          extra=couplings(coupling("steam_piston", LEFT), coupling("steam_piston", RIGHT),
@@ -54,25 +55,30 @@ def make_steam_plant():
                 node_out(FLUID, "Exhaust", "Lets the used steam out.", side=FRONT),
                 node_out(POWER, "Shaft", "The drive shaft.", UP, FRONT),
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
-    part("steam_turbine", "Steam Turbine", "Turns a shaft at up to 30 revolutions per second.", 2, 25, 600,
+    part("steam_turbine", "Steam Turbine", "Turns a shaft at up to 30 revolutions per second with steam.", 2, 25, 600,
          cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD]), engine_max_force=STEAM_KJ,
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=UP),
                 node_out(FLUID, "Exhaust", "Lets the used steam out.", side=DOWN),
                 node_out(POWER, "Shaft", "The drive shaft.", AHEAD, FRONT),
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
-    part("steam_firebox", "Firebox", "Burns coal to heat the boiler above it.", 4, 20, 150,
+    part("steam_firebox", "Firebox", "Burns coal to heat the boiler above it, one per minute. A hopper or duct at its "
+         "side feeds it.", 4, 20, 150,
          extra=couplings(coupling("heat", UP), *all_around("coal", [ORIGIN], [LEFT, RIGHT, FRONT, BACK])),
          nodes=[node_in(ON_OFF, "Light", "Burns coal while on."), temperature])
     amount = node_out(NUMBER, "Amount", "The units in the store.")
     for name, title, description, kind, cells, value, nodes in (
-            ("coal_duct", "Duct", "Carries and stores coal and ore.", 5, [ORIGIN], 10, [amount]),
-            ("coal_funnel", "Funnel", "Collects the coal and ore that falls into it.", 6, [ORIGIN], 30, []),
-            ("coal_hopper", "Hopper", "Stores coal and ore.", 7, span(ORIGIN, (1, 2, 1)), 80, [amount]),
-            ("furnace", "Furnace", "Smelts ore from the coupled store into ingots.", 8, span(ORIGIN, (1, 1, 1)), 600,
-             [on, electric()])):
-        part(name, title, description, kind, 2 * len(cells), value, cells=cells, nodes=nodes,
+            ("coal_duct", "Duct", "Carries coal and ore between the stores that it touches.", 5, [ORIGIN], 10,
+             [amount]),
+            ("coal_funnel", "Funnel", "Collects the coal and ore that falls onto its top, for the store that it "
+             "touches.", 6, [ORIGIN], 30, []),
+            ("coal_hopper", "Hopper", "Stores 12 pieces of coal and ore, for the parts that it touches.", 7,
+             span(ORIGIN, (1, 2, 1)), 80, [amount]),
+            ("furnace", "Furnace", "Smelts ore from the store that it touches into the ingots that you choose, one in "
+             "10 seconds.", 8, span(ORIGIN, (1, 1, 1)), 600, [on, electric()])):
+        part(name, title, description, kind, 2 * len(cells), value, cells=cells, nodes=nodes, tags="coal,ore",
              extra=couplings(*all_around("coal", cells)))
-    part("mineral_drill", "Mineral Drill", "Mines a deposit into the coupled hopper.", 10, 30, 800,
+    part("mineral_drill", "Mineral Drill", "Mines a deposit with its bit, which is 1 m long, into the hopper that it "
+         "touches.", 10, 30, 800, tags="mining,ore",
          passable_cells=span(UP, (0, 3, 0)), extra=couplings(*all_around("coal", [ORIGIN], SIDES[:2] + SIDES[3:])),
          meshes={"mesh_0": Mesh().add_cylinder((0, 0.56, 0), 1, 0.11, 0.88, METAL, 6, top_radius=0.01)},
          nodes=[on, electric(), node_out(ON_OFF, "In Deposit", "On while the tip is in a deposit.", UP)])
@@ -85,13 +91,16 @@ def make_reactor():
     release = node_in(ON_OFF, "Release", "Lets go of the part that it is locked to.")
     control = node_in(NUMBER, "Control", "From 0, full power, to 1, shut down.", (0, -2, 0))
     for name, title, description, kind, value, nodes, rating in (
-            ("reactor_assembly", "Fuel Assembly", "Holds a fuel rod or a control rod.", 0, 500, [release], {}),
-            ("reactor_fuel_rod", "Fuel Rod", "Heats the compartment above it.", 1, 2000, [release, control, *outputs],
+            ("reactor_assembly", "Fuel Assembly", "Locks, top to top, to a rod on another body, such as a piston's "
+             "head.", 0, 500, [release], {}),
+            ("reactor_fuel_rod", "Fuel Rod", "Heats the water in the compartment above it, for boilers. It is "
+             "radioactive and lasts two hours.", 1, 2000, [release, control, *outputs],
              {"engine_max_force": FUEL_ROD_KW}),
-            ("reactor_control_rod", "Control Rod", "Locks into a fuel assembly.", 2, 400, [release], {})):
+            ("reactor_control_rod", "Control Rod", "Locked to a Fuel Assembly, it takes half of the power of each Fuel "
+             "Rod beside that.", 2, 400, [release], {})):
         component(name, title, description, type=54, category=INDUSTRY, mass=20, value=value, cells=column,
-                  nuclear_component_type=kind, magnet_force=1, magnet_offset=(0, 0.5, 0), nodes=nodes,
-                  flags=RENAMEABLE, mesh=housing(column, 1), **rating)
+                  nuclear_component_type=kind, tags="nuclear reactor,uranium", magnet_force=1,
+                  magnet_offset=(0, 0.5, 0), nodes=nodes, flags=RENAMEABLE, mesh=housing(column, 1), **rating)
 
 
 def make_modular_engine():
@@ -103,41 +112,46 @@ def make_modular_engine():
     manifold = all_around("manifold", [ORIGIN], [LEFT, RIGHT, UP, FRONT, BACK])
     any_side = all_around("manifold", [ORIGIN])
     throttle = node_in(NUMBER, "Throttle", "From 0 to 1.")
-    part("crankshaft", "Crankshaft", "The core of an engine. Takes a cylinder on top.", 0, 40,
+    part("crankshaft", "Crankshaft", "The core of an engine. A cylinder goes on its top, and more crankshafts, a "
+         "Starter and an Engine Drive at its ends.", 0, 40,
          [*shaft, coupling("cylinder", UP)], [node_out(NUMBER, "Speed", "In revolutions per second.")],
          engine_max_force=20, mesh=housing([ORIGIN]))
-    part("cylinder", "Cylinder", "Burns fuel and air from its manifold.", 1, 80, [coupling("cylinder", DOWN), *manifold],
+    part("cylinder", "Cylinder", f"Burns fuel and air for up to {CYLINDER_KW} kW. Intakes, an exhaust and a Coolant "
+         "Port go on its sides and its top.", 1, 80, [coupling("cylinder", DOWN), *manifold],
          [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the cylinder takes damage.")], mass=8,
          engine_max_force=CYLINDER_FORCE,
          engine_frictionless_force=20, mesh=housing([ORIGIN], 1))
-    part("manifold", "Manifold", "Joins cylinders and their fittings.", 3, 10, any_side, mass=1)
-    part("drive", "Engine Drive", "Connects the crankshaft to a shaft.", 4, 40, shaft[1:],
+    part("manifold", "Manifold", "Joins cylinders, intakes, exhausts and Coolant Ports, so that they share what they "
+         "have.", 3, 10, any_side, mass=1)
+    part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it.", 4, 40, shaft[1:],
          [node_out(POWER, "Shaft", "The drive shaft.", side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,
          [node_in(ON_OFF, "Start", "Runs the starter."), electric()])
-    part("coolant", "Coolant Port", "Circulates coolant through the manifold.", 8, 20, any_side,
-         [node_in(FLUID, "In", "Takes coolant in.", side=LEFT), node_out(FLUID, "Out", "Lets coolant out.", side=RIGHT)])
-    part("air_intake", "Air Intake", "Feeds air to the manifold.", 9, 20, any_side,
-         [node_in(FLUID, "Air", "Takes air in.", side=UP), throttle])
-    part("exhaust", "Exhaust Outlet", "Vents the manifold.", 10, 10, any_side, mesh=housing([ORIGIN], 1, 0.08))
-    part("fuel_intake", "Fuel Intake", "Feeds diesel to the manifold.", 28, 20, any_side,
-         [node_in(FLUID, "Fuel", "Takes diesel in.", side=UP), throttle])
+    part("coolant", "Coolant Port", "Circulates coolant through a radiator. It needs no pump.", 8, 20, any_side,
+         [node_in(FLUID, "In", "From the radiator's outlet.", side=LEFT),
+          node_out(FLUID, "Out", "To the radiator's inlet.", side=RIGHT)])
+    part("air_intake", "Air Intake", "Feeds air to the cylinders that it is joined to.", 9, 20, any_side,
+         [node_in(FLUID, "Air", "From a Fluid Port in the open air.", side=UP), throttle])
+    part("exhaust", "Exhaust Outlet", "Lets the exhaust of up to four cylinders out.", 10, 10, any_side,
+         mesh=housing([ORIGIN], 1, 0.08))
+    part("fuel_intake", "Fuel Intake", "Feeds diesel to the cylinders that it is joined to.", 28, 20, any_side,
+         [node_in(FLUID, "Fuel", "Diesel, from a tank.", side=UP), throttle])
 
 
 def make_rockets_and_trains():
     stack = couplings(coupling("rocket", UP), coupling("rocket", DOWN))
-    component("rocket_booster", "Solid Rocket Booster", "Burns all its fuel once it is ignited.", type=47,
-              category=PROPULSION, mass=10, value=300, rocket_type=0, engine_max_force=3000,
+    component("rocket_booster", "Solid Rocket Booster", "Pushes toward its bottom, until all of its fuel is burned.",
+              type=47, category=PROPULSION, mass=10, value=300, rocket_type=0, engine_max_force=3000,
               flags=RENAMEABLE | OWN_PHYSICS, extra=stack, nodes=[node_in(ON_OFF, "Ignite", "Ignites the booster.")],
               mesh=Mesh().add_cylinder(ORIGIN, 1, 0.08, 0.25, METAL, top_radius=0.12))
-    component("rocket_fuel", "Solid Rocket Fuel", "Lengthens the burn of a coupled booster.", type=47,
-              category=PROPULSION, mass=15, value=150, rocket_type=1, extra=stack, mesh=housing([ORIGIN], 1))
+    component("rocket_fuel", "Solid Rocket Fuel", "Adds 20 seconds to the burn of the booster that it is stacked with.",
+              type=47, category=PROPULSION, mass=15, value=150, rocket_type=1, extra=stack, mesh=housing([ORIGIN], 1))
 
     wheels = Mesh().add_cylinder(ORIGIN, 2, 0.05, 1.5, METAL)
     for z in (-0.72, 0.72):
         wheels.add_cylinder((0, 0, z), 2, 0.3, 0.08, METAL, 16)
     component("train_wheels", "Train Wheel Set", "Rides on rails. Mount it upside down below the body, "
-              "whose middle must be above the track.", type=36,
+              "whose middle must be above the track.", type=36, tags="railway,locomotive",
               category=PROPULSION, mass=60, value=400, wheel_radius=0.3, wheel_suspension_height=0.75,
               force_emitter_max_force=20000, meshes={"mesh_0": wheels},
               extra=couplings(*(coupling("train", side, name="drive") for side in (LEFT, RIGHT, DOWN))),
@@ -147,7 +161,7 @@ def make_rockets_and_trains():
 def make_oil_rig():
     def part(name, title, description, kind, value, nodes, **rest):
         component(name, title, description, type=59, category=INDUSTRY, mass=40, value=value, oil_component_type=kind,
-                  flags=RENAMEABLE, nodes=nodes, **rest)
+                  tags="oil rig", flags=RENAMEABLE, nodes=nodes, **rest)
 
     cells = [ORIGIN, RIGHT, LEFT]
     grip = node_in(ON_OFF, "Grip", "Holds a rod that passes in front of it.")
@@ -155,14 +169,16 @@ def make_oil_rig():
                node_out(NUMBER, "Position", "Meters from the rod's center.", LEFT)]
     drive = [node_in(ON_OFF, "Run", "Runs the motor.", RIGHT), node_in(NUMBER, "Speed", "From -1 to 1."), electric()]
     in_front = {"cells": cells, "magnet_offset": (0, 0, 2)}
-    part("oil_rig_clamp", "Rod Clamp", "Holds a drill rod and feeds it up or down.", 0, 500, [grip, *drive, *outputs],
-         max_motor_force=50000, max_motor_speed=1, **in_front)
-    part("oil_rig_guide", "Rod Guide", "Lets a drill rod slide along its axis.", 3, 200, [grip, *outputs], **in_front)
-    part("oil_rig_rotary_table", "Rotary Table", "Turns a drill rod.", 4, 900, [grip, *drive, *outputs],
+    part("oil_rig_clamp", "Rod Clamp", "Holds a drill rod in front of it, and feeds it up or down.", 0, 500,
+         [grip, *drive, *outputs], max_motor_force=50000, max_motor_speed=1, **in_front)
+    part("oil_rig_guide", "Rod Guide", "Holds a drill rod in front of it, and lets it slide.", 3, 200, [grip, *outputs],
+         **in_front)
+    part("oil_rig_rotary_table", "Rotary Table", "Turns a drill rod in front of it.", 4, 900, [grip, *drive, *outputs],
          max_motor_force=5000, max_motor_speed=6, **in_front)
-    part("oil_rig_storage", "Rod Storage", "Holds a drill rod lying down.", 2, 300,
+    part("oil_rig_storage", "Rod Storage", "Holds a drill rod that lies on it.", 2, 300,
          [node_in(ON_OFF, "Release", "Lets go of the rod."), *outputs], cells=cells, magnet_offset=(0, 2, 0))
-    part("oil_rig_well_head", "Well Head", "Feeds the pumpjack on top of it from an oil deposit.", 5, 1500,
+    part("oil_rig_well_head", "Well Head", "Feeds the Pumpjack on top of it. The drill rod in its grip must end in an "
+         "oil deposit, or stand on the ground above one.", 5, 1500,
          [grip, *outputs], extra=couplings(coupling("oil_rig", UP, name="pumpjack", gender=2)), **in_front)
 
 
@@ -177,39 +193,46 @@ def make_weapons():
     rounds = node_out(NUMBER, "Rounds", "The rounds that it holds.")
     trigger = node_in(ON_OFF, "Fire", "Fires while on.")
     feed = all_around("ammo", [ORIGIN], [LEFT, RIGHT, DOWN, FRONT, BACK])
-    for name, title, weapon_class, radius, mass, value in (
-            ("machine_gun", "Machine Gun", 0, 0.02, 10, 300), ("autocannon_light", "Light Autocannon", 1, 0.035, 40, 900),
-            ("autocannon_rotary", "Rotary Autocannon", 2, 0.06, 80, 2000),
-            ("autocannon_heavy", "Heavy Autocannon", 3, 0.05, 120, 2500), ("cannon_battle", "Battle Cannon", 4, 0.08, 300, 5000),
-            ("cannon_artillery", "Artillery Cannon", 5, 0.1, 600, 9000), ("cannon_siege", "Siege Cannon", 6, 0.12, 1500, 20000)):
-        feeds = "shells of a coupled loader" if weapon_class >= 4 else "ammunition of a coupled drum or belt"
-        part("weapon_" + name, title, f"Fires the {feeds}.", 2, weapon_class, mass, value,
+    for name, title, weapon_class, rate, feed_name, radius, mass, value in (
+            ("machine_gun", "Machine Gun", 0, 600, "", 0.02, 10, 300),
+            ("autocannon_light", "Light Autocannon", 1, 360, "", 0.035, 40, 900),
+            ("autocannon_rotary", "Rotary Autocannon", 2, 1200, "", 0.06, 80, 2000),
+            ("autocannon_heavy", "Heavy Autocannon", 3, 180, "", 0.05, 120, 2500),
+            ("cannon_battle", "Battle Cannon", 4, 30, "Shell Loaders", 0.08, 300, 5000),
+            ("cannon_artillery", "Artillery Cannon", 5, 10, "Artillery Shell Loaders", 0.1, 600, 9000),
+            ("cannon_siege", "Siege Cannon", 6, 6, "Siege Shell Loaders", 0.12, 1500, 20000)):
+        source = (f"{feed_name} feed it at its lower end." if feed_name else
+                  "An Ammunition Drum of its caliber feeds it at its lower end, or over belts.")
+        part("weapon_" + name, title, f"Fires up to {rate:,} rounds a minute out of its top. {source}", 2,
+             weapon_class, mass, value, tags="gun",
              cells=span(ORIGIN, (0, 4, 0)), weapon_barrel_length_voxels=4, weapon_ammo_capacity=1,
              extra=couplings(*feed), mesh=tube(4, radius, 1).add_cells([ORIGIN], PAINT),
              nodes=[trigger, node_out(ON_OFF, "Loaded", "On while a round is in the breech.", UP)])
-    part("weapon_barrel", "Light Barrel Extension", "Makes a light autocannon more accurate.", 4, 1, 8, 100,
-         cells=span(ORIGIN, (0, 3, 0)), weapon_barrel_length_voxels=4, mesh=tube(4, 0.035))
-    part("weapon_muzzle", "Light Muzzle Brake", "Ends a light autocannon's barrel.", 7, 1, 3, 50,
+    part("weapon_barrel", "Light Barrel Extension", "Makes a Light Autocannon more accurate, in line with its barrel.",
+         4, 1, 8, 100, cells=span(ORIGIN, (0, 3, 0)), weapon_barrel_length_voxels=4, mesh=tube(4, 0.035))
+    part("weapon_muzzle", "Light Muzzle Brake", "A decorative end for a Light Autocannon's barrel.", 7, 1, 3, 50,
          weapon_barrel_length_voxels=1, mesh=tube(1, 0.055))
     cells = box(2, 1, 2)
-    part("weapon_drum", "Ammunition Drum", "Stores rounds for machine guns and autocannons.", 5, 1, 20, 200, cells=cells,
-         weapon_ammo_capacity=100, extra=couplings(*all_around("ammo", cells)), nodes=[rounds])
-    part("weapon_belt", "Ammunition Belt", "Leads rounds from a drum to a gun.", 3, 1, 2, 20, weapon_ammo_capacity=1,
-         extra=couplings(*all_around("ammo", [ORIGIN])))
+    part("weapon_drum", "Ammunition Drum", "Stores 100 rounds of the caliber and kind that you choose, or 50 for a "
+         "Rotary and 20 for a Heavy Autocannon. It explodes if it is badly damaged.", 5, 1, 20, 200, cells=cells,
+         weapon_ammo_capacity=100, tags="ammo", extra=couplings(*all_around("ammo", cells)), nodes=[rounds])
+    part("weapon_belt", "Ammunition Belt", "Leads rounds from a drum to a gun.", 3, 1, 2, 20, tags="ammo",
+         weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])))
     # Aligned with its own axis, a connector feeds a turret at every angle.
     part("weapon_belt_connector", "Belt Connector", "Passes rounds to a connector that it faces on another body, at any "
-         "angle.", 3, 1, 3, 60, weapon_ammo_capacity=1, weapon_belt_type=2, magnet_offset=(0, 0.5, 0),
-         extra=couplings(coupling("ammo", UP, name="connector", alignment=UP), *feed))
+         "angle.", 3, 1, 3, 60, tags="ammo,turret", weapon_ammo_capacity=1, weapon_belt_type=2,
+         magnet_offset=(0, 0.5, 0), extra=couplings(coupling("ammo", UP, name="connector", alignment=UP), *feed))
     for name, title, gun, weapon_class, mass, value in (
             ("", "Shell Loader", "a battle cannon", 4, 20, 300),
             ("_artillery", "Artillery Shell Loader", "an artillery cannon", 5, 40, 600),
             ("_siege", "Siege Shell Loader", "a siege cannon", 6, 80, 1500)):
         part("weapon_shell_loader" + name, title, f"Holds one shell for {gun}. Loaders in a row feed one gun.", 3,
-             weapon_class, mass, value, weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])),
-             nodes=[rounds])
-    part("weapon_rocket_launcher", "Rocket Launcher", "Fires a magazine of rockets.", 6, 1, 30, 1000,
-         cells=span(ORIGIN, (0, 3, 0)), weapon_barrel_length_voxels=3, weapon_ammo_capacity=100, mesh=tube(4, 0.12),
-         nodes=[trigger, rounds])
+             weapon_class, mass, value, weapon_ammo_capacity=1, tags="ammo",
+             extra=couplings(*all_around("ammo", [ORIGIN])), nodes=[rounds])
+    part("weapon_rocket_launcher", "Rocket Launcher", "Fires its 100 rockets out of its top. Only a workbench refills "
+         "it.", 6, 1, 30, 1000,
+         tags="missile", cells=span(ORIGIN, (0, 3, 0)), weapon_barrel_length_voxels=3, weapon_ammo_capacity=100,
+         mesh=tube(4, 0.12), nodes=[trigger, rounds])
 
 
 def make():

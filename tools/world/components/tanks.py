@@ -16,12 +16,14 @@ def make():
         mesh.add_box((x, -0.125, z), (x + 0.05, 0.375, z + 0.05), METAL)
     mesh.write("meshes/component_fluid_tank_small.mesh")
     top, up, bottom, down = (0, 1, 0), SIDES[2], (1, 0, 1), SIDES[3]
-    write_definition("fluid_tank_small", "Small Fluid Tank", "Holds 125 liters of any fluid.",
-                     {"category": 9, "type": 24, "flags": CAN_RENAME, "mass": 8, "value": 40, "water_component_type": 8,
+    write_definition("fluid_tank_small", "Small Fluid Tank", "Holds 125 liters of any fluid, which you choose in its "
+                     "properties.",
+                     {"category": 9, "type": 24, "flags": CAN_RENAME, "mass": 8, "value": 40,
+                      "tags": "fuel,diesel,water", "water_component_type": 8,
                       "mesh_data_name": "meshes/component_fluid_tank_small.mesh"},
                      [solid(cell) for cell in cells],
                      closed(cells, {(top, up): FLUID_PORT, (bottom, down): FLUID_PORT}, INVISIBLE),
                      [node_in(FLUID, "Fluid", "Fills and empties the tank.", top, up),
                       node_in(FLUID, "Fluid", "Fills and empties the tank.", bottom, down),
-                      node_out(NUMBER, "Amount", "What the tank holds, in liters.", top, SIDES[1])],
+                      node_out(NUMBER, "Amount", "The contents, in liters.", top, SIDES[1])],
                      buoyancy=closed(cells))
