@@ -102,11 +102,15 @@ def make_block(block_type, name, length_x, length_z):
         if not is_full:
             cut = {vertex for vertex in vertices if dot(vertex, normal) == 2 * distance}
             surfaces.append(surface(cell, *find_surface(normal, cut)))
-    description = f"A{'n' * is_inverted} {title.lower()} of the hull."
+    use = "An inner corner between slopes" if is_inverted else "An outer corner between slopes"
+    if is_wedge:
+        use = "A slope"
+    description = f"{use} of the hull" + (f", {length_x} by {length_z} blocks." if length_z > 1 else ".")
     if block_type == 0:
-        description += " Open hulls fill with water."
+        description = "A block of the hull. Open hulls fill with water."
     write_definition(name, title, description,
-                     {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": STRETCHES},
+                     {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": STRETCHES,
+                      "tags": "hull,wall" if block_type == 0 else "slope,ramp" if is_wedge else "slope,corner"},
                      voxels, surfaces, buoyancy=make_long_hull(cells, thick_cells) if length_z > 1 else None)
 
 

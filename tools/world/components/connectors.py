@@ -26,7 +26,9 @@ def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet
 
 
 def make():
-    magnet = node_in(ON_OFF, "Magnet", "Attracts and holds another connector whose magnet is on, too.")
+    magnet = node_in(ON_OFF, "Magnet", "Attracts and holds another connector of this kind whose Magnet is on, too.")
+    magnet_power = electric("Power for the magnet. Without it, the connector lets go.")
+    shared_power = electric("Shares power with the partner.")
     release = node_in(ON_OFF, "Release", "Uncouples for two seconds.")
     connected = node_out(ON_OFF, "Connected", "On while coupled.")
     signals = [node_in(ON_OFF, "Send On/Off", "Goes to the partner."),
@@ -38,34 +40,41 @@ def make():
     post, plate, bar = [ORIGIN, DOWN], box(3, 1, 3), box(1, 1, 5)
 
     make_connector("connector_large", "Large Connector",
-                   "Couples rigidly and passes signals, fluid and shaft power, but no electricity.", FIXED, plate,
-                   [magnet, connected, *signals, shaft, electric(),
+                   "Couples rigidly, disc to disc, and passes signals, fluid and shaft power, but no electricity.",
+                   FIXED, plate, [magnet, connected, *signals, shaft, magnet_power,
                     node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)])
     # These swing, so their coupling point lies clear of the face.
-    make_connector("connector_small", "Small Connector", "A ball hitch.", BALL, post, [magnet, connected, electric()],
-                   magnet_offset=UP, tags="tow")
-    make_connector("connector_hinge", "Hinge Connector", "Couples with a hinge along its length.", HINGE, box(1, 1, 3),
-                   [magnet, connected, electric()], magnet_offset=UP)
-    make_connector("connector_water", "Fluid Connector", "Latches on contact and passes fluid.", HOSE, post,
+    make_connector("connector_small", "Small Connector", "A ball hitch for trailers. It passes nothing on.", BALL, post,
+                   [magnet, connected, magnet_power], magnet_offset=UP, tags="tow,trailer,hitch")
+    make_connector("connector_hinge", "Hinge Connector", "Couples with a hinge along its length. It passes nothing on.",
+                   HINGE, box(1, 1, 3), [magnet, connected, magnet_power], magnet_offset=UP)
+    make_connector("connector_water", "Fluid Connector", "Latches onto another one on contact and passes fluid.", HOSE,
+                   post,
                    [release, connected, node_in(FLUID, "Fluid", "Passes to the partner.", DOWN, DOWN)], LATCHING, UP,
                    tags="refuel")
-    make_connector("connector_electric", "Electric Connector", "Latches on contact and passes electric power.", CABLE,
-                   post, [release, connected, electric()], LATCHING, UP, tags="recharge")
-    make_connector("connector_slider_gripper", "Gripper", "Latches onto a rail and slides along it.", GRIPPER,
-                   box(3, 1, 1), [release, node_in(ON_OFF, "Brake", "Holds the gripper in place."), connected],
+    make_connector("connector_electric", "Electric Connector", "Latches onto another one on contact and passes "
+                   "electric power.", CABLE, post, [release, connected, shared_power], LATCHING, UP, tags="recharge")
+    make_connector("connector_slider_gripper", "Gripper", "Latches onto a rail and slides along it. At the rail's "
+                   "ends, it lets go.",
+                   GRIPPER, box(3, 1, 1), [release, node_in(ON_OFF, "Brake", "Holds the gripper in place."), connected],
                    LATCHING, UP)
-    make_connector("connector_slider_track", "Rail", "A row of these carries grippers.", RAIL, [ORIGIN], [], LATCHING,
-                   ORIGIN)
-    make_connector("connector_hardpoint_a", "Hardpoint", "Carries and launches ordinance.", HARDPOINT, bar,
+    make_connector("connector_slider_track", "Rail", "Grippers slide along a row of these.", RAIL, [ORIGIN], [],
+                   LATCHING, ORIGIN)
+    make_connector("connector_hardpoint_a", "Hardpoint", "Holds and launches what has an Ordinance Mount, and passes "
+                   "power and signals.", HARDPOINT, bar,
                    [release, node_in(ON_OFF, "Launch", "Launches and releases the ordinance."), connected,
-                    node_out(NUMBER, "Ordinance Type", "What is attached."), *signals[4:], electric()], LATCHING)
-    make_connector("connector_hardpoint_b", "Ordinance Mount", "Hangs on a hardpoint, and stores some charge.", ORDINANCE,
+                    node_out(NUMBER, "Ordinance Type", "1 utility, 2 fuel, 3 to 5 bombs, 6 and 7 rockets, 8 to 10 "
+                             "missiles, 11 torpedo, 12 cannon."), *signals[4:], shared_power], LATCHING,
+                   tags="bomb,missile")
+    make_connector("connector_hardpoint_b", "Ordinance Mount", "Hangs a bomb, pod or tank on a hardpoint, and stores "
+                   "300 kJ for it.", ORDINANCE,
                    bar, [release, node_out(ON_OFF, "Launched", "On once the hardpoint has launched it."), *signals[4:],
-                         electric()], LATCHING)
+                         shared_power], LATCHING, tags="bomb,missile")
 
     part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
          watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
-    part("magall", "Magnet", "Holds vehicles, crates and the ground on contact.", type=27, category=SPECIALIST_EQUIPMENT,
+    part("magall", "Magnet", "Holds up to 3 t with its disc: vehicles, crates or the ground.", type=27,
+         category=SPECIALIST_EQUIPMENT,
          mass=5, value=200, tags="crane,lift", flags=HAS_PHYSICS | CAN_RENAME, cells=post,
          mesh=housing(post), meshes=lamp(), magnet_offset=FACE,
          nodes=[node_in(ON_OFF, "Magnet", "Holds on while it is on."), node_out(ON_OFF, "Attached", "On while holding."),

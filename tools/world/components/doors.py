@@ -80,38 +80,43 @@ def make_custom_door():
         part(name, title, description, type=30, category=MECHANICS, mass=len(cells), value=5 * len(cells), cells=cells,
              nodes=nodes, mesh=blocks(cells), custom_door_type=kind)
 
-    make_frame_piece("door_frame_straight", "Door Frame Edge", "Part of a closed frame around a door.", 0, [ORIGIN])
-    make_frame_piece("door_frame_corner", "Door Frame Corner", "Part of a closed frame around a door.", 1,
+    make_frame_piece("door_frame_straight", "Door Frame Edge", "A straight piece of the closed frame around a custom "
+                     "door.", 0, [ORIGIN])
+    make_frame_piece("door_frame_corner", "Door Frame Corner", "A corner of the closed frame around a custom door.", 1,
                      [ORIGIN, (-1, 0, 0), (0, 1, 0)])
-    make_frame_piece("door_frame_controller", "Door Frame Controller", "Locks the panel that fills the frame.", 4,
+    make_frame_piece("door_frame_controller", "Door Frame Controller", "A piece of a door frame that locks the panel "
+                     "which fills it.", 4,
                      [ORIGIN, (-1, 0, 0)], [node_in(ON_OFF, "Lock", "Holds the panel once it is closed."),
                                            node_out(ON_OFF, "Closed", "On while the door is sealed.")])
-    outline = "Part of the outline of a panel that fills a door frame."
-    make_panel_piece("door_panel_straight", "Door Panel Edge", outline, [ORIGIN], {"type": 30, "custom_door_type": 2})
-    make_panel_piece("door_panel_corner", "Door Panel Corner", outline, [ORIGIN], {"type": 30, "custom_door_type": 3})
+    outline = "of the closed outline of a panel that fills a door frame."
+    make_panel_piece("door_panel_straight", "Door Panel Edge", f"A straight piece {outline}", [ORIGIN],
+                     {"type": 30, "custom_door_type": 2})
+    make_panel_piece("door_panel_corner", "Door Panel Corner", f"A corner {outline}", [ORIGIN],
+                     {"type": 30, "custom_door_type": 3})
 
     motor = 0x100
     part("multibody_door_hinge_a", "Door Hinge", "A powered hinge that is part of a frame and of its panel.", type=7,
          category=MECHANICS, mass=3, value=60, flags=PRIMARY | CAN_RENAME | motor, cells=span((0, 1, -1), (0, 1, 1)),
-         nodes=[node_in(NUMBER, "Target", "The angle, from -1 to 1."), node_out(NUMBER, "Rotation", "Turns."),
-                electric()],
+         nodes=[node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way."),
+                node_out(NUMBER, "Rotation", "In turns."), electric()],
          child_name="multibody_door_hinge_b", custom_door_type=5, constraint_type=0, constraint_axis=2,
          constraint_range_of_motion=0.5, max_motor_force=20, extra=[sounds(multibody=15)])
-    make_panel_piece("multibody_door_hinge_b", "Door Hinge Leaf", outline, span((0, 0, -1), (0, 0, 1)),
-                     {"type": 7, "custom_door_type": 5, "flags": SECONDARY | HIDDEN})
+    make_panel_piece("multibody_door_hinge_b", "Door Hinge Leaf", f"The hinge's piece {outline}",
+                     span((0, 0, -1), (0, 0, 1)), {"type": 7, "custom_door_type": 5, "flags": SECONDARY | HIDDEN})
 
 
 def make():
     make_door("door", "Door", "A powered door, 3 wide and 7 high.", (0, 1), 3, 7, 100)
     make_door("hatch", "Hatch", "A powered hatch, 3 by 3.", (1, 0), 3, 3, 75)
-    make_door("door_manual_sliding_small", "Sliding Hatch", "A hatch that is opened by hand.", (1, 0), 3, 3, 40, True)
-    make_hinged_door("door_manual_small", "Hinged Hatch", "A hatch that is opened by hand.", 50, [LOCK], 40)
+    make_door("door_manual_sliding_small", "Sliding Hatch", "A hatch that slides to its side, opened by hand.", (1, 0),
+              3, 3, 40, True)
+    make_hinged_door("door_manual_small", "Hinged Hatch", "A hatch on a hinge, opened by hand.", 50, [LOCK], 40)
     nodes = [node_in(ON_OFF, "Open", "Opens the door while it is on."),
-             node_in(ON_OFF, "Magnet", "Attracts and holds another docking door whose magnet is on, too."),
+             node_in(ON_OFF, "Magnet", "Attracts and holds another Docking Door whose Magnet is on, too."),
              node_out(ON_OFF, "Connected", "On while docked."), electric()]
     for type, label in ((ON_OFF, "On/Off"), (NUMBER, "Number"), (COMPOSITE, "Composite")):
         nodes += [node_in(type, f"Send {label}", "Goes to the partner."),
                   node_out(type, f"Received {label}", "Comes from the partner.")]
     make_hinged_door("door_dock_small", "Docking Door", "Docks to another one and joins the spaces behind them.", 29,
-                     nodes, 300, magnet_offset=(0, 0, 0.5), magnet_force=10)
+                     nodes, 300, magnet_offset=(0, 0, 0.5), magnet_force=10, tags="airlock")
     make_custom_door()

@@ -15,20 +15,24 @@ VECTORING = 1 << 21
 
 
 def make_engine(name, title, mass, value):
-    part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs air, an exhaust and cooling.", type=5,
-         category=PROPULSION, mass=mass, value=value, flags=CAN_RENAME, cells=box(3, 3, 3), engine_max_force=ENGINE_FORCE[name],
+    part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs fuel, a radiator, a battery to start it, "
+         "and Fluid Ports for air and exhaust.", type=5, category=PROPULSION, tags="motor", mass=mass, value=value,
+         flags=CAN_RENAME, cells=box(3, 3, 3),
+         engine_max_force=ENGINE_FORCE[name],
          electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
          meshes={"mesh_0": Mesh().add_box((-0.3, -0.03, 0.125), (0.3, 0.03, 0.14), METAL)},
          nodes=[node_in(NUMBER, "Throttle", "From 0 to 1. The engine needs more than 0.1 to keep running."),
-                node_in(ON_OFF, "Starter", "Cranks the engine."),
+                node_in(ON_OFF, "Starter", "Cranks the engine. It may stay on."),
                 node_out(NUMBER, "RPS", "Revolutions per second."),
-                node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the engine takes damage."), electric(),
-                node_out(POWER, "Power", "The crankshaft.", (0, 0, -1), BACK),
-                node_in(FLUID, "Fuel", "Diesel.", (-1, 0, 0), LEFT), node_in(FLUID, "Air", "Fresh air.", (0, 1, 0), UP),
-                node_in(FLUID, "Coolant In", "From the radiator.", (-1, -1, 1), FRONT),
-                node_out(FLUID, "Coolant Out", "To the radiator.", (1, -1, 1), FRONT),
-                node_out(FLUID, "Exhaust A", "Exhaust gas.", (1, 0, -1), RIGHT),
-                node_out(FLUID, "Exhaust B", "Exhaust gas.", (1, 0, 1), RIGHT)],
+                node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the engine takes damage."),
+                electric("Power for the starter."),
+                node_out(POWER, "Power", "The drive shaft.", (0, 0, -1), BACK),
+                node_in(FLUID, "Fuel", "Diesel, from a tank.", (-1, 0, 0), LEFT),
+                node_in(FLUID, "Air", "From a Fluid Port in the open air.", (0, 1, 0), UP),
+                node_in(FLUID, "Coolant In", "From the radiator's outlet.", (-1, -1, 1), FRONT),
+                node_out(FLUID, "Coolant Out", "To the radiator's inlet. It needs no pump.", (1, -1, 1), FRONT),
+                node_out(FLUID, "Exhaust A", "To a Fluid Port. One of the two exhausts is enough.", (1, 0, -1), RIGHT),
+                node_out(FLUID, "Exhaust B", "To a Fluid Port. One of the two exhausts is enough.", (1, 0, 1), RIGHT)],
          extra=[sounds(engine=150, starter=40)])
 
 
@@ -58,16 +62,16 @@ def make_screw(name, title, description, radius, force, efficiency, flags, mass,
 
 def make_rotor(name, title, description, length, force, flags, mass, value):
     blade = Mesh().add_box((-length, -0.015, -0.12), (0, 0.015, 0.12), DARK)
-    part(name, title, description, type=2, category=PROPULSION, mass=mass, value=value,
+    part(name, title, description, type=2, category=PROPULSION, mass=mass, value=value, tags="helicopter",
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=span((0, -2, 0), ORIGIN), passable_cells=[UP],
          meshes={"mesh_0": Mesh().add_cylinder((0, 0.3, 0), 1, 0.25, 0.12, METAL), "mesh_1": blade,
                  "mesh_editor_only": thrust_arrow(True)},
          force_dir=UP, force_emitter_max_force=force, force_emitter_blade_height=0.3,
          force_emitter_blade_physics_length=length, compartment_sample_pos=(0, 2, 0),
-         nodes=[node_in(NUMBER, "Roll", "Cyclic along x, from -1 to 1."),
-                node_in(NUMBER, "Pitch", "Cyclic along z, from -1 to 1."),
-                node_in(NUMBER, "Collective", "Blade pitch, from -1 to 1."),
-                node_in(POWER, "Power", "The drive shaft.", (0, -2, 0), DOWN),
+         nodes=[node_in(NUMBER, label, f"From -1 to 1, usually from a gyro's Stabilized {label}. Above 0, it {does}.")
+                for label, does in {"Roll": "leans to the right", "Pitch": "lowers the nose",
+                                    "Collective": "lifts"}.items()] +
+               [node_in(POWER, "Power", "The drive shaft.", (0, -2, 0), DOWN),
                 node_out(POWER, "Power Out", "Passes the shaft on, for a tail rotor. An engine here doesn't turn this rotor.",
                          (0, -2, 0), BACK)],
          extra=[sounds(force_emitter=400)])
@@ -81,7 +85,7 @@ def jet_connections(key, sides):
 def make_jet_module(name, title, description, kind, nodes=(), inlets=(DOWN,), outlets=(UP,), cells=box(3, 1, 3),
                     **arguments):
     gauges = [node_out(NUMBER, "Pressure", "Gas at the outlet."), node_out(NUMBER, "Temperature", "Heat at the outlet."),
-              node_out(NUMBER, "RPS", "Spool speed.")]
+              node_out(NUMBER, "RPS", "Spool speed, in revolutions per second. Above 200 the engine takes damage.")]
     outputs = [] if kind == 5 else gauges[::2] if kind == 0 else gauges
     audible_ranges = {1: 100, 2: 500, 3: 300, 4: 800}  # of the modules that make a sound
     part(name, title, description, type=34, category=JET_ENGINES, mass=2 * len(cells), value=60 * len(cells),
@@ -95,41 +99,50 @@ def make_jet_engine():
     fan = {"mesh_0": Mesh().add_box((-0.35, 0.125, -0.05), (0.35, 0.14, 0.05), METAL)}
     flame = Mesh().add_cylinder((0, 0.4, 0), 1, 0.25, 0.5, PAINT, top_radius=0.05)
     fuel = node_in(FLUID, "Fuel", "Jet fuel.", (1, 0, 0), RIGHT)
-    spoiler = node_in(NUMBER, "Thrust Spoiler", "Reduces the thrust, from 0 to 1.")
-    for name, title, length in (("small", "Jet Intake", 0.5), ("large", "Jet Fan Intake", 1)):
-        make_jet_module(f"jet_engine_intake_{name}", title, "Feeds air to a compressor.", 0, inlets=(), outlets=(DOWN,),
-                        meshes=fan, force_emitter_blade_physics_length=length, compartment_sample_pos=UP)
-    make_jet_module("jet_engine_compressor", "Jet Compressor", "Starts the engine and compresses its air.", 1,
-                    [node_in(ON_OFF, "Starter", "Spins the spool with electric power."), electric()])
-    make_jet_module("jet_engine_combustion_chamber", "Jet Combustion Chamber", "Burns jet fuel in compressed air.", 2,
-                    [node_in(NUMBER, "Throttle", "From 0 to 1."), fuel])
-    make_jet_module("jet_engine_turbine_small", "Jet Turbine", "Drives the spool, a shaft and a generator.", 3,
-                    [electric(), node_out(POWER, "Power", "The output shaft.", (-1, 0, 0), LEFT)],
-                    electric_magnitude=0.05)
-    make_jet_module("jet_engine_exhaust_basic", "Jet Exhaust", "Turns hot gas into thrust.", 4, [spoiler], outlets=(),
+    spoiler = node_in(NUMBER, "Thrust Spoiler", "From 0, full thrust, to 1, none.")
+    intake = "Takes in air at its top. Its bottom joins the bottom of a Jet Compressor."
+    for name, title, description, length in (("small", "Jet Intake", intake, 0.5),
+                                             ("large", "Jet Fan Intake", intake + " Its fan adds thrust.", 1)):
+        make_jet_module(f"jet_engine_intake_{name}", title, description, 0, inlets=(), outlets=(DOWN,), meshes=fan,
+                        force_emitter_blade_physics_length=length, compartment_sample_pos=UP)
+    make_jet_module("jet_engine_compressor", "Jet Compressor", "Starts the engine and compresses its air. Its top "
+                    "joins the bottom of a Jet Combustion Chamber.", 1,
+                    [node_in(ON_OFF, "Starter", "Spins the engine up with 6 kW of electric power."), electric()])
+    make_jet_module("jet_engine_combustion_chamber", "Jet Combustion Chamber", "Burns jet fuel in compressed air. Its "
+                    "top joins the bottom of a Jet Turbine.", 2, [node_in(NUMBER, "Throttle", "From 0 to 1."), fuel])
+    make_jet_module("jet_engine_turbine_small", "Jet Turbine", "Drives the compressor, a shaft and a generator. Its "
+                    "top joins the bottom of an exhaust.", 3,
+                    [electric("The power that it makes."),
+                     node_out(POWER, "Power", "The output shaft.", (-1, 0, 0), LEFT)], electric_magnitude=0.05)
+    make_jet_module("jet_engine_exhaust_basic", "Jet Exhaust", "Blows hot gas out of its top, which pushes the other "
+                    "way.", 4, [spoiler], outlets=(), meshes={"mesh_0": flame})
+    make_jet_module("jet_engine_exhaust_afterburner", "Jet Afterburner",
+                    "A Jet Exhaust that can burn more fuel for more thrust.", 4,
+                    [spoiler, node_in(ON_OFF, "Afterburner", "Adds half of the thrust."), fuel], outlets=(),
                     meshes={"mesh_0": flame})
-    make_jet_module("jet_engine_exhaust_afterburner", "Jet Afterburner", "An exhaust that burns fuel for more thrust.",
-                    4, [spoiler, node_in(ON_OFF, "Afterburner", "Adds up to half of the thrust."), fuel], outlets=(),
-                    meshes={"mesh_0": flame})
-    make_jet_module("jet_engine_exhaust_rotating", "Rotating Jet Exhaust", "An exhaust elbow that can be aimed.", 4,
-                    [spoiler, node_in(NUMBER, "Rotation", "Half a turn each way, from -1 to 1."), electric()],
-                    outlets=(), flags=VECTORING, passable_cells=span((0, 1, 0), (0, 3, 0)),
+    make_jet_module("jet_engine_exhaust_rotating", "Rotating Jet Exhaust",
+                    "A Jet Exhaust that blows to one side, which can be turned.", 4,
+                    [spoiler, node_in(NUMBER, "Rotation", "Half a turn each way, from -1 to 1. At 0, it blows to its "
+                                      "front."),
+                     electric()], outlets=(), flags=VECTORING, passable_cells=span((0, 1, 0), (0, 3, 0)),
                     meshes={"mesh_0": Mesh().add_cylinder((0, 0.625, 0.1), 2, 0.3, 0.7, METAL),
                             "mesh_1": Mesh().add_cylinder((0, 0.625, 0.7), 2, 0.25, 0.5, PAINT, top_radius=0.05)})
-    for name, title, sides in (("straight", "Straight", (UP, DOWN)), ("angle", "Angled", (FRONT, DOWN)),
-                               ("t", "T-Shaped", (LEFT, RIGHT, DOWN))):
-        make_jet_module(f"jet_engine_duct_{name}", f"{title} Jet Duct", "Carries gas between jet engine parts.", 5,
+    for name, title, way, sides in (("straight", "Straight", "straight on", (UP, DOWN)),
+                                    ("angle", "Angled", "around a corner", (FRONT, DOWN)),
+                                    ("t", "T-Shaped", "to or from two parts", (LEFT, RIGHT, DOWN))):
+        make_jet_module(f"jet_engine_duct_{name}", f"{title} Jet Duct",
+                        f"Carries gas between jet engine parts, {way}.", 5,
                         inlets=(), outlets=sides, cells=[ORIGIN])
 
 
-def make_surface(name, title, description, sense, height, area, flags, mass, value):
+def make_surface(name, title, description, sense, height, area, flags, mass, value, **settings):
     """Writes a surface that stands along y and turns about it, with x as its normal. `sense` says what it does above 0."""
     part(name, title, description, type=18, category=VEHICLE_CONTROL, mass=mass, value=value, flags=flags,
          passable_cells=span((0, 1, 0), (0, height, 0)), dynamic_rotation_axes=UP, dynamic_side_axis=RIGHT,
          dynamic_min_rotation=-0.785, dynamic_max_rotation=0.785, rudder_surface_area=area,
          compartment_sample_pos=(0, 2, 0),
          meshes={"mesh_0": Mesh().add_box((-0.02, 0.125, -0.3), (0.02, 0.125 + 0.25 * height, 0.12), PAINT)},
-         nodes=[node_in(NUMBER, "Rotation", f"From -1 to 1. {sense}"), electric()])
+         nodes=[node_in(NUMBER, "Rotation", f"From -1 to 1. {sense}"), electric()], **settings)
 
 
 def make():
@@ -137,26 +150,33 @@ def make():
     make_engine("engine_diesel", "Large Engine", 80, 900)
     make_jet_engine()
 
-    spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0)}
-    make_screw("propeller", "Propeller", "Pushes a boat.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
-    make_screw("large_propeller", "Large Propeller", "Pushes a ship.", 0.7, 5000, 0.015, WATER, 12, 200, **spray)
+    spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0), "tags": "boat,ship"}
+    make_screw("propeller", "Propeller", "Pushes a boat while it is under water. It reverses with its shaft.", 0.3,
+               1000, 0.007, WATER, 3, 50, **spray)
+    make_screw("large_propeller", "Large Propeller",
+               "Pushes a ship, with five times the thrust of a Propeller at the same speed.", 0.7, 5000, 0.015, WATER,
+               12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its pitch is set.", 1,
-               2000, 0.008, SINGLE_INPUT, 6, 200)
-    make_screw("tail_rotor", "Tail Rotor", "Counters the torque of a main rotor.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120)
-    make_rotor("large_rotor", "Rotor", "A main rotor. Its torque has to be countered.", 3, 8000, REACTION_TORQUE, 20, 600)
-    make_rotor("rotor_coaxial_light", "Coaxial Rotor", "A main rotor without net torque.", 3, 8000,
-               NO_ROTOR_BODY, 30, 900)
+               2000, 0.008, SINGLE_INPUT, 6, 200, tags="plane")
+    make_screw("tail_rotor", "Tail Rotor", "Keeps a main rotor from turning the helicopter. Put it on the right side "
+               "of the tail, and link a gyro's Stabilized Yaw to its pitch.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120,
+               tags="helicopter")
+    make_rotor("large_rotor", "Rotor", "Lifts a helicopter. It also turns it, which a Tail Rotor has to counter.", 3,
+               8000, REACTION_TORQUE, 20, 600)
+    make_rotor("rotor_coaxial_light", "Coaxial Rotor", "Lifts a helicopter without turning it. A Tail Rotor is only "
+               "needed to steer.", 3, 8000, NO_ROTOR_BODY, 30, 900)
 
     make_surface("rudder", "Rudder", "Steers a boat.",
                  "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
-                 3, 0.02, 0, 4, 30)
+                 3, 0.02, 0, 4, 30, tags="boat,ship")
     make_surface("control_surface_medium", "Control Surface",
                  "Steers an aircraft. Build the wings of light blocks, whose flat tops lift at speed.",
                  "Above 0, a fin that stands up at the tail steers to the left. Mirror images move together, so one of two "
-                 "ailerons needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60)
+                 "ailerons needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60, tags="wing,aileron,elevator,flap,plane")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
     part("gyro", "Gyro", "Stabilizes a helicopter or a plane. If that swings, lower the gyro's roll and pitch.", type=14,
+         tags="helicopter,plane,stabilizer,autopilot",
          category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
          nodes=[node_in(NUMBER, axis, f"The pilot's command, from -1 to 1. Above 0, it {does}.")
@@ -165,8 +185,9 @@ def make():
                                                        "Numerical Inverter here, not at the command.") for axis in axes] +
                [node_out(NUMBER, "Stabilized Collective", "For a rotor.")] +
                [node_in(ON_OFF, "Auto Hover", "Also counters tilt and drift."), electric()])
-    part("parachute", "Parachute", "Slows a falling vehicle. It works once.", type=35, category=SPECIALIST_EQUIPMENT,
-         mass=4, value=100, flags=CAN_RENAME, nodes=[node_in(ON_OFF, "Arm", "Opens the parachute above 20 m/s.")],
+    part("parachute", "Parachute", "Slows a falling vehicle. It works once. Heavy vehicles need several.", type=35,
+         category=SPECIALIST_EQUIPMENT, mass=4, value=100, flags=CAN_RENAME,
+         nodes=[node_in(ON_OFF, "Arm", "Opens the parachute above 20 m/s. It has to stay on.")],
          meshes={"mesh_0": Mesh().add_box((-0.1, 0.12, -0.1), (0.1, 0.16, 0.1), DARK),
                  "mesh_1": Mesh().add_cylinder((0, 1.2, 0), 1, 1, 0.4, PAINT, top_radius=0.3),
                  "mesh_editor_only": Mesh().add_box((-0.1, 0.12, -0.1), (0.1, 0.125, 0.1), DARK)})

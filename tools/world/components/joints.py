@@ -31,29 +31,32 @@ def make():
                   node_out(FLUID, "Fluid", "Passes through the joint.", side=RIGHT)]
     turns = node_out(NUMBER, "Rotation", "The angle in turns.")
     meters = node_out(NUMBER, "Position", "Meters from the middle.")
-    target = node_in(NUMBER, "Target", "The position, from -1 to 1.")
-    speed = node_in(NUMBER, "Speed", "The speed and direction.")
+    angle = node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way.")
+    target = node_in(NUMBER, "Target", "From -1, retracted, to 1, extended.")
+    spin = node_in(NUMBER, "Speed", "At 1, an eighth of a turn per second, for 5 kW. Below 0, it turns back. Gear 1:1 "
+                   "is eight times as fast.")
+    speed = node_in(NUMBER, "Speed", "From -1 to 1, half a meter per second each way. Gear 1:1 is eight times as fast.")
 
     def make_pivot(name, title, description, flags, nodes, **settings):
         make_joint(name, title, description, flags, nodes + base_ports, child_nodes=head_ports, constraint_type=HINGE,
                    constraint_axis=1, **settings)
 
-    make_pivot("multibody_pivot", "Pivot", "Turns freely.", 0, [node_in(ON_OFF, "Brake", "Holds the pivot.")],
-               max_motor_force=100)
-    make_pivot("multibody_robotic_pivot_01", "Robotic Pivot", "Turns to an angle, up to a quarter turn each way.", MOTOR,
-               [target, turns, electric()], constraint_range_of_motion=0.5, max_motor_force=20)
-    make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns at a speed.", MOTOR | VELOCITY,
-               [speed, turns, electric()], max_motor_force=20, max_motor_speed=1, tags="crane")
-    make_joint("multibody_robotic_hinge_01", "Robotic Hinge", "Tilts to an angle, up to a quarter turn each way.", MOTOR,
-               [target, turns, electric()], child=(0, 2, 0), passable_cells=[UP], constraint_type=HINGE,
+    make_pivot("multibody_pivot", "Pivot", "Turns freely, unless its brake holds it.", 0,
+               [node_in(ON_OFF, "Brake", "Holds the pivot.")], max_motor_force=100)
+    make_pivot("multibody_robotic_pivot_01", "Robotic Pivot", "Turns its top to an angle, up to a quarter turn each "
+               "way.", MOTOR, [angle, turns, electric()], constraint_range_of_motion=0.5, max_motor_force=20)
+    make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns on and on, at any speed.", MOTOR | VELOCITY,
+               [spin, turns, electric()], max_motor_force=20, max_motor_speed=1, tags="crane,turntable")
+    make_joint("multibody_robotic_hinge_01", "Robotic Hinge", "Tilts its top to an angle, up to a quarter turn each "
+               "way.", MOTOR, [angle, turns, electric()], child=(0, 2, 0), passable_cells=[UP], constraint_type=HINGE,
                constraint_axis=2, constraint_range_of_motion=0.5, max_motor_force=20)
 
     # Both rings seal against the plane between them, so their openings face each other.
     ring = [cell for cell in span((0, 0, 0), (4, 0, 4)) if 0 in (cell[0], cell[2]) or 4 in (cell[0], cell[2])]
     hole = {"door_normal": UP, "door_side": (1, 0, 0), "door_up": (0, 0, 1), "door_side_dist": 2, "door_up_dist": 2,
             "door_base_pos": (1, 0, 1)}
-    make_joint("multibody_turret_small", "Turret Ring", "A watertight pivot that people can pass through.",
-               MOTOR | VELOCITY, [speed, turns, electric()], cells=ring, child_cells=ring, shared=hole,
+    make_joint("multibody_turret_small", "Turret Ring", "A Velocity Pivot that is watertight and that people can pass "
+               "through.", MOTOR | VELOCITY, [spin, turns, electric()], cells=ring, child_cells=ring, shared=hole,
                constraint_type=HINGE, constraint_axis=1, constraint_pos_parent=(0.5, 0.125, 0.5),
                constraint_pos_child=(0.5, -0.125, 0.5), max_motor_force=60, max_motor_speed=1)
 
@@ -63,27 +66,30 @@ def make():
               "constraint_axis": 1, "constraint_range_of_motion": 1,
               "mesh": Mesh().add_cells(BASE, inset=0.005).add_cylinder((0, 0.25, 0), 1, 0.06, 0.5, METAL),
               "head": Mesh().add_cells([ORIGIN], METAL, 0.01).add_cylinder((0, -0.4, 0), 1, 0.05, 0.8, METAL)}
-    make_joint("multibody_piston", "Piston", "Extends to a position.", MOTOR, [target, meters, electric()],
-               max_motor_force=5000, max_motor_speed=2, **stroke)
-    make_joint("multibody_piston_switched", "Switched Piston", "Extends and retracts while an input is on.",
-               MOTOR | PUSH_PULL, [node_in(ON_OFF, "Pull", "Retracts."), node_in(ON_OFF, "Push", "Extends."), meters,
-                                   electric()], max_motor_force=5000, max_motor_speed=2, **stroke)
-    make_joint("multibody_suspension", "Suspension", "A spring between two bodies.", SPRING, [], **stroke)
+    make_joint("multibody_piston", "Piston", "Extends by up to 1 m, to a position.", MOTOR,
+               [target, meters, electric()], max_motor_force=5000, max_motor_speed=2, tags="hydraulic", **stroke)
+    make_joint("multibody_piston_switched", "Switched Piston",
+               "Extends by up to 1 m, and stops where both inputs are off.", MOTOR | PUSH_PULL,
+               [node_in(ON_OFF, "Pull", "Retracts it."), node_in(ON_OFF, "Push", "Extends it."), meters, electric()],
+               max_motor_force=5000, max_motor_speed=2, tags="hydraulic", **stroke)
+    make_joint("multibody_suspension", "Suspension", "A spring that pushes its two halves apart. A load of 1 t presses "
+               "it in by 10 cm.", SPRING, [], tags="spring", **stroke)
     make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps oil from the well head below it when it is pulled up and let down.",
-               PUMPJACK, [node_out(FLUID, "Oil", "Lets the oil out.", DOWN, RIGHT)],
+               PUMPJACK, [node_out(FLUID, "Oil", "Lets the oil out.", DOWN, RIGHT)], tags="oil rig",
                links=[couplings(coupling("oil_rig", DOWN, DOWN, "pumpjack", 1))], **stroke)
 
     make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
-               extender_name="linear_module", max_motor_force=5000, max_motor_speed=4)
+               extender_name="linear_module", max_motor_force=5000, max_motor_speed=4, tags="elevator,lift")
     part("float_block", "Float", "A light block of sealed foam for rafts and fenders.", type=3, category=MECHANICS,
-         mass=0.5, value=6, flags=STRETCHES, mesh=False)
-    part("linear_module", "Track Extension", "Lengthens a linear track.", type=9, category=MECHANICS, mass=1, value=10,
-         flags=STRETCHES_Z)
+         tags="buoyancy", mass=0.5, value=6, flags=STRETCHES, mesh=False)
+    part("linear_module", "Track Extension", "Lengthens a Linear Track by 25 cm.", type=9, category=MECHANICS, mass=1,
+         value=10, flags=STRETCHES_Z)
 
     # The cable leaves the winch along z.
     fluid = node_in(FLUID, "Fluid", "Passes along the cable.", side=UP)
-    part("winch_a", "Winch", "Raises and lowers its hook on 20 m of cable.", type=20, category=SPECIALIST_EQUIPMENT,
+    part("winch_a", "Winch", "Raises and lowers its hook, on which you can build, on 20 m of cable.", type=20,
+         category=SPECIALIST_EQUIPMENT,
          mass=10, value=150, flags=PRIMARY | CAN_RENAME, cells=box(3, 1, 1), passable_cells=[(0, 0, 1)],
          tags="crane,lift,hook", child_name="winch_b", voxel_location_child=(0, 0, 2),
          constraint_pos_parent=(0, 0, 0.125), constraint_pos_child=(0, 0, -0.125), cable_length=20,

@@ -4,21 +4,22 @@ from world.lib.definition import BACK, FRONT, LEFT, ORIGIN, PORT, RIGHT, SIDES, 
 from world.lib.mesh import PAINT, Mesh
 
 
-def make_pipe(name, title, sides):
+def make_pipe(name, title, way, sides):
     mesh = Mesh()
     for side in sides:
         # The ports close the outer ends. Caps in the same plane would flicker.
         mesh.add_cylinder([0.0625 * s for s in side], SIDES.index(side) // 2, 0.07, 0.125, PAINT,
                           caps=(sum(side) > 0, sum(side) < 0))
     mesh.write(f"meshes/component_{name}.mesh")
-    write_definition(name, title, "Carries fluid or torque between all of its ends.",
-                     {"category": 2, "type": 6, "mass": 1, "value": 2, "mesh_data_name": f"meshes/component_{name}.mesh"},
+    write_definition(name, title, f"Carries fluid, or the turning of a shaft, {way}.",
+                     {"category": 2, "type": 6, "mass": 1, "value": 2, "tags": "drive shaft,axle",
+                      "mesh_data_name": f"meshes/component_{name}.mesh"},
                      [solid(ORIGIN)], [surface(ORIGIN, PORT, SIDES.index(side)) for side in sides],
                      buoyancy=closed([ORIGIN]))
 
 
 def make():
-    make_pipe("trans_angle", "Pipe Elbow", [BACK, UP])
-    make_pipe("trans_t", "Pipe T-Piece", [LEFT, RIGHT, BACK])
-    make_pipe("trans_cross", "Pipe Cross", [LEFT, RIGHT, BACK, FRONT])
-    make_pipe("trans_omni", "Pipe Junction", SIDES)
+    make_pipe("trans_angle", "Pipe Elbow", "around a corner", [BACK, UP])
+    make_pipe("trans_t", "Pipe T-Piece", "between its three ends", [LEFT, RIGHT, BACK])
+    make_pipe("trans_cross", "Pipe Cross", "between its four ends", [LEFT, RIGHT, BACK, FRONT])
+    make_pipe("trans_omni", "Pipe Junction", "between all six sides", SIDES)

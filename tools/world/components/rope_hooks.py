@@ -21,11 +21,12 @@ def make():
     rope = node_in(ROPE, "Anchor", "Link to another anchor to spawn the vehicle with a line between them.")
     power = node_in(ELECTRIC, "Electric", "Shares power with the other end of a cable.")
     snap = sounds(snap=60)
-    component("rope_hook", "Rope Anchor", "A fastening point for ropes.", type=ROPE_HOOK, category=MECHANICS, mass=1,
+    component("rope_hook", "Rope Anchor", "A fastening point for ropes, which players tie to it.", type=ROPE_HOOK,
+              category=MECHANICS, mass=1,
               value=10, tags="tow,mooring", nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
     component("rope_hook_fluid", "Hose Anchor",
               "Passes fluid through a hose to another anchor, and uphill only with a pump.", type=ROPE_HOOK,
-              category=FLUIDS, mass=1, value=20, tags="refuel", logic_gate_subtype=HOSE_KIND, cable_length=0,
+              category=FLUIDS, mass=1, value=20, tags="refuel,pipe", logic_gate_subtype=HOSE_KIND, cable_length=0,
               flags=CAN_RENAME,
               nodes=[rope, node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=DOWN)],
               extra=[snap])

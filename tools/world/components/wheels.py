@@ -13,15 +13,16 @@ def tire(radius, sides=16):
     return Mesh().add_cylinder(ORIGIN, 1, radius, 0.3, DARK, sides).add_cylinder(ORIGIN, 1, radius / 2, 0.32, METAL, 6)
 
 
-def make_wheel(name, title, description, type, radius, flags=0, **arguments):
+def make_wheel(name, title, description, type, radius, flags=0, tags="tire,car,landing gear", **arguments):
     part(name, title, description, type=type, category=PROPULSION, mass=round(radius * 16), value=round(radius * 200),
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=[ORIGIN, FRONT], passable_cells=span((-1, 1, -1), (1, 2, 1)),
          wheel_radius=radius, constraint_axis=1, constraint_pos_parent=HUB,
          nodes=[node_in(ON_OFF, "Brake", "Locks the wheel."), node_in(NUMBER, "Variable Brake", "From 0 to 1."),
-                node_in(NUMBER, "Steering", "Radians, from -1 to 1. A fast vehicle needs small angles."),
+                node_in(NUMBER, "Steering", "Radians, from -1 to 1. Above 0, a front wheel steers to the right. A fast "
+                        "vehicle needs small angles."),
                 node_in(POWER, "Power", "The drive shaft. A positive speed drives the way that a new seat faces, or to the "
                         "left of it if the axle lies along the vehicle.", side=DOWN)],
-         extra=[sounds(wheel=40)], **arguments)
+         extra=[sounds(wheel=40)], tags=tags, **arguments)
 
 
 def make_advanced_wheel(name, title, radius, has_suspension):
@@ -33,14 +34,16 @@ def make_advanced_wheel(name, title, radius, has_suspension):
         Mesh().add_box((-0.08, 0, -0.015), (0.08, 0.4, 0.015), METAL).write(f"{stem}_wishbone.mesh")
         Mesh().add_cylinder((0, 0.1, 0), 1, 0.04, 0.2, METAL).write(f"{stem}_sus_base.mesh")
         Mesh().add_cylinder((0, -0.12, 0), 1, 0.03, 0.24, DARK).write(f"{stem}_sus_spring.mesh")
-    make_wheel(name, title, "A wheel with suspension." if has_suspension else "A wheel on a rigid mount.", 41, radius,
+    make_wheel(name, title, f"A wheel of {2 * radius:g} m "
+               f"{'with suspension' if has_suspension else 'on a rigid mount'}.", 41, radius,
                0 if has_suspension else RIGID_MOUNT, mesh_0_name=stem, revision=1, wheel_wishbone_length=0.57,
                wheel_suspension_height=0.45, wheel_wishbone_offset=0.2)
 
 
 def make():
     # It stands on a sphere of 0.65 times its radius.
-    make_wheel("wheel_medium", "Simple Wheel", "A wheel without suspension. Blocks lower than its axle touch the ground.", 4, 0.5, meshes={"mesh_0": tire(0.325)})
+    make_wheel("wheel_medium", "Simple Wheel", "A wheel of 0.65 m without suspension. Blocks lower than its axle touch "
+               "the ground.", 4, 0.5, meshes={"mesh_0": tire(0.325)})
     make_advanced_wheel("wheel_advanced_3", "Small Wheel", 0.375, False)
     make_advanced_wheel("wheel_advanced_3_sus", "Wheel with Suspension", 0.5, True)
     make_advanced_wheel("wheel_advanced_5_sus", "Large Wheel with Suspension", 0.625, True)
@@ -49,6 +52,7 @@ def make():
     link.write("meshes/component_tank_track.mesh")
     make_wheel("wheel_tank_drive_1", "Track Wheel",
                "A track wraps around all track wheels in one plane. It grips well, but takes much power.", 41, 0.375, RIGID_MOUNT,
-               meshes={"mesh_0": tire(0.33)}, wheel_type=1, revision=1, wheel_wishbone_length=TRACK_LINK)
-    part("friction_block", "Friction Pad", "Grips whatever its top face touches.", type=55, category=MECHANICS, mass=1,
-         value=10, flags=CAN_RENAME)
+               meshes={"mesh_0": tire(0.33)}, tags="tank track,caterpillar", wheel_type=1, revision=1,
+               wheel_wishbone_length=TRACK_LINK)
+    part("friction_block", "Friction Pad", "Grips whatever its top face touches, such as the ground.", type=55,
+         category=MECHANICS, mass=1, value=10, tags="brake", flags=CAN_RENAME)
