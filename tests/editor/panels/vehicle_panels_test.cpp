@@ -301,6 +301,26 @@ TEST_F(vehicle_panels, logic_tooltip_shows_a_direction_only_for_signals)
     EXPECT_FLOAT_EQ(tooltip.type_badge->size.x, full_width / 2);
 }
 
+TEST_F(vehicle_panels, texts_of_all_parts_fit_on_the_screen)
+{
+    // A hotbar tooltip has the screen above the hotbar, and that of a node in its middle has half of the screen.
+    constexpr float hotbar_height = 0.25f, arrow_height = 0.05f;
+    auto& node_tooltip = root.add_child(ui, std::make_unique<c_ui_vehicle_editor_logic_tooltip_content>(0.5f));
+    for (const c_vehicle_component_definition* const definition : world.scene.tech_tree->definitions)
+    {
+        const component_chooser_item item = {.definition = definition};
+        auto& tooltip = root.add_child(ui, std::make_unique<c_ui_hotbar_tooltip_content>(item));
+        EXPECT_LT(tooltip.size.y, root.size.y - hotbar_height) << definition->name;
+        root.remove_child(ui, tooltip);
+        for (uint32_t i = 0; i < definition->logic_nodes.size(); ++i)
+        {
+            node_tooltip.set_component_node(ui, definition->get_display_name().to_upper(), definition->logic_nodes[i],
+                                            definition, i);
+            EXPECT_LT(node_tooltip.size.y, root.size.y / 2 - arrow_height) << definition->name << " " << i;
+        }
+    }
+}
+
 TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_mouse)
 {
     const auto save_as = [&](const char* name)
