@@ -31,11 +31,13 @@ def make():
                   node_out(FLUID, "Fluid", "Passes through the joint.", side=RIGHT)]
     turns = node_out(NUMBER, "Rotation", "The angle in turns.")
     meters = node_out(NUMBER, "Position", "Meters from the middle.")
-    angle = node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way.")
+    angle = node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way. Above 0, it turns to the left.")
+    tilt = node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way. Above 0, it tilts to its right.")
     target = node_in(NUMBER, "Target", "From -1, retracted, to 1, extended.")
-    spin = node_in(NUMBER, "Speed", "At 1, an eighth of a turn per second, for 5 kW. Below 0, it turns back. Gear 1:1 "
-                   "is eight times as fast.")
-    speed = node_in(NUMBER, "Speed", "From -1 to 1, half a meter per second each way. Gear 1:1 is eight times as fast.")
+    spin = node_in(NUMBER, "Speed", "At 1, an eighth of a turn per second to the left, for 5 kW. At -1, to the right. "
+                   "Gear 1:1 is eight times as fast.")
+    speed = node_in(NUMBER, "Speed", "At 1, half a meter per second to its back. At -1, to its front. Gear 1:1 is "
+                    "eight times as fast.")
 
     def make_pivot(name, title, description, flags, nodes, **settings):
         make_joint(name, title, description, flags, nodes + base_ports, child_nodes=head_ports, constraint_type=HINGE,
@@ -48,7 +50,7 @@ def make():
     make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns on and on, at any speed.", MOTOR | VELOCITY,
                [spin, turns, electric()], max_motor_force=20, max_motor_speed=1, tags="crane,turntable")
     make_joint("multibody_robotic_hinge_01", "Robotic Hinge", "Tilts its top to an angle, up to a quarter turn each "
-               "way.", MOTOR, [angle, turns, electric()], child=(0, 2, 0), passable_cells=[UP], constraint_type=HINGE,
+               "way.", MOTOR, [tilt, turns, electric()], child=(0, 2, 0), passable_cells=[UP], constraint_type=HINGE,
                constraint_axis=2, constraint_range_of_motion=0.5, max_motor_force=20)
 
     # Both rings seal against the plane between them, so their openings face each other.

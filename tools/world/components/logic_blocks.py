@@ -172,8 +172,8 @@ def make_remote_sensors():
     sensor(23, "sensor_laser", "Laser Distance Sensor", "Measures up to 4 km out of its top, and marks the spot that "
            "it hits.", distance, laser_inputs, flags=EMITTING_LASER, value=300, tags="rangefinder", **lens)
     sensor(23, "sensor_laser_aimed", "Aimed Laser", "A Laser Distance Sensor whose beam pivots by up to 45 degrees.",
-           distance, laser_inputs + "|c Pivot: Numbers 1 and 2 aim the beam, from -1 to 1.",
-           flags=EMITTING_LASER | AIMED_LASER, value=500, **lens)
+           distance, laser_inputs + "|c Pivot: Number 1 aims the beam from -1, left, to 1, right, and number 2 from "
+           "-1, front, to 1, back.", flags=EMITTING_LASER | AIMED_LASER, value=500, **lens)
     sensor(48, "sensor_laser_point", "Laser Point Sensor", "Finds the spot of a laser on its channel, within 60 "
            "degrees of its top and 2 km.",
            "c Target: On/off 1 while it sees a spot. Numbers 1 and 2 are the spot's offset to the right and the front, "
