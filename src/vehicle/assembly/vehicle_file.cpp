@@ -149,6 +149,7 @@ void c_scene_vehicle::serialize_state(mm_archive& archive, const c_vehicle_seria
                           {
                               archive.serialize("temp", island.temperature);
                               archive.serialize("coolant", island.coolant, context);
+                              archive.serialize("degradation", island.degradation);
                           });
         serialize_islands(archive, "c_island_", coal_islands,
                           [&](c_vehicle_coal_island& island) { island.serialize(archive); });

@@ -271,6 +271,20 @@ TEST_F(machinery, modular_engine_starts_runs_on_diesel_and_stops_without_it)
     EXPECT_LT(vehicle->engine_islands[0]->rps, 1);
 }
 
+TEST_F(machinery, loading_a_modular_engine_does_not_clean_it_of_sea_water_scale)
+{
+    c_scene_vehicle* vehicle = &spawn(make_modular_engine(), in_the_air);
+    c_vehicle_manifold_island& manifold = *vehicle->manifold_islands[0];
+    manifold.coolant.clear();
+    manifold.coolant.vol[fluid_sea_water] = manifold.coolant.vol_total = 1;
+    manifold.temperature = 200;
+    tick(100);
+    const float scale = manifold.degradation;
+    EXPECT_GT(scale, 0.0005f);
+    vehicle = &reload(*vehicle);
+    EXPECT_NEAR(vehicle->manifold_islands[0]->degradation, scale, 1e-6);
+}
+
 TEST_F(machinery, boat_in_a_hold_below_the_sea_draws_water_only_once_the_hold_floods)
 {
     constexpr mm_vec3d below_the_sea = {0, -5, 0};
