@@ -1,6 +1,7 @@
 // Parts that are bodies of their own move with a vehicle that is loaded or moved while it travels.
 #include "physics/physics_rope.h"
 #include "propulsion_rig.h"
+#include "vehicle/components/propulsion/drive/engine.h"
 #include "vehicle/components/propulsion/joints/winch.h"
 
 TEST(vehicle_in_motion, keeps_its_speed_when_it_is_loaded)
@@ -25,6 +26,38 @@ TEST(vehicle_in_motion, keeps_its_speed_when_it_is_loaded)
         const float expected = object_of(*vehicles[0]).linear_velocity.z;
         EXPECT_NEAR(object_of(*vehicles[1]).linear_velocity.z / expected, 1, 0.03) << part;
     }
+}
+
+// A rotor that had to be spun up again would jerk its vehicle round.
+TEST(vehicle_in_motion, is_not_turned_by_its_rotor_when_it_is_loaded)
+{
+    for (const char* const part : {"large_rotor", "rotor_coaxial_light"})
+        for (const uint32_t mirror_bits : {0u, 1u, 4u})
+        {
+            SCOPED_TRACE(std::string(part) + ", mirrored " + std::to_string(mirror_bits));
+            propulsion_rig rig;
+            c_scene_vehicle* vehicle =
+                &rig.spawn(vehicle_design()
+                               .add(part, {})
+                               .mirror(mirror_bits)
+                               .add("engine", {0, -4, 0}, R"(max_force_scale="1" rps_limit="12")")
+                               .turn(turned::z_down)
+                               .fill({-3, -8, -3}, {3, -6, 3}),
+                           {0, 500, 0});
+            auto& engine = get_component<c_scene_vehicle_component_engine>(*vehicle, {0, -4, 0});
+            engine.throttle_input.value = 1;
+            engine.on_off_input.value = true;
+            rig.tick(300);
+            ASSERT_GT(engine.rps, 5);
+            const auto get_spin = [&] { return object_of(*vehicle).angular_velocity; };
+            constexpr int ticks = 6; // an even number, since the shaft's speed alternates between two values
+            const mm_vec3 start = get_spin();
+            rig.tick(ticks);
+            const mm_vec3 usual = get_spin() - start;
+            vehicle = &rig.reload(*vehicle);
+            rig.tick(ticks);
+            EXPECT_LT(vec3_distance(get_spin() - start, usual * 2), 0.1f);
+        }
 }
 
 TEST(vehicle_in_motion, keeps_its_speed_when_it_is_teleported_with_its_winch)

@@ -183,12 +183,10 @@ void c_scene_vehicle_component_force_emitter::post_update(const c_component_tick
     const float absorbed = (1 - 1 / (1 + load * load)) * prop_vel;
     prop_vel -= absorbed;
 
-    const mm_vec3 signs = mirror_signs(*this);
     const float thrust_sign = mirrored ? -1 : 1;
     if (rotor_hinge)
-        context.physics.set_constraint_hinge_power(
-            rotor_hinge, torque_slot.network != nullptr,
-            -render_rotation_vel * thrust_sign * speed_factor * signs.x * signs.z, 1000);
+        context.physics.set_constraint_hinge_power(rotor_hinge, torque_slot.network != nullptr, get_hinge_speed(),
+                                                   1000);
     if (g_is_server && !is_enclosed && (has_flag(flag_water) ? height <= 0 : height >= 0))
         apply_thrust(context,
                      thrust_sign * (pitch >= 0 ? 1 : -1) * absorbed * shaft_mass * 1500 *

@@ -120,6 +120,7 @@ public:
 private:
     bool has_flag(uint32_t flag) const;
     float get_max_force() const;
+    float get_hinge_speed() const;  // to which the hinge drives the rotor body, radians per second
     float get_blade_length() const; // meters
     mm_vec3 get_blade_center(uint32_t blade) const;
     void apply_thrust(const c_component_tick& context, float impulse, float raw_thrust) const;

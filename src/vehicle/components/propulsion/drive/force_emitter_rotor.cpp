@@ -125,15 +125,28 @@ void c_scene_vehicle_component_force_emitter::build_rotor(mm_physics_scene& phys
         physics.set_object_ghost_ignore_collisions(ghost, rotor_body, true);
 }
 
-// Puts the rotor body where its hinge holds it, moving with the vehicle body. A hinge's angle grows when its second
-// body turns in the negative sense.
+float c_scene_vehicle_component_force_emitter::get_hinge_speed() const
+{
+    const mm_vec3 signs = mirror_signs(*this);
+    return -render_rotation_vel * (mirrored ? -1 : 1) * definition->settings->force_emitter_rotation_speed * signs.x *
+           signs.z;
+}
+
+// Puts the rotor body where its hinge holds it, moving with the vehicle body and spinning. If it stood still, its motor
+// would jerk the vehicle round. A hinge's angle grows when its second body turns in the negative sense.
 void c_scene_vehicle_component_force_emitter::place_rotor(mm_physics_scene& physics, float hinge_angle) const
 {
     const mm_physics_scene_object& body_object = *body->physics_object;
     const mm_mat3 turned = rigid_rotation(*this) * rotation_y(-hinge_angle);
     physics.set_transform(rotor_body,
                           body_object.transform * make_frame(turned, get_body_position() + turned * rotor_centroid));
-    physics.set_linear_velocity(rotor_body, velocity_at(body_object, position_of(*rotor_body)));
+    if (!g_is_server)
+        return physics.set_linear_velocity(rotor_body, velocity_at(body_object, position_of(*rotor_body)));
+    const mm_mat3 to_world = rotation_of(body_object);
+    const mm_vec3 spin = to_world * (rigid_rotation(*this) * mm_vec3{0, folded ? 0 : -get_hinge_speed(), 0});
+    physics.set_linear_velocity(rotor_body, velocity_at(body_object, position_of(*rotor_body)) +
+                                                vec3_cross(spin, to_world * (turned * rotor_centroid)));
+    physics.set_angular_velocity(rotor_body, body_object.angular_velocity + spin);
 }
 
 mm_physics_scene_object* c_scene_vehicle_component_force_emitter::get_own_physics_object() const
