@@ -29,6 +29,7 @@ static constexpr char microprocessor_script_help[] =
     "-- onTick() runs once per logic tick. It reads and writes the composite channels 1 to 32:\n"
     "input.getBool(channel)\ninput.getNumber(channel)\n"
     "output.setBool(channel, value)\noutput.setNumber(channel, value)\n\n"
+    "-- The script starts afresh whenever the vehicle is loaded. A Memory Register keeps its number.\n\n"
     "-- Property components are read by their name:\n"
     "property.getBool(name)\nproperty.getNumber(name)\nproperty.getText(name)\n\n"
     "-- onDraw() runs for each monitor that the video output reaches. Points are pixels from the top left:\n"
