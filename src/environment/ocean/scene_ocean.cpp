@@ -102,7 +102,8 @@ void c_scene_ocean::post_job()
     // The waves repeat after 200 s. Wrapping the time keeps the float precision that the velocities need.
     static constexpr uint32_t period = static_cast<uint32_t>(c_ocean_waves::period) * 60;
     const float seconds = static_cast<float>(ocean_time % period) / ticks_per_second;
-    worker->start_job({seconds, choppiness, amplitude, wind, &next_table(), has_cells, !g_is_dedicated_server});
+    worker->start_job(
+        {seconds, choppiness, amplitude, wind, &next_table(), has_cells, is_drawn && !g_is_dedicated_server});
 }
 
 void c_scene_ocean::follow_cloud_wind(const mm_vec2& cloud_wind)

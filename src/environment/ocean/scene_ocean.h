@@ -61,6 +61,7 @@ public:
     float tsunami_sea_floor_height = 0; // Measured at the tsunami's origin; set before each update.
 
     uint32_t ocean_time = 0; // in ticks
+    bool is_drawn = true;    // False in a client without a screen, which needs no normals and no foam.
     float target_amplitude = 0;
     float choppiness = 0; // Horizontal displacement factor.
 

@@ -1,5 +1,6 @@
 #include "support/simulated/simulated_session.h"
 
+#include "environment/ocean/scene_ocean.h"
 #include "foundation/math/random.h"
 #include "game_states/simulation/simulation_state.h"
 #include "platform/role.h"
@@ -62,6 +63,7 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
         network->client->post_connect(simulated_session::server_account);
     }
     in_folder(folder, [&] { run([&] { application.enter(platform, application_data); }); });
+    application.scene->ocean->is_drawn = screen != nullptr;
     mm_srand(static_cast<uint32_t>(account)); // the application has seeded it with the time
 }
 
