@@ -24,6 +24,7 @@
 #include "scene/objects/area_objects.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
+#include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scene/streaming/world_sync.h"
 #include "scripting/host/script_host.h"
@@ -32,7 +33,6 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
-#include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -190,32 +190,10 @@ void send_workbench_inventory(const c_scene& scene, mm_network_api& network, con
         tile.x, tile.y, stock.coal, stock.uranium, stock.diesel, stock.jet_fuel);
 }
 
-// Credits the ammunition on board and the given amount of money, and adds the fuel and materials to the tile's stock.
-static void refund_contents(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& tile, int64_t money)
-{
-    c_component_refund refund = {.money = money};
-    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
-        for (const std::unique_ptr<c_vehicle_compartment>& compartment : body->simulation.compartments)
-        {
-            refund.take_fuel(compartment->contents);
-            compartment->update_fill();
-        }
-    // Nothing may stay in it: until the end of the update, other players can still unload it.
-    vehicle.for_each_dynamic_component([&](auto& component) { component.refund_contents(refund); });
-
-    int32_t& currency = scene.game_data->currency;
-    currency = static_cast<int32_t>(std::min<int64_t>(currency + refund.money, INT32_MAX));
-    c_tile_inventory& stock = scene.tiles->get_tile_inventory(tile);
-    stock.diesel += refund.diesel;
-    stock.jet_fuel += refund.jet_fuel;
-    stock.coal += refund.coal;
-    stock.uranium += refund.uranium;
-}
-
 void c_game_logic::refund_vehicle_to_workbench(c_scene_vehicle& vehicle, const c_scene_object_edit_grid& grid)
 {
     if (!get_game_mode_settings().infinite_money)
-        refund_contents(scene, vehicle, grid.tile_coordinate, c_vehicle_bill(vehicle).get_price());
+        refund_vehicle(scene, vehicle, grid.tile_coordinate, c_vehicle_bill(vehicle).get_price());
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
@@ -292,9 +270,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         detach_all_from({c_detach_target::vehicle, record->id}, e_removal::relocation, *scene.dynamics, *scene.physics);
         scene.ropes->release_vehicle_ropes_for_move(*scene.physics, record->id);
         clear_vehicle_fires(*vehicle);
-        // The vehicle is filled again when it loads at its workbench.
-        if (!request.remove && record->player_created && is_fuel_charged(*record->entry))
-            refund_contents(scene, *vehicle, world_to_tile_index(record->edit_grid_position), 0);
+        if (!request.remove)
+            refund_first_spawn_fill(scene, *record);
     }
     scene.range_table->discard_drill_rods(scene, record->id);
     scene.scripts->call_on_vehicle_teleport(record->id, sender.peer_id, record->get_position());

@@ -1,5 +1,7 @@
 #include "scene/streaming/first_spawn_fill.h"
 
+#include <algorithm>
+
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "network/events/session_events.h"
@@ -16,6 +18,8 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/hull/vehicle_compartment.h"
+#include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/nuclear.h"
@@ -55,14 +59,15 @@ void stock_locker(c_item_data& item, fuel_supply<uint32_t>& coal, c_game_data* a
         item = {};
 }
 
-} // namespace
-
+// Returns whether the vehicle takes its fuel from the stock of its workbench.
 bool is_fuel_charged(const c_vehicle_local_container_entry& entry)
 {
     return !get_game_mode_settings().infinite_money && !entry.edit_grid_id.empty() &&
            entry.edit_grid_id != addon_vehicle_grid_id && entry.map_mode == e_vehicle_map_mode::shown &&
            entry.is_editable;
 }
+
+} // namespace
 
 void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_vehicle_record& record)
 {
@@ -113,4 +118,34 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_veh
     }
     network.send_to_remote_peers<c_server_to_client_event_update_workbench_inventory>(
         stock->tile.x, stock->tile.y, stock->coal, stock->uranium, stock->diesel, stock->jet_fuel);
+}
+
+void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& tile, int64_t price)
+{
+    c_component_refund refund;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (const std::unique_ptr<c_vehicle_compartment>& compartment : body->simulation.compartments)
+        {
+            refund.take_fuel(compartment->contents);
+            compartment->update_fill();
+        }
+    // Nothing may stay in it: until the end of the update, other players can still unload it.
+    vehicle.for_each_dynamic_component([&](auto& component) { component.refund_contents(refund); });
+    if (vehicle.is_incomplete) // each load gives it free ammunition
+        refund = {};
+
+    int32_t& currency = scene.game_data->currency;
+    currency = static_cast<int32_t>(std::min<int64_t>(currency + refund.money + price, INT32_MAX));
+    c_tile_inventory& stock = scene.tiles->get_tile_inventory(tile);
+    stock.diesel += refund.diesel;
+    stock.jet_fuel += refund.jet_fuel;
+    stock.coal += refund.coal;
+    stock.uranium += refund.uranium;
+}
+
+void refund_first_spawn_fill(c_scene& scene, const c_vehicle_record& record)
+{
+    const c_vehicle_local_container_entry* const entry = record.entry;
+    if (entry && entry->is_ready() && record.player_created && is_fuel_charged(*entry))
+        refund_vehicle(scene, *entry->vehicle, world_to_tile_index(record.edit_grid_position), 0);
 }

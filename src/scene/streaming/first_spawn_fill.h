@@ -1,17 +1,23 @@
-// Fuel for a vehicle's first spawn.
+// Fuel for a vehicle's first spawn, and the refund of what is left of it.
 #pragma once
 
+#include <cstdint>
+
 class c_scene;
+class c_scene_vehicle;
 class mm_network_api;
-struct c_vehicle_local_container_entry;
 struct c_vehicle_record;
+struct mm_vec2i;
 
 // The edit_grid_id of addon vehicles. It names no workbench, so their fuel is free.
 inline constexpr const char* addon_vehicle_grid_id = "any_workbench";
 
-// Returns whether the vehicle takes its fuel from the stock of its workbench.
-bool is_fuel_charged(const c_vehicle_local_container_entry& entry);
-
 // Fills the hoppers, fuel rods, fuel tanks and lockers of a built vehicle. A vehicle from a workbench takes the fuel
 // from that tile's stock, and the players are warned about what is missing.
 void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_vehicle_record& record);
+
+// Empties a loaded vehicle. Credits its price and its ammunition, and adds the fuel and materials to the tile's stock.
+void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& tile, int64_t price);
+
+// Returns what a vehicle has left before it starts as new again, which fills it again. Does nothing if that is free.
+void refund_first_spawn_fill(c_scene& scene, const c_vehicle_record& record);

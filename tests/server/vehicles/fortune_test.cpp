@@ -1,5 +1,7 @@
 // Players who buy, use and return vehicles in any order never own more than before.
 #include "foundation/math/rigid_transform.h"
+#include "game/game_logic.h"
+#include "game_states/simulation/simulation_state.h"
 #include "network/peer_data.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
@@ -11,6 +13,7 @@
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
@@ -233,14 +236,18 @@ TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
     }
 }
 
-TEST_F(fortune_slow, bringing_a_vehicle_back_to_its_workbench_costs_nothing)
+TEST_F(fortune_slow, starting_a_vehicle_as_new_costs_nothing)
 {
     const uint32_t id = buy(parts);
     const c_tile_inventory stock_before = stock;
     const int32_t money_before = scene.game_data->currency;
-    for (uint32_t i = 0; i < 3; ++i)
+    for (const bool is_reset_by_script : {false, true, false, true})
     {
-        ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ false);
+        if (is_reset_by_script)
+            session.server.application.simulation->game_logic.script_operators.reset_vehicle_state(
+                session.network, session.server.platform.file_system, id);
+        else
+            ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ false);
         session.run(5);
         EXPECT_TRUE(session.run_until_loaded(id));
         session.run(2);
@@ -250,6 +257,16 @@ TEST_F(fortune_slow, bringing_a_vehicle_back_to_its_workbench_costs_nothing)
     EXPECT_EQ(stock.uranium, stock_before.uranium);
     EXPECT_NEAR(stock.diesel, stock_before.diesel, 0.01f);
     EXPECT_NEAR(stock.jet_fuel, stock_before.jet_fuel, 0.01f);
+}
+
+TEST_F(fortune_slow, ammunition_that_an_incomplete_vehicle_got_free_is_not_bought_back)
+{
+    const uint32_t id = buy(parts);
+    c_scene_vehicle& vehicle = *scene.local_vehicles->find_vehicle(id);
+    vehicle.is_incomplete = true; // then each load fills it without charging for it
+    const int64_t money = scene.game_data->currency + c_vehicle_bill(vehicle).get_price();
+    give_back(id);
+    EXPECT_EQ(scene.game_data->currency, money);
 }
 
 // In a long sequence the players also lose goods, which hides small gains.
