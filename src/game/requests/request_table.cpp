@@ -1,6 +1,7 @@
 #include "game/requests/request_table.h"
 
 #include "foundation/assert.h"
+#include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "foundation/threads/world_access.h"
 #include "game/characters/equipment.h"
@@ -358,6 +359,12 @@ bool may_ask(const mm_network_peer& sender, e_request_right right)
 const c_request_row* find_request_row(int32_t id)
 {
     return id >= 1 && id <= static_cast<int32_t>(std::size(rows)) ? &rows[id - 1] : nullptr;
+}
+
+void log_action(const mm_network_peer& sender, const std::string& action)
+{
+    log_line("Peer %u (%s, account %s) %s.", sender.peer_id, sender.name.c_str(),
+             std::to_string(sender.steam_id).c_str(), action.c_str());
 }
 
 void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests)

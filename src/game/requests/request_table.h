@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "foundation/math/vector.h"
 #include "game/session.h"
@@ -37,6 +38,8 @@ struct c_request_row
 bool may_ask(const mm_network_peer& sender, e_request_right right);
 
 const c_request_row* find_request_row(int32_t id); // null for an unknown id
+
+void log_action(const mm_network_peer& sender, const std::string& action); // names the sender and their account
 
 void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests);
 // Handles a vehicle spawn. It is a separate message because of its size, but is checked like a request.

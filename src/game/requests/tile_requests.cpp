@@ -1,5 +1,4 @@
 // Requests about tiles, their objects, trees and volcanoes.
-#include "foundation/log.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
@@ -61,9 +60,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     const bool is_free =
         get_game_mode_settings().infinite_money || (request.free_of_charge && may_ask(sender, e_request_right::world));
     if (purchase_and_announce(session, session.scene.tiles->find_tile_at_index(index), is_free))
-        log_line("Peer %u (%s, account %s) bought the island at x %.0f m, z %.0f m.", sender.peer_id,
-                 sender.name.c_str(), std::to_string(sender.steam_id).c_str(), tile_index_to_world(index).x,
-                 tile_index_to_world(index).z);
+        log_action(sender, "bought the island at x " + std::to_string(std::lround(tile_index_to_world(index).x)) +
+                               " m, z " + std::to_string(std::lround(tile_index_to_world(index).z)) + " m");
 }
 
 void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_purchase_islands_all&)

@@ -93,15 +93,15 @@ mm_vec3d find_place_at_workbench(const c_session& session, const mm_network_peer
     return find_standing_place(session.scene, transform * beside, sender.character);
 }
 
-// Logs who did this to somebody else's vehicle.
+// Logs who did this to somebody else's vehicle. What the sender can repeat forever is logged now and then.
 void log_use_by_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record,
-                       const char* action)
+                       const char* action, bool is_repeatable)
 {
     if (record.spawner_account == 0 || record.spawner_account == sender.steam_id || sender.is_loopback)
         return;
     const std::string text = std::string(action) + " vehicle " + std::to_string(record.id) + " of account " +
                              std::to_string(record.spawner_account);
-    network.warn_about_peer(sender, text.c_str());
+    is_repeatable ? network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
 }
 
 void clear_vehicle_fires(c_scene_vehicle& vehicle)
@@ -116,7 +116,7 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
 {
     c_scene& scene = session.scene;
     c_scene_vehicle& vehicle = *record.entry->vehicle;
-    log_use_by_others(session.network, sender, record, "edited");
+    log_use_by_others(session.network, sender, record, "edited", /*is_repeatable*/ false);
     clear_vehicle_fires(vehicle);
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
     session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
@@ -260,7 +260,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return sender.send<c_server_to_client_event_add_hud_notification>(
             get_localized_text(e_text::warning), "The vehicle can't be returned: another one has just been put there.",
             notification_warning);
-    log_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought back");
+    log_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought back",
+                      /*is_repeatable*/ !request.remove);
     record->is_first_spawn = true;
     if (vehicle)
     {

@@ -2,7 +2,6 @@
 #include "network/requests/world_requests.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
-#include "foundation/log.h"
 #include "game/characters/attachments.h"
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
@@ -133,7 +132,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         ++removed;
     }
     if (removed != 0)
-        log_line("Player %u (%s) removed all %u vehicles of players.", sender.peer_id, sender.name.c_str(), removed);
+        log_action(sender, "removed all " + std::to_string(removed) + " vehicles of players");
 }
 
 // ---- Game rules ----

@@ -307,8 +307,8 @@ TEST_F(workbench, logs_who_spawns_vehicles_and_who_takes_those_of_others)
     const std::string owner = " vehicle 1 of account " + std::to_string(ada.steam_id) + ".\n";
     ask<c_client_to_server_request_teleport_vehicle>(bob, 1u, false);
     EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 2 \\(Bob, account [0-9]+\\) brought back" + owner));
-    update_world(700); // the log names a player at most once in ten seconds
-    ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
+    update_world(60);
+    ask<c_client_to_server_request_edit_vehicle>(bob, 1u); // soon after another line about Bob
     EXPECT_THAT(log.text(), testing::HasSubstr("edited" + owner));
 }
 
