@@ -89,8 +89,9 @@ public:
     std::set<std::string> find_faults()
     {
         copy_frame(background, static_cast<uint32_t>(framebuffer));
-        ui.render();
-        copy_frame(background, static_cast<uint32_t>(framebuffer));
+        ui.context.drawings.clear();
+        ui.mm_ui_element_composite::render(ui.context, ui.size * -0.5f);
+        ui.render_overlay(ui.context, ui.size * -0.5f);
         const std::vector<mm_ui_drawing> drawings = ui.context.drawings;
         collect_texts();
         texts.clear();
