@@ -129,17 +129,20 @@ void c_script_operators::detach_all_from_vehicle(mm_network_api& network, uint32
     scene.ropes->release_vehicle_ropes_for_move(*scene.physics, id);
 }
 
-// Backs off from a vehicle that is too close to the requested position. The last such vehicle decides.
+// Backs off, at the same height, from a vehicle that is too close to the requested position. The last such vehicle
+// decides.
 static mm_vec3d keep_clear_of_vehicles(const c_vehicle_record_list& vehicles, uint32_t id, const mm_vec3d& requested)
 {
     constexpr double clearance = 100; // meters
     mm_vec3d position = requested;
     for (const std::unique_ptr<c_vehicle_record>& other : vehicles.records)
     {
-        const mm_vec3d to_other = other->get_position() - requested;
+        mm_vec3d to_other = other->get_position() - requested;
+        if (other->id == id || vec3d_length(to_other) >= clearance)
+            continue;
+        to_other.y = 0;
         const double distance = vec3d_length(to_other);
-        if (other->id != id && distance < clearance)
-            position = requested - (distance > 0 ? to_other * (1 / distance) : mm_vec3d{1, 0, 0}) * clearance;
+        position = requested - (distance > 0 ? to_other * (1 / distance) : mm_vec3d{1, 0, 0}) * clearance;
     }
     return position;
 }

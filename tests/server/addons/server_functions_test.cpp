@@ -149,8 +149,8 @@ TEST_F(server_functions, vehicles)
             "getVehicleData(v).editable, getVehicleData(v).invulnerable", "false true"},
            {"", "setVehiclePos(v, at(9e4, 0, 0)), setVehiclePos(v, matrix.invert(zeros))", "false false"},
            {"", "isLocationClear(at(9e4, 0, 1), 2, 2, 2), isLocationClear(at(9e4, 0, 2), 2, 2, 2)", "false true"},
-           {"w = spawnVehicle(at(0, 0, 9e4), 'plank') ok, m = setVehiclePosSafe(w, at(9e4, 0, 10))", "ok, where(m)",
-            "true 90000 0 110 nil"},
+           {"w = spawnVehicle(at(0, 0, 9e4), 'plank') ok, m = setVehiclePosSafe(w, at(9e4, 5, 10))", "ok, where(m)",
+            "true 90000 5 110 nil"},
            {"setVehicleTooltip(v, 'a\\0b') setVehicleTransponder(v, true) setVehiclePos(v, at(20, 0, 0))",
             "getVehicleFireCount(v)", "0 true"}});
     const c_vehicle_record& record = *scene.vehicles->records[0];
