@@ -353,18 +353,22 @@ def make_fuel_station_vehicle(name, label, fluid=None):
     """A hollow box with a fluid connector and a hose anchor on the sea's side, and another anchor on the dock's. Players
     who look at an anchor see the label. A fuel station trades with its largest compartment.
 
-    A station that sells `fluid` must start full, because the players pay for every refill.
+    A station that sells `fluid` must start full, because the players pay for every refill. Fluids run downhill, so its
+    dock side delivers from high up: the tanks of cars are above the dock.
     """
-    cells = [(x, y, z) for x in range(-2, 3) for y in range(5) for z in range(-2, 3) if 2 in (abs(x), abs(y - 2), abs(z))]
-    ports = {(-2, 2, -1): Y_TO_RIGHT, (-2, 2, 1): Y_TO_RIGHT, (2, 2, 0): Y_TO_LEFT}
+    top = 8 if fluid else 4
+    dock_y = 6 if fluid else 2
+    cells = [(x, y, z) for x in range(-2, 3) for y in range(top + 1) for z in range(-2, 3)
+             if 2 in (abs(x), abs(z)) or y in (0, top)]
+    ports = {(-2, 2, -1): Y_TO_RIGHT, (-2, 2, 1): Y_TO_RIGHT, (2, dock_y, 0): Y_TO_LEFT}
     color = "DCB428" if fluid else "AA2823"
     parts = [f'<c><o r="{UPRIGHT}" bc="{color}"><vp x="{x}" y="{y}" z="{z}"/></o></c>' for x, y, z in cells
              if (x, y, z) not in ports]
     parts += [f'<c d="fluid_port"><o r="{rotation}"><vp x="{x}" y="{y}" z="{z}"/></o></c>'
               for (x, y, z), rotation in ports.items()]
     parts.append(f'<c d="connector_water"><o r="{Y_TO_LEFT}"><vp x="-4" y="2" z="-1"/></o></c>')
-    for rotation, x, z in ((Y_TO_LEFT, -3, 1), (Y_TO_RIGHT, 3, 0)):
-        parts.append(f'<c d="rope_hook_fluid"><o r="{rotation}" custom_name="{label}"><vp x="{x}" y="2" z="{z}"/></o></c>')
+    for rotation, x, y, z in ((Y_TO_LEFT, -3, 2, 1), (Y_TO_RIGHT, 3, dock_y, 0)):
+        parts.append(f'<c d="rope_hook_fluid"><o r="{rotation}" custom_name="{label}"><vp x="{x}" y="{y}" z="{z}"/></o></c>')
     if fluid is not None:
         parts.append(f'<c d="fluid_spawner"><o r="1,0,0,0,1,0,0,0,1" fluid_type="{fluid}"><vp y="1"/></o></c>')
     write(f"data/debris/{name}.xml", DECLARATION + '<vehicle data_version="3"><bodies><body unique_id="1"><components>\n' +

@@ -180,7 +180,7 @@ static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record&
                                                                 : e_text::crude_oil;
     return get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " " + get_localized_text(fluid) + ": $" +
            mm_string::from_float(1 / station.price_factor, "%.2f") + "/" + get_localized_text(e_text::liter) +
-           "\nConnect a pipe or a hose";
+           "\nConnect a pipe or a hose, and uphill a pump";
 }
 
 void c_pseudo_data_tile::find_fuel_station_vehicles(c_scene& scene)

@@ -203,6 +203,33 @@ TEST_F(start_island_slow, ships_take_fuel_from_the_station_on_the_dock)
         1500));
 }
 
+TEST_F(start_island_slow, cars_on_the_dock_take_fuel_without_a_pump)
+{
+    using tank = c_scene_vehicle_component_water;
+    constexpr uint32_t diesel = 1;
+    constexpr mm_vec3i station_anchor = {3, 6, 0}, car_tank = {0, 0, -1};
+    session.server.settings.mode.infinite_fuel = false;
+    enter(10);
+    const uint32_t station = server.tiles->find_tile_at({})->fuel_stations.at(0).vehicle_id;
+    ASSERT_TRUE(session.run_until_loaded(station));
+    const auto car = vehicle_design()
+                         .add("fluid_tank_medium", car_tank, R"(fill_fraction="0")")
+                         .turn("1,0,0,0,0,-1,0,1,0")
+                         .add("rope_hook_fluid", {})
+                         .turn("1,0,0,0,0,1,0,-1,0");
+    mm_vec3d place = server.vehicles->find_record(station)->get_position() + mm_vec3d{4, 0, 0};
+    place.y = 2.08 + 1.2; // above the dock
+    const uint32_t id =
+        session.place_vehicle(make_rigid_transform(place, {}), vehicle_design(car).make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    server.ropes->add_pending_rope(station, station_anchor, id, {}, e_rope_type::hose, 10);
+    const c_scene_vehicle& vehicle = *server.local_vehicles->find_vehicle(id);
+    EXPECT_TRUE(
+        session.run_until([&] { return get_component<tank>(vehicle, car_tank).contents.vol[diesel] > 5; }, 1500))
+        << get_component<tank>(vehicle, car_tank).contents.vol[diesel];
+    ASSERT_EQ(server.ropes->active.size(), 1u);
+}
+
 TEST_F(start_island_slow, nobody_pays_for_what_a_station_with_a_hole_loses)
 {
     session.server.settings.mode.infinite_fuel = false;
