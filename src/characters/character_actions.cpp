@@ -45,11 +45,20 @@ static void record_ladder_waypoint(c_scene_object_character& character, c_follow
                                           .position = character.get_position()});
 }
 
-void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
-                                const c_ladder_link& ladder)
+mm_vec3d find_place_on_ladder(const c_scene_ladder_segment& segment, const mm_vec3d& position)
 {
     constexpr double end_margin = 0.2; // meters; any closer to an end, the character would leave again at once
 
+    const mm_vec3d along = vec3d_normalized(segment.end - segment.start);
+    const mm_vec3d middle = (segment.start + segment.end) / 2;
+    const double limit = max(segment.reach / 2 - end_margin, 0.0);
+    const mm_vec3d local = mat4d_inverse_transform_point(segment.object->transform, position);
+    return segment.object->transform * (middle + along * clamped(vec3d_dot(local - middle, along), -limit, limit));
+}
+
+void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
+                                const c_ladder_link& ladder)
+{
     c_scene_ladder_segment& segment = *ladder.segment;
     detach_character_from_ladder(physics, character, {});
     detach_character_from_seat(physics, character);
@@ -64,10 +73,8 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
         {{along, 0}, {side, 0}, {vec3d_cross(along, side), 0}, {(segment.start + segment.end) / 2, 1}}};
     const mm_mat4d world_frame = segment.object->transform * frame;
 
-    const double limit = max(segment.reach / 2 - end_margin, 0.0);
-    const double start = clamped(mat4d_inverse_transform_point(world_frame, character.get_position()).x, -limit, limit);
     mm_mat4d placement = character.transform;
-    placement.columns[3].xyz = world_frame * mm_vec3d{start, 0, 0};
+    placement.columns[3].xyz = find_place_on_ladder(segment, character.get_position());
     character.place(physics, placement);
     character.set_velocity(physics, segment.object->get_point_velocity(vec3_init_from_vec3d(
                                         character.get_position() - segment.object->transform.columns[3].xyz)));

@@ -33,6 +33,8 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
 
 // ---- Ladders. The action state is kept, so that a character can carry another up a ladder ----
 
+// Returns the place nearest to a position that a climber of the ladder can take. The segment must have an object.
+mm_vec3d find_place_on_ladder(const c_scene_ladder_segment& segment, const mm_vec3d& position);
 void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                 const c_ladder_link& ladder);
 // An exit velocity of 400 pushes the character off at 6.7 m/s.

@@ -100,7 +100,11 @@ void follow_network_positions(const c_character_context& context, c_scene_object
         return;
     const mm_vec3d from =
         resolve_network_position(context.scene, character.network_path.get_previous(), seconds).value_or(*to);
-    const mm_vec3d position = lerp(from, *to, character.network_path.get_share());
+    mm_vec3d position = lerp(from, *to, character.network_path.get_share());
+    // Reports from before it took the ladder still arrive. Held beside the ladder, it would strain the joint, which
+    // flings it and heels the boat.
+    if (character.is_on_ladder() && character.ladder.segment->object)
+        position = find_place_on_ladder(*character.ladder.segment, position);
     const mm_vec3d step_change = position - character.get_position() - character.network_step;
     const double excess = vec3d_length(step_change) / max_step_change;
     character.network_step += step_change / max(excess, 1.0);

@@ -127,6 +127,35 @@ TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
     EXPECT_LT(vec3d_distance(place_on_deck(bob, id_of(ada)), place_on_deck(ada, id_of(ada))), 0.3);
 }
 
+// The reports from before still arrive afterwards. A climber who is flung heels the boat.
+TEST_F(aboard, taking_a_ladder_across_the_rudder_flings_nobody)
+{
+    constexpr mm_vec3i rung = {3, 1, -13};
+    vehicle_design design;
+    for (int y = -3; y <= 5; ++y)
+        design.add("ladder", {rung.x, y, rung.z}).turn("1,0,0,0,0,-1,0,1,0");
+    design.shell({-6, -1, -12}, {6, 3, 12}).fill({0, -1, -17}, {0, 2, -13});
+    id = session.place_vehicle(make_rigid_transform(mooring + mm_vec3d{30, 0, 0}, {}), design.to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(120);
+    for (const double height : {0.0, 0.25, 0.5})
+    {
+        teleport(ada, position_of(ada, rung) + mm_vec3d{-1.25, height, -0.25});
+        session.run(60);
+        ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, rung}, -1);
+        ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(ada)).is_on_ladder(); }, 30));
+        float fastest = 0;
+        for (int tick = 0; tick < 60; ++tick)
+        {
+            session.run(1);
+            fastest = std::max(fastest, vec3_length(copy_on(session.server, id_of(ada)).get_body()->linear_velocity));
+        }
+        EXPECT_LT(fastest, 4) << "height " << height;
+        ada.ask<c_client_to_server_request_detach_from_ladder>(id_of(ada), mm_vec3{});
+        ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 60));
+    }
+}
+
 TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
 {
     test_addon addon(*server.scripts);
