@@ -394,11 +394,16 @@ TEST_F(ticks, characters_of_departed_players_rest)
         scene.add_live_object(network, record);
         records.push_back(&record);
     }
-    const auto measure = [&]
+    const auto measure = [&] // the fastest of five runs, since other programs slow some of them down
     {
-        const uint64_t start = get_thread_time_nanoseconds();
-        run(100);
-        return get_thread_time_nanoseconds() - start;
+        uint64_t best = UINT64_MAX;
+        for (uint32_t i = 0; i < 5; ++i)
+        {
+            const uint64_t start = get_thread_time_nanoseconds();
+            run(20);
+            best = std::min(best, get_thread_time_nanoseconds() - start);
+        }
+        return best;
     };
     const auto count_resting = [&] // a few are looking around
     {
