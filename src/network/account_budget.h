@@ -48,13 +48,16 @@ struct c_account_budget
     {
         return received_bytes.is_full(tick) && received_records.is_full(tick) && requests.is_full(tick) &&
                request_bytes.is_full(tick) && objects.is_full(tick) && chat_bytes.is_full(tick) &&
-               voice_bytes.is_full(tick) && loose_objects.empty() && tick >= next_handshake_tick &&
-               tick >= next_warning_tick;
+               voice_bytes.is_full(tick) && admissions.is_full(tick) && loose_objects.empty() &&
+               tick >= next_handshake_tick && tick >= next_warning_tick;
     }
 
     // Exceeding these disconnects the player. They hold two maximal payloads, or the requests of a minute's outage.
     c_rate_limit<24 << 20, 16 << 10> received_bytes;
     c_rate_limit<32768, 512> received_records;
+
+    // A handshake beyond these waits. Each admission and departure is logged, and shown to every player.
+    c_rate_limit<16, 1, 625> admissions; // one per 10 s
 
     // Requests beyond these are ignored.
     c_rate_limit<4096, 64> requests;

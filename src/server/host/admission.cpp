@@ -171,6 +171,7 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
         const std::string address = get_p2p_service().get_address(peer.steam_id);
         log_line("Admitted peer %u, account %s%s%s: %s", peer.peer_id, std::to_string(peer.steam_id).c_str(),
                  address.empty() ? "" : ", address ", address.c_str(), peer.name.c_str());
+        static_cast<void>(session.network.get_budget(peer).admissions.take(session.network.network_tick));
     }
     session.network.admit_peer(peer);
     if (peer.is_loopback)
@@ -221,15 +222,17 @@ bool is_leaving(const mm_network_api& network, const mm_network_peer& peer)
                { return message->type_id == network_record_id<c_network_message_client_to_server_disconnect>; });
 }
 
-// A handshake waits after the account was refused, which slows password guessing, and until the account's previous
-// connection is gone if that is already leaving.
+// A handshake waits after the account was refused, which slows password guessing, while the account has joined too
+// often, and until the account's previous connection is gone if that is already leaving.
 bool must_handshake_wait(mm_network_api& network, const mm_network_peer& peer)
 {
     if (peer.is_loopback || peer.state == mm_network_peer::joined)
         return false;
     const auto is_leaving_twin = [&](const auto& other)
     { return is_other_player(*other, peer) && other->steam_id == peer.steam_id && is_leaving(network, *other); };
-    return network.network_tick < network.get_budget(peer).next_handshake_tick ||
+    const c_account_budget& budget = network.get_budget(peer);
+    return network.network_tick < budget.next_handshake_tick ||
+           (!peer.admitted_tick && budget.admissions.get_tokens(network.network_tick) == 0) ||
            std::ranges::any_of(network.peers, is_leaving_twin);
 }
 

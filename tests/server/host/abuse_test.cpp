@@ -71,6 +71,30 @@ TEST_F(abuse, a_refused_account_waits_a_second_between_attempts_and_is_dropped)
     EXPECT_TRUE(clients[0]->is_disconnected);
 }
 
+TEST_F(abuse, an_account_that_keeps_rejoining_has_to_wait)
+{
+    const auto rejoin = [&]
+    {
+        bare_client& client = connect(10);
+        client.shake_hands();
+        run(5);
+        const bool is_admitted = !client.get_messages<c_network_message_server_to_client_handshake>().empty();
+        if (is_admitted)
+            client.link.post_disconnect();
+        run(5);
+        return is_admitted;
+    };
+    network.network_tick = 625; // the start of the ten seconds in which one more may join
+    for (int i = 0; i < 16; ++i)
+        EXPECT_TRUE(rejoin()) << i;
+    EXPECT_FALSE(rejoin());
+    const bare_client& waiting = *bare_clients.back();
+    EXPECT_FALSE(join(11).is_disconnected);
+
+    EXPECT_TRUE(
+        run_until([&] { return !waiting.get_messages<c_network_message_server_to_client_handshake>().empty(); }));
+}
+
 TEST_F(abuse, a_peer_that_never_loads_can_be_kicked_or_banned_and_times_out)
 {
     network.settings.admins.push_back(10);

@@ -13,6 +13,7 @@ TEST(many_joins_slow, leave_no_memory_behind)
             session.join(10).link.post_disconnect();
             session.run(3);
             session.bare_clients.clear();
+            session.network.network_tick += 625; // an account may join once every ten seconds
         }
         EXPECT_TRUE(session.run_until([&] { return session.network.joined_peers.size() == 1; }));
         return mallinfo2().uordblks;
