@@ -242,6 +242,8 @@ TEST_F(saves, damaged_and_missing_files_are_reported_and_kept)
         session_network network;
         game_session server("autosave_server");
         c_logic_to_game_queue events;
+        if (is_new)
+            server.scene.scripts->add_script().path = "data/missions/lost"; // without a state, so nothing is saved
         for (const uint32_t id : ids)
         {
             if (!is_new)
@@ -276,9 +278,10 @@ TEST_F(saves, damaged_and_missing_files_are_reported_and_kept)
     const captured_log log;
     run_with_vehicles({1, 2, 4}, false);
     const std::string lines = log.text();
-    for (const char* const expected : {"\"vehicles/1_state.xml.damaged-1\"", "lacks the state of vehicle 2",
-                                       "lacks the file of vehicle 3", "\"vehicles/4_state.xml.damaged-1\"",
-                                       "lacks the file \"tree_state.bin\"", "\"oil_spill_state.bin.damaged-1\""})
+    for (const char* const expected :
+         {"\"vehicles/1_state.xml.damaged-1\"", "lacks the state of vehicle 2", "lacks the file of vehicle 3",
+          "lacks the data of the addon \"data/missions/lost\"", "\"vehicles/4_state.xml.damaged-1\"",
+          "lacks the file \"tree_state.bin\"", "\"oil_spill_state.bin.damaged-1\""})
         EXPECT_THAT(lines, testing::HasSubstr(expected));
     EXPECT_EQ(read(save + "vehicles/1_state.xml.damaged-1"), state.substr(0, state.size() / 2));
     EXPECT_EQ(read(save + "vehicles/1_state.xml"), state);

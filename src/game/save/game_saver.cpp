@@ -73,9 +73,12 @@ static void delete_files_of_removed_vehicles(mm_file_system& files, const c_vehi
 }
 
 // Logs what would otherwise be noticed only by the players who look for it.
-static void report_missing_files(mm_file_system& files, const c_vehicle_record_list& vehicles)
+static void report_missing_files(mm_file_system& files, const c_scene& scene)
 {
-    for (const std::unique_ptr<c_vehicle_record>& record : vehicles.records)
+    for (const auto& instance : scene.scripts->scripts)
+        if (!files.user_file_exists(instance->get_savedata_path()))
+            log_line("The save lacks the data of the addon \"%s\", which starts without them.", instance->path.c_str());
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
         const mm_string design = get_vehicle_file_path(record->id);
         if (!files.user_file_exists(design + ".bin") && !files.user_file_exists(design))
@@ -102,7 +105,7 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
     if (is_copied && scene.load_scene_file(files))
     {
         delete_files_of_removed_vehicles(files, *scene.vehicles);
-        report_missing_files(files, *scene.vehicles);
+        report_missing_files(files, scene);
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // rogue mode is single-player only
             get_difficulty_settings().rogue_mode = false;
