@@ -298,7 +298,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         }
 }
 
-// Answers with the number of other vehicles that block the vehicle's workbench.
+// Answers with the number of other vehicles that block the vehicle's workbench. Addon vehicles have none. A modified
+// client can name one that doesn't exist; others must still be able to remove its vehicle.
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_map_vehicle_pressed& request)
 {
@@ -306,7 +307,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!record)
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
-    if (workbench.tile && !workbench)
+    if (workbench.tile && !workbench && !record->player_created)
         return;
     uint32_t count = 0;
     if (workbench)

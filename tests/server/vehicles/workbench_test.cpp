@@ -202,6 +202,13 @@ TEST_F(workbench, opens_with_the_vehicle_that_stands_on_it)
     EXPECT_THAT(take_opened_designs(), ElementsAre()) << "there are two";
     ask<c_client_to_server_request_map_vehicle_pressed>(ada, 1u);
     EXPECT_EQ(take<c_server_to_client_event_set_map_vehicle_popup>(ada).at(0).fields(), std::tuple(2u));
+    scene.vehicles->find_record(1)->edit_grid_id = "missing";
+    for (const bool is_player_vehicle : {false, true})
+    {
+        scene.vehicles->find_record(1)->player_created = is_player_vehicle;
+        ask<c_client_to_server_request_map_vehicle_pressed>(ada, 1u);
+        EXPECT_EQ(take<c_server_to_client_event_set_map_vehicle_popup>(ada).size(), is_player_vehicle ? 1u : 0u);
+    }
 
     scene.vehicles->find_record(3)->request_removal();
     ask<c_client_to_server_request_use_workbench>(ada, grid_key);
