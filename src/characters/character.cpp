@@ -208,6 +208,8 @@ void c_scene_object_character::end_ragdoll(mm_physics_scene& physics)
         return;
     ragdoll.destroy(physics);
     update_collision_flags(physics);
+    if (!is_driven) // otherwise its own process reports when it stands
+        set_position(physics, get_position() + mm_vec3d{0, half_height, 0});
 }
 
 mm_mat4d c_scene_object_character::get_capsule_transform(bool crouched) const

@@ -136,7 +136,7 @@ public:
     void update_collision_flags(mm_physics_scene& physics);
     void set_crouching(mm_physics_scene& physics, bool crouching);
     void start_ragdoll(mm_physics_scene& physics);
-    void end_ragdoll(mm_physics_scene& physics);
+    void end_ragdoll(mm_physics_scene& physics); // stands up where it lies
 
     // A driven character moves there during the next step, unless it is more than 2 m away.
     void set_position(mm_physics_scene& physics, const mm_vec3d& position) override;

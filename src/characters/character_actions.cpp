@@ -405,9 +405,9 @@ void update_character_controller(c_scene& scene, c_pseudo_object& record)
     if (is_driven == character->is_driven)
         return;
 
+    character->is_driven = is_driven;
     character->end_ragdoll(physics); // the next tick starts it again, with or without links
     character->set_crouching(physics, false);
-    character->is_driven = is_driven;
     character->input.clear();
     character->throwing = false;
     character->clear_damage_inputs();

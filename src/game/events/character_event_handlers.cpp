@@ -283,13 +283,12 @@ static void revive(const c_session& session, c_pseudo_object& record)
     if (!character)
         return;
 
-    const bool was_lying = character->is_ragdoll;
+    const mm_vec3d place =
+        character->get_position() + mm_vec3d{0, character->is_ragdoll ? c_scene_object_character::half_height : 0, 0};
     character->end_ragdoll(*session.scene.physics);
     character->clear_damage_inputs();
     if (!character->is_seated()) // one on a stretcher stays there
-        place_object(session, record,
-                     character->get_position() + mm_vec3d{0, was_lying ? c_scene_object_character::half_height : 0, 0},
-                     false);
+        place_object(session, record, place, false);
     if (!character->is_local)
         return;
     session.logic.local_player->end_blackout(session.logic_to_game, ticks_left);

@@ -528,6 +528,36 @@ TEST_F(fallen_people, lie_on_the_ground_for_everybody)
         }
 }
 
+// They lie where a standing body would reach through the ground.
+TEST_F(fallen_people, stay_above_the_ground_when_their_player_leaves_or_a_script_heals_them)
+{
+    simulated_machine& leaving = join(10);
+    simulated_machine& healed = join(11);
+    simulated_machine& witness = join(12);
+    const uint32_t left = shared_world::id_of(leaving), stands = shared_world::id_of(healed);
+    people = {std::to_string(left), std::to_string(stands),
+              run_script("spawnCharacter(matrix.translation(4, 3, 6), 1)")};
+    run(60);
+    const double ground =
+        scene.dynamics->find_character(left)->get_position().y - c_scene_object_character::half_height;
+    for (const std::string& id : people)
+        run_script("killCharacter(" + id + ")");
+    run(120);
+    stop_client(leaving);
+    for (size_t i = 1; i < people.size(); ++i)
+        run_script("setCharacterData(" + people[i] + ", 50, true, false)");
+    run(300);
+    for (const std::string& id : people)
+        for (simulated_machine* const machine : {&server, &healed, &witness})
+        {
+            const c_scene_object_character& person = shared_world::copy_on(*machine, std::stoul(id));
+            const double height = std::stoul(id) == left ? 0.15 : c_scene_object_character::half_height;
+            EXPECT_EQ(person.is_ragdoll, std::stoul(id) == left);
+            EXPECT_NEAR(person.get_position().y, ground + height, 0.15)
+                << id << " on machine " << machine->carrier.account;
+        }
+}
+
 // A limb that hangs over an edge isn't stuck.
 TEST_F(fallen_people, lie_still_over_a_rail)
 {
