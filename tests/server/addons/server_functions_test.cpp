@@ -485,7 +485,12 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     test_addon::evaluate(mission.script, "onCreate(true)");
     run("setCurrency(0) command('?rescue')");
     const std::string survivor = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
-    EXPECT_EQ(last_event<c_server_to_client_event_add_map_object>().label, "Survivor");
+    const auto marker = last_event<c_server_to_client_event_add_map_object>();
+    EXPECT_EQ(marker.label, "Survivor");
+    EXPECT_EQ(std::to_string(marker.object_id), survivor) << "it follows whoever carries them off";
+    run("command('?rescue')");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
+              "Somebody is still waiting to be rescued. See your map.");
     run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat"));
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     EXPECT_EQ(evaluate("getCurrency()"), "0");
