@@ -515,10 +515,7 @@ void mm_physics_scene::event_set_mass::apply(mm_physics_scene& physics)
     if (!make_finite(object->mass))
         object->inverse_mass = 0;
     const bool was_static = body->isStaticObject();
-    btVector3 inertia(0, 0, 0);
-    if (object->mass > 0)
-        body->getCollisionShape()->calculateLocalInertia(object->mass, inertia);
-    body->setMassProps(object->mass, inertia);
+    body->setMassProps(object->mass, object->compute_inertia(*body->getCollisionShape()));
     body->updateInertiaTensor();
     if (body->isStaticObject() == was_static)
         return;

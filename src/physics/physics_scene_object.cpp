@@ -80,15 +80,23 @@ btCollisionObject* mm_physics_scene_object::collision_object() const
     return body.get();
 }
 
+btVector3 mm_physics_scene_object::compute_inertia(const btCollisionShape& shape) const
+{
+    btVector3 inertia(0, 0, 0);
+    if (mass > 0)
+    {
+        shape.calculateLocalInertia(mass, inertia);
+        inertia.setMax(btVector3(min_inertia, min_inertia, min_inertia));
+    }
+    return inertia;
+}
+
 void mm_physics_scene_object::add_to_world(btSoftRigidDynamicsWorld& world, btCollisionShape& shape, bool driven,
                                            bool keep_awake)
 {
     mass = finite_or_zero(mass); // both may have been set since the object was created
     transform = finite_or_identity(transform);
-    btVector3 inertia(0, 0, 0);
-    if (mass > 0)
-        shape.calculateLocalInertia(mass, inertia);
-    btRigidBody::btRigidBodyConstructionInfo info(mass, nullptr, &shape, inertia);
+    btRigidBody::btRigidBodyConstructionInfo info(mass, nullptr, &shape, compute_inertia(shape));
     info.m_startWorldTransform = to_bt_transform(transform);
     body = std::make_unique<btRigidBody>(info);
     body->setUserPointer(this);

@@ -24,6 +24,7 @@ class btRigidBody;
 class btSoftRigidDynamicsWorld;
 class btSphereShape;
 class btTriangleMesh;
+class btVector3;
 class mm_physics_scene;
 struct c_physics_user_record;
 struct mm_physics_joint;
@@ -72,12 +73,14 @@ struct mm_physics_scene_object
 
     // Used by mm_physics_scene only.
     virtual btCollisionObject* collision_object() const;
+    btVector3 compute_inertia(const btCollisionShape& shape) const;
     void add_to_world(btSoftRigidDynamicsWorld& world, btCollisionShape& shape, bool driven, bool keep_awake);
     void remove_from_world(mm_physics_scene& physics, btSoftRigidDynamicsWorld& world);
     void insert_body(btSoftRigidDynamicsWorld& world);
 
     float mass;
-    float inverse_mass; // 0 for a mass of 0 or less
+    float inverse_mass;    // 0 for a mass of 0 or less
+    float min_inertia = 0; // kg m^2 about each axis, for a mass above 0
     float gravity = 10;
     int32_t collision_flags = 0; // as last posted
     mm_mat4d transform;

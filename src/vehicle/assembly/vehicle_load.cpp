@@ -157,6 +157,25 @@ std::vector<std::vector<uint32_t>> find_joined_bodies(const c_scene_vehicle& veh
     return groups;
 }
 
+// Returns whether the body is, or can come, between two others that press on it through joints.
+bool passes_torque_on(const c_scene_vehicle_body& body)
+{
+    const c_scene_vehicle_body* neighbor = nullptr;
+    bool has_more = false;
+    for (c_scene_vehicle_component_dynamic_base* component : body.dynamic_components)
+    {
+        c_scene_vehicle_component_dynamic_base* const other = component->other_half;
+        if (component->as_magall() || component->as_connector() || component->as_door_dock())
+            has_more = true;
+        else if (other && !component->as_winch() && !other->as_winch())
+        {
+            has_more |= neighbor && other->body != neighbor;
+            neighbor = other->body;
+        }
+    }
+    return neighbor && has_more;
+}
+
 // Joints are only stable between bodies of similar mass. Makes light bodies heavier at the expense of the others, and
 // adjusts each one's gravity so that it keeps its weight. Returns the total mass.
 float balance_cluster(const c_scene_vehicle& vehicle, const std::vector<uint32_t>& cluster)
@@ -201,6 +220,12 @@ float balance_cluster(const c_scene_vehicle& vehicle, const std::vector<uint32_t
         *part.gravity = *part.mass / balanced * 10;
         *part.mass = balanced;
         total += balanced;
+    }
+    for (const uint32_t index : cluster)
+    {
+        c_scene_vehicle_body& body = *vehicle.bodies[index];
+        // Without this, the joints of a small body would yield to the torque.
+        body.min_inertia = passes_torque_on(body) ? total * voxel_size * voxel_size : 0;
     }
     return total;
 }

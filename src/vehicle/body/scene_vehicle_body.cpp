@@ -316,6 +316,7 @@ void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, cons
     physics_cells->move_shapes_to(*physics_object);
     physics_cells.reset();
     physics_object->overlap_group = overlap_group;
+    physics_object->min_inertia = min_inertia;
     physics.set_transform(physics_object, transform);
     physics.set_damping(0.1f, 0.1f, physics_object);
     physics.set_friction(physics_object, 0.8f);

@@ -171,6 +171,7 @@ public:
     mm_vec3 centre_of_mass;             // meters; the physics object's origin
     float physics_mass = 0;             // balanced with the other bodies of the vehicle
     float gravity = 10;                 // gives that mass the weight of the components
+    float min_inertia = 0;              // kg m^2, for a body between others
     uint32_t crash_cooldown = 0;        // ticks until the next crash is reported
     int32_t overlap_group = 0;          // see assembly/overlapping_bodies.h
     bool is_static = false;

@@ -79,6 +79,40 @@ TEST(multibody, holds_the_same_load_at_any_physics_rate)
     }
 }
 
+// The body between the two joints is 60 times lighter than the load.
+TEST(multibody, stacked_joints_hold_a_load_on_a_long_arm)
+{
+    struct joint
+    {
+        const char* name;
+        int32_t head; // above the lower half
+    };
+    constexpr joint pivot = {"multibody_robotic_pivot_01", 1}, hinge = {"multibody_robotic_hinge_01", 2},
+                    piston = {"multibody_piston", 3}, suspension = {"multibody_suspension", 3};
+    constexpr std::pair<joint, joint> cases[] = {{pivot, hinge},  {hinge, hinge},  {hinge, piston},
+                                                 {piston, pivot}, {pivot, piston}, {suspension, hinge}};
+    for (const auto& [lower, upper] : cases)
+    {
+        const std::string lower_name = lower.name, upper_name = upper.name;
+        const int32_t middle = lower.head + 2, arm = middle + upper.head + 1;
+        propulsion_rig rig;
+        c_scene_vehicle& crane = rig.spawn(vehicle_design()
+                                               .add(lower_name + "_a", {}, fast_joint)
+                                               .make_static()
+                                               .next_body()
+                                               .add(lower_name + "_b", {0, lower.head, 0})
+                                               .add(upper_name + "_a", {0, middle, 0}, fast_joint)
+                                               .next_body()
+                                               .add(upper_name + "_b", {0, arm - 1, 0})
+                                               .fill({0, arm, 0}, {14, arm, 0})
+                                               .fill({15, arm, -4}, {18, arm + 5, 4}),
+                                           {0, 20, 0});
+        rig.tick(300);
+        EXPECT_GT(object_of(crane, 1).transform.columns[1].xyz.y, 0.99) << lower_name << ", " << upper_name;
+        EXPECT_GT(object_of(crane, 2).transform.columns[1].xyz.y, 0.99) << lower_name << ", " << upper_name;
+    }
+}
+
 TEST(multibody, slider_travels_along_its_extenders)
 {
     propulsion_rig rig;
