@@ -95,9 +95,22 @@ std::string find_mistake(const mm_string& text)
     written.serialize("server_data", default_settings);
     const mm_xml_node& defaults = *mm_xml_document::first_child(written.node(), "server_data");
     std::set<std::string> names;
+    // Another unknown setting may come from another version and is ignored.
+    const auto find_correct_case = [&](const mm_string& name) -> std::string
+    {
+        for (const auto* known = defaults.first_attribute(); known; known = known->next_attribute())
+            if (mm_string(known->name()).to_lower() == name.to_lower())
+                return known->name();
+        for (const auto* known = defaults.first_node(); known; known = known->next_sibling())
+            if (mm_string(known->name()).to_lower() == name.to_lower())
+                return known->name();
+        return name.c_str();
+    };
     const auto check_setting = [&](const rapidxml::xml_base<char>& item) -> std::string
     {
         const std::string name = item.name();
+        if (const std::string correct = find_correct_case(name); correct != name)
+            return describe(item, "\"" + name + "\" must be written \"" + correct + "\"");
         if (!names.insert(name).second) // only the first one would count, such as an empty password
             return describe(item, "\"" + name + "\" is given twice");
         const std::string expected = find_value_mistake(defaults, name, item.value());
@@ -137,6 +150,8 @@ bool is_server_config_usable(const mm_string& text)
     constexpr uint32_t max_port = 65534; // the query port is the next one
 
     std::string mistake = find_xml_mistake(text);
+    if (!mistake.empty() && !text.is_valid_utf8())
+        mistake = "the file isn't UTF-8 text; save it in that encoding";
     if (mistake.empty())
         mistake = find_mistake(text);
     mm_xml_document document(false);
