@@ -37,6 +37,10 @@ public:
     // overlap.
     bool take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account, uint32_t network_tick);
 
+    // Keeps the ore and ingots of a vehicle that the player takes into a workbench. The next vehicle with a hopper that
+    // they spawn has them aboard.
+    void keep_cargo(c_scene_vehicle& vehicle, uint64_t account);
+
 private:
     struct placement
     {
@@ -56,6 +60,7 @@ private:
 
     c_scene& scene;
     std::map<uint64_t, std::deque<order_ptr>> orders; // by account; the first one is in progress
+    std::map<uint64_t, std::vector<int32_t>> cargo;   // by account, see take_cargo
     std::vector<placement> placements;                // the latest ones
 };
 

@@ -120,6 +120,7 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     clear_vehicle_fires(vehicle);
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
     session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
+    session.logic.vehicle_spawner.keep_cargo(vehicle, sender.steam_id);
     detach_characters_from_vehicle(session, record.id);
     detach_all_from({c_detach_target::vehicle, record.id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, record.id);
@@ -262,7 +263,6 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             notification_warning);
     log_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought back",
                       /*is_repeatable*/ !request.remove);
-    record->is_first_spawn = true;
     if (vehicle)
     {
         for (const auto& [body_index, seat] : vehicle->registries.seats)
@@ -271,18 +271,14 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         detach_all_from({c_detach_target::vehicle, record->id}, e_removal::relocation, *scene.dynamics, *scene.physics);
         scene.ropes->release_vehicle_ropes_for_move(*scene.physics, record->id);
         clear_vehicle_fires(*vehicle);
-        if (!request.remove)
-            refund_first_spawn_fill(scene, *record);
     }
     scene.range_table->discard_drill_rods(scene, record->id);
     scene.scripts->call_on_vehicle_teleport(record->id, sender.peer_id, record->get_position());
     move_fires_with_vehicle(record->id, record->transform, record->initial_transform, *scene.dynamics, *scene.physics);
     record->transform = record->initial_transform;
-    if (record->entry)
-        record->entry->remove_requested = true;
-    delete_vehicle_state_later(scene, session.platform.file_system, record->id);
     if (request.remove)
         return despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
+    start_as_new(scene, session.platform.file_system, *record);
 
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record->edit_grid_position);
     if (!tile)

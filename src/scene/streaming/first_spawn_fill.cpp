@@ -59,6 +59,19 @@ void stock_locker(c_item_data& item, fuel_supply<uint32_t>& coal, c_game_data* a
         item = {};
 }
 
+// What doesn't fit is lost, which happens only if the vehicle has been changed.
+void load_cargo(c_scene_vehicle& vehicle, std::vector<int32_t> cargo)
+{
+    cargo.resize(c_vehicle_coal_island::material_count);
+    for (const std::unique_ptr<c_vehicle_coal_island>& island : vehicle.coal_islands)
+        for (uint32_t material = 0; material < cargo.size(); ++material)
+        {
+            const auto loaded = static_cast<int32_t>(clamped<int64_t>(cargo[material], 0, island->get_room()));
+            island->amount[material] += loaded;
+            cargo[material] -= loaded;
+        }
+}
+
 // Returns whether the vehicle takes its fuel from the stock of its workbench.
 bool is_fuel_charged(const c_vehicle_local_container_entry& entry)
 {
@@ -69,9 +82,10 @@ bool is_fuel_charged(const c_vehicle_local_container_entry& entry)
 
 } // namespace
 
-void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_vehicle_record& record)
+void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
     const c_vehicle_local_container_entry& entry = *record.entry;
+    load_cargo(*entry.vehicle, std::exchange(record.cargo, {}));
     c_tile_inventory* const stock =
         is_fuel_charged(entry) ? &scene.tiles->get_tile_inventory(world_to_tile_index(record.edit_grid_position))
                                : nullptr;
@@ -87,8 +101,9 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_veh
             {
                 c_vehicle_coal_island& store = *hopper->coal_island;
                 const auto wanted =
-                    static_cast<uint32_t>(static_cast<float>(hopper->get_voxel_count()) * hopper->fill_fraction);
-                store.amount[store.coal] += static_cast<int32_t>(coal.take(wanted));
+                    static_cast<int64_t>(static_cast<float>(hopper->get_voxel_count()) * hopper->fill_fraction);
+                store.amount[store.coal] +=
+                    static_cast<int32_t>(coal.take(static_cast<uint32_t>(min(wanted, store.get_room()))));
             }
             else if (auto* const locker = component.as_inventory())
                 stock_locker(locker->item_data, coal, is_paid ? scene.game_data.get() : nullptr);
@@ -143,9 +158,20 @@ void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& ti
     stock.uranium += refund.uranium;
 }
 
-void refund_first_spawn_fill(c_scene& scene, const c_vehicle_record& record)
+void take_cargo(c_scene_vehicle& vehicle, std::vector<int32_t>& cargo)
+{
+    cargo.resize(c_vehicle_coal_island::material_count);
+    for (const std::unique_ptr<c_vehicle_coal_island>& island : vehicle.coal_islands)
+        for (uint32_t material = 0; material < cargo.size(); ++material)
+            cargo[material] += std::exchange(island->amount[material], 0);
+}
+
+void refund_first_spawn_fill(c_scene& scene, c_vehicle_record& record)
 {
     const c_vehicle_local_container_entry* const entry = record.entry;
-    if (entry && entry->is_ready() && record.player_created && is_fuel_charged(*entry))
+    if (!entry || !entry->is_ready() || !record.player_created)
+        return;
+    if (is_fuel_charged(*entry))
         refund_vehicle(scene, *entry->vehicle, world_to_tile_index(record.edit_grid_position), 0);
+    take_cargo(*entry->vehicle, record.cargo);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 class c_scene;
 class c_scene_vehicle;
@@ -14,10 +15,14 @@ inline constexpr const char* addon_vehicle_grid_id = "any_workbench";
 
 // Fills the hoppers, fuel rods, fuel tanks and lockers of a built vehicle. A vehicle from a workbench takes the fuel
 // from that tile's stock, and the players are warned about what is missing.
-void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_vehicle_record& record);
+void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_record& record);
 
 // Empties a loaded vehicle. Credits its price and its ammunition, and adds the fuel and materials to the tile's stock.
 void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& tile, int64_t price);
 
-// Returns what a vehicle has left before it starts as new again, which fills it again. Does nothing if that is free.
-void refund_first_spawn_fill(c_scene& scene, const c_vehicle_record& record);
+// Empties the hoppers, and adds what was in them to `cargo`: the amounts by c_vehicle_coal_island::e_material.
+void take_cargo(c_scene_vehicle& vehicle, std::vector<int32_t>& cargo);
+
+// Refunds what a vehicle has left before it starts as new again, which fills it again, unless that is free. It keeps
+// the ore and ingots in its hoppers.
+void refund_first_spawn_fill(c_scene& scene, c_vehicle_record& record);

@@ -229,11 +229,20 @@ void delete_vehicle_files_later(const c_scene& scene, mm_file_system& files, uin
         *scene.streaming_thread, [&files, vehicle_id] { delete_vehicle_files(files, vehicle_id); }, [] {});
 }
 
-void delete_vehicle_state_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id)
+void start_as_new(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
 {
+    if (record.entry)
+        record.entry->remove_requested = true;
+    // Only its state file has what an unloaded vehicle holds.
+    record.is_awaiting_reset =
+        !record.is_first_spawn && !(record.entry && record.entry->state == e_vehicle_entry_state::ready);
+    if (record.is_awaiting_reset)
+        return;
+    refund_first_spawn_fill(scene, record);
+    record.is_first_spawn = true;
     scene.local_vehicles->jobs.start(
         *scene.streaming_thread,
-        [&files, vehicle_id] { files.delete_user_path(get_vehicle_state_file_path(vehicle_id), false); }, [] {});
+        [&files, id = record.id] { files.delete_user_path(get_vehicle_state_file_path(id), false); }, [] {});
 }
 
 bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
@@ -284,6 +293,11 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     if (entry.is_state_damaged)
         keep_damaged_state(scene, files, record.id);
     put_into_world(scene, network, record);
+    if (record.is_awaiting_reset)
+    {
+        start_as_new(scene, files, record);
+        return remove(scene, network, record);
+    }
     scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record.id});
     warn_about_loaded_vehicle(network, record);
     for (mm_network_peer* const peer : network.joined_peers)

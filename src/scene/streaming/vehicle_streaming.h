@@ -19,9 +19,10 @@ struct c_vehicle_record;
 // there is no such file. If the copy fails later, the vehicle is despawned.
 c_vehicle_record* load_vehicle_file(c_scene& scene, mm_file_system& files, const mm_string& path,
                                     const mm_mat4d& transform, mm_file_root store);
-// These let the streaming thread delete a vehicle's files, or only its state.
+// Lets the streaming thread delete a vehicle's files.
 void delete_vehicle_files_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id);
-void delete_vehicle_state_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id);
+// Has the vehicle load again as it was built. What it holds is refunded: if it isn't loaded, as soon as it is.
+void start_as_new(c_scene& scene, mm_file_system& files, c_vehicle_record& record);
 
 // Queues the vehicle for parsing on a worker thread. Returns false if it has no file.
 [[nodiscard]] bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record);

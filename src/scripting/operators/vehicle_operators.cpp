@@ -10,7 +10,6 @@
 #include "scene/contacts/contact_log.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
-#include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_folder.h"
@@ -179,11 +178,8 @@ void c_script_operators::reset_vehicle_state(mm_network_api& network, mm_file_sy
     // A record follows the center of mass, but a first spawn places the origin of the voxel grid.
     if (const c_scene_vehicle_body* const body = get_tracked_body(*record))
         mat4d_get_translation(record->transform) = record->transform * vec3d_init_from_vec3(-body->centre_of_mass);
-    refund_first_spawn_fill(scene, *record);
-    record->is_first_spawn = record->is_reset = true;
-    if (record->entry)
-        record->entry->remove_requested = true;
-    delete_vehicle_state_later(scene, files, id);
+    record->is_reset = true;
+    start_as_new(scene, files, *record);
     detach_all_from_vehicle(network, id);
 }
 

@@ -67,6 +67,8 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("spawned_body_count", spawned_body_count);
     archive.serialize("spawned_file_size", spawned_file_size);
     archive.serialize("is_switched_off", is_switched_off);
+    archive.serialize("is_awaiting_reset", is_awaiting_reset);
+    archive.serialize_list("cargo", "material", cargo);
 }
 
 c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform, uint32_t reserved_id)

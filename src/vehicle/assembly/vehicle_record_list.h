@@ -43,9 +43,10 @@ struct c_vehicle_record
     bool is_static = false;
     bool is_render_vehicle = true;
     bool is_first_spawn = true;
-    bool is_restored = false; // it was read from a save, and hasn't been loaded since
-    bool is_reset = false;    // by a script: its next first spawn ignores the damage and fire in its file
-    bool is_no_sleep = false; // keeps it and its surroundings loaded without players nearby
+    bool is_restored = false;       // it was read from a save, and hasn't been loaded since
+    bool is_reset = false;          // by a script: its next first spawn ignores the damage and fire in its file
+    bool is_awaiting_reset = false; // start_as_new continues once it's loaded
+    bool is_no_sleep = false;       // keeps it and its surroundings loaded without players nearby
     bool is_editable = true;
     bool is_invulnerable = false;
     bool is_mission = false;
@@ -58,6 +59,7 @@ struct c_vehicle_record
     uint64_t spawner_account = 0;                     // of the player who bought it
     uint32_t spawned_body_count = 0;                  // its bodies, if a player bought it
     uint32_t spawned_file_size = 0;                   // bytes of its text, if a player bought it
+    std::vector<int32_t> cargo;                       // for its hoppers at the next first spawn, see take_cargo
     mm_string addon_tags;
     mm_string parent_mission_path;
     uint32_t parent_mission_component_id = UINT32_MAX;

@@ -241,16 +241,29 @@ TEST_F(fortune_slow, starting_a_vehicle_as_new_costs_nothing)
     const uint32_t id = buy(parts);
     const c_tile_inventory stock_before = stock;
     const int32_t money_before = scene.game_data->currency;
-    for (const bool is_reset_by_script : {false, true, false, true})
+    c_vehicle_record& record = *scene.vehicles->find_record(id);
+    for (const auto& [is_loaded, is_reset_by_script] :
+         {std::pair(true, false), {true, true}, {true, false}, {false, true}, {false, false}, {true, true}})
     {
+        const mm_mat4d place = record.transform;
+        if (!is_loaded)
+        {
+            record.transform = make_rigid_transform({0, 0, 20000}, {}); // far from all players
+            record.entry->remove_requested = true;
+            ASSERT_TRUE(session.run_until([&] { return !record.entry; }, 600));
+            session.run(100);
+            ASSERT_FALSE(record.entry);
+        }
         if (is_reset_by_script)
             session.server.application.simulation->game_logic.script_operators.reset_vehicle_state(
                 session.network, session.server.platform.file_system, id);
         else
             ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ false);
         session.run(5);
+        if (!is_loaded && is_reset_by_script)
+            record.transform = place;
         EXPECT_TRUE(session.run_until_loaded(id));
-        session.run(2);
+        session.run(100);
     }
     EXPECT_EQ(scene.game_data->currency, money_before);
     EXPECT_EQ(stock.coal, stock_before.coal);

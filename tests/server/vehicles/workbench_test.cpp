@@ -137,6 +137,30 @@ TEST_F(workbench, gives_no_uranium_for_iron_ore)
     EXPECT_EQ(get_stock(), before);
 }
 
+TEST_F(workbench, ore_stays_with_a_vehicle_that_is_returned_or_changed)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    const std::string truck = vehicle_text({part("hopper", 0)});
+    spawn(truck);
+    update_world(2);
+    const auto get_gold_ore = [&](uint32_t id) -> int32_t&
+    { return scene.local_vehicles->find_vehicle(id)->coal_islands[0]->amount[3]; };
+    get_gold_ore(1) = 1;
+    for (int i = 0; i < 2; ++i)
+        ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+    update_world(63);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
+    EXPECT_EQ(get_gold_ore(1), 1);
+
+    ask<c_client_to_server_request_edit_vehicle>(ada, 1u);
+    for (const std::string& design : {raft, truck, truck})
+        spawn(design);
+    update_world(63);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(4));
+    EXPECT_EQ(get_gold_ore(3), 1);
+    EXPECT_EQ(get_gold_ore(4), 0);
+}
+
 TEST_F(workbench, does_not_take_back_from_afar_or_what_is_too_large)
 {
     spawn(raft);

@@ -22,8 +22,7 @@ function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
     local yard = server.getStartTile()
     server.addMapObject(peer, g_savedata.marker, 0, 0, yard.x + 45, yard.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
-        'Buys ore and ingots. A mining truck drills rocks for ore. Park it here and type "?sell" before you '
-        .. 'take it to a workbench, which empties it.')
+        'Buys ore and ingots. A mining truck drills rocks for ore. Park it here and type "?sell".')
 end
 
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end

@@ -3,6 +3,7 @@
 // A vehicle builds the groups when it loads. The parts feed them in their update, and the vehicle then advances them.
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 #include "audio/audio_loop_emitter.h"
@@ -67,7 +68,8 @@ struct c_vehicle_coal_island
     };
 
     int64_t get_total() const;
-    bool has_room() const { return get_total() < capacity; }
+    int64_t get_room() const { return std::max(capacity - get_total(), int64_t{0}); }
+    bool has_room() const { return get_room() > 0; }
     void serialize(mm_archive& archive);
 
     uint32_t capacity = 0;
