@@ -113,7 +113,7 @@ TEST(item_description, tells_how_to_use_the_item)
         {inventory_equipment_binoculars, "Hold [$[action_equipment_use]] to look through"},
         {inventory_equipment_fire_extinguisher, "Hold [$[action_equipment_use]] to spray"},
         {inventory_equipment_underwater_welding_torch, "Hold [$[action_equipment_use]] to repair"},
-        {inventory_equipment_welding_torch, "Hold [$[action_equipment_use]] to repair above water"},
+        {inventory_equipment_welding_torch, "Hold [$[action_equipment_use]] to repair. Not while you stand in water"},
         {inventory_equipment_rope, "[$[action_equipment_use]] Attach\n[$[action_equipment_secondary]] Change length"},
         {inventory_equipment_coal, ""},
         {inventory_equipment_c4_detonator, "[$[action_equipment_use]] Detonate"},
