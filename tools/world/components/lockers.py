@@ -103,6 +103,10 @@ ITEM_MESHES = """
 """.split()
 
 
+# By caliber: the price of a Kinetic round, and the rounds in a locker. Other rounds cost twice as much.
+SHELLS = {"xs": (1, 50), "s": (1, 50), "v": (2, 50), "m": (5, 50), "l": (50, 1), "xl": (100, 1)}
+
+
 def locker(name, title, description, item_class, item, value):
     cells = CELLS[item_class]
     x, _, z = (0.25 * extent + 0.125 for extent in cells[-1])
@@ -122,6 +126,11 @@ def make():
     for item, (name, title, item_class) in enumerate(ITEMS, 1):
         # The vehicle's first spawn pays for coal and ammunition, and the refund for what is left of them.
         is_bulk = name == "inventory_equipment_coal" or "_shell_" in name
-        locker(name, title, f"A locker stocked with: {title}.", item_class, item, (10 if is_bulk else 50) * item_class)
+        description = f"A locker stocked with: {title}."
+        if "_shell_" in name:
+            caliber, kind = name.split("_")[-2:]
+            price, rounds = SHELLS[caliber]
+            description += f" The ammunition costs ${price * rounds * (1 if kind == 'k' else 2)} more."
+        locker(name, title, description, item_class, item, (10 if is_bulk else 50) * item_class)
     for name in ITEM_MESHES:
         place(ITEM_SHAPES[name.removeprefix("equipment_")]).write(f"meshes/component_inventory_{name}.mesh")

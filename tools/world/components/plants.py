@@ -214,7 +214,8 @@ def make_weapons():
          weapon_barrel_length_voxels=1, mesh=tube(1, 0.055))
     cells = box(2, 1, 2)
     part("weapon_drum", "Ammunition Drum", "Stores 100 rounds of the caliber and kind that you choose, or 50 for a "
-         "Rotary and 20 for a Heavy Autocannon. It explodes if it is badly damaged.", 5, 1, 20, 200, cells=cells,
+         "Rotary and 20 for a Heavy Autocannon. Filling it costs $100 with Kinetic rounds, $200 with others. "
+         "It explodes if it is badly damaged.", 5, 1, 20, 200, cells=cells,
          weapon_ammo_capacity=100, tags="ammo", extra=couplings(*all_around("ammo", cells)), nodes=[rounds])
     part("weapon_belt", "Ammunition Belt", "Leads rounds from a drum to a gun.", 3, 1, 2, 20, tags="ammo",
          weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])))
@@ -222,15 +223,15 @@ def make_weapons():
     part("weapon_belt_connector", "Belt Connector", "Passes rounds to a connector that it faces on another body, at any "
          "angle.", 3, 1, 3, 60, tags="ammo,turret", weapon_ammo_capacity=1, weapon_belt_type=2,
          magnet_offset=(0, 0.5, 0), extra=couplings(coupling("ammo", UP, name="connector", alignment=UP), *feed))
-    for name, title, gun, weapon_class, mass, value in (
-            ("", "Shell Loader", "a battle cannon", 4, 20, 300),
-            ("_artillery", "Artillery Shell Loader", "an artillery cannon", 5, 40, 600),
-            ("_siege", "Siege Shell Loader", "a siege cannon", 6, 80, 1500)):
-        part("weapon_shell_loader" + name, title, f"Holds one shell for {gun}. Loaders in a row feed one gun.", 3,
-             weapon_class, mass, value, weapon_ammo_capacity=1, tags="ammo",
-             extra=couplings(*all_around("ammo", [ORIGIN])), nodes=[rounds])
+    for name, title, gun, shell_price, weapon_class, mass, value in (
+            ("", "Shell Loader", "a battle cannon", 50, 4, 20, 300),
+            ("_artillery", "Artillery Shell Loader", "an artillery cannon", 100, 5, 40, 600),
+            ("_siege", "Siege Shell Loader", "a siege cannon", 500, 6, 80, 1500)):
+        part("weapon_shell_loader" + name, title, f"Holds one shell for {gun}. Loaders in a row feed one gun. A Kinetic "
+             f"shell costs ${shell_price}, any other ${2 * shell_price}.", 3, weapon_class, mass, value,
+             weapon_ammo_capacity=1, tags="ammo", extra=couplings(*all_around("ammo", [ORIGIN])), nodes=[rounds])
     part("weapon_rocket_launcher", "Rocket Launcher", "Fires its 100 rockets out of its top. Only a workbench refills "
-         "it.", 6, 1, 30, 1000,
+         "it, for $5000.", 6, 1, 30, 1000,
          tags="missile", cells=span(ORIGIN, (0, 3, 0)), weapon_barrel_length_voxels=3, weapon_ammo_capacity=100,
          mesh=tube(4, 0.12), nodes=[trigger, rounds])
 

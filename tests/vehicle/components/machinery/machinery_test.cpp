@@ -1,11 +1,14 @@
 // One small vehicle for each kind of machinery, with limited fuel and power.
 #include "plant_designs.h"
 
+#include <regex>
+
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/math/random.h"
 #include "scene/track_graph.h"
 #include "serialisation/characters/item_data.h"
+#include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "support/turned.h"
@@ -21,6 +24,8 @@
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
 #include "vehicle/framework/mesh/component_mesh.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
 #include "world_objects/weapons/projectiles.h"
@@ -485,6 +490,44 @@ TEST_F(machinery, ammunition_is_bought_only_as_far_as_the_money_goes)
         EXPECT_EQ(get_component<weapon_part>(vehicle, {}).get_round_count(), row.rounds) << row.definition;
         EXPECT_EQ(scene.game_data->currency, row.left) << row.definition;
     }
+}
+
+TEST_F(machinery, descriptions_name_the_price_of_the_ammunition)
+{
+    const auto names_price = [](const c_vehicle_component_definition& definition, int32_t price)
+    {
+        const std::string text = std::string(definition.settings->short_description) + " ";
+        return std::regex_search(text, std::regex("\\$" + std::to_string(price) + "[^0-9]"));
+    };
+    uint32_t lockers = 0;
+    for (const c_vehicle_component_definition* definition : scene.tech_tree->definitions)
+    {
+        const c_item_data item = {.item = c_item_data::e_item(definition->settings->inventory_default_item)};
+        const int32_t price = get_round_price(item) * get_item_definition(item.item).full_count;
+        lockers += price > 0;
+        EXPECT_TRUE(price == 0 || names_price(*definition, price)) << definition->name;
+    }
+    EXPECT_GT(lockers, 0u);
+
+    for (const char* part : {"weapon_drum", "weapon_rocket_launcher", "weapon_shell_loader",
+                             "weapon_shell_loader_artillery", "weapon_shell_loader_siege"})
+        for (const int32_t caliber : {6, 7, 8, 9})
+            for (const int32_t kind : {0, 1})
+            {
+                constexpr int32_t currency = 100000;
+                c_scene_vehicle& vehicle =
+                    spawn(vehicle_design()
+                              .add(part, {},
+                                   "property_ammo_type=\"" + std::to_string(caliber) + "\" property_ammo_damage=\"" +
+                                       std::to_string(kind) + "\"")
+                              .make_static());
+                scene.game_data->currency = currency;
+                vehicle.charges_on_spawn = true;
+                vehicle.bodies[0]->load_spawn_ammunition(*scene.game_data);
+                EXPECT_TRUE(names_price(*get_component<weapon_part>(vehicle, {}).definition,
+                                        currency - scene.game_data->currency))
+                    << part << caliber << kind;
+            }
 }
 
 TEST_F(machinery, gun_is_loaded_by_hand_with_its_own_shells_only)
