@@ -89,7 +89,7 @@ end
 local function show_marker(peer)
     local mission = g_savedata.mission
     local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
-    server.addMapObject(peer, mission.marker, 0, 1, x, z, 0, 0, 0, 0, "Survivor", 30, "Bring them to the boat yard")
+    server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30, "Bring them to the boat yard")
 end
 
 local function start_mission()
@@ -132,7 +132,11 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
-    if command == "?rescue" then start_mission() end
+    if command ~= "?rescue" then return end
+    if g_savedata.mission then
+        server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued. See your map.", 7)
+    end
+    start_mission()
 end
 
 function onPlayerJoin(account, name, peer)
