@@ -139,7 +139,8 @@ static void post_environment_displays(const c_character_context& context, const 
                    .wind_strength = is_set ? weather.wind_override.target : sample.wind,
                    .natural_weather = !is_set,
                    .wind_direction = settings.override_wind ? weather.wind_direction_override : sample.wind_direction,
-                   .storm_active = weather.has_active_tornado()});
+                   .storm_active = weather.has_active_tornado(),
+                   .can_start_wave = ocean.can_start_tsunami(1)});
     post_event(context.logic_to_game,
                c_event_logic_to_game_update_wave_data_ui{
                    {ocean.target_amplitude, ocean.choppiness, ocean.get_wind().x, ocean.get_wind().y}});

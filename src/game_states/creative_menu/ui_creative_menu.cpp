@@ -297,7 +297,10 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
     for (mm_ui_element* part : weapon_parts)
         part->is_visible = get_content_pack_flags().weapons_content_enabled;
     for (c_ui_element_text_icon_button* button : buttons)
-        button->set_enabled(ui, may_change);
+    {
+        const bool is_wave = button == hazard_pairs[0][0] || button == hazard_pairs[1][0];
+        button->set_enabled(ui, may_change && (can_start_wave || !is_wave));
+    }
     update_override<c_client_to_server_request_set_time_of_day_stepping>(ui, time_override, mode.override_time,
                                                                          may_change);
     update_override<c_client_to_server_request_set_weather_stepping>(ui, weather_override, mode.override_weather,

@@ -38,6 +38,7 @@ public:
     mm_ui_element* find_element_at(mm_vec2 point) override;
 
     bool is_administrator = false; // The local player may change the rules despite the host lock.
+    bool can_start_wave = true;    // Only one tsunami or whirlpool exists at a time, and it takes 30 s to fade.
     std::vector<rule> rules;       // The first is the host lock.
     c_ui_element_slider *fog_slider = nullptr, *rain_slider = nullptr, *wind_slider = nullptr;
 

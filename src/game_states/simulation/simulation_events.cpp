@@ -204,6 +204,7 @@ struct c_event_presenter
         const bool has_wave = static_cast<e_tsunami_state>(event.rogue_wave_state) != e_tsunami_state::fading;
         const bool is_whirlpool = static_cast<e_tsunami_type>(event.rogue_wave_value) == e_tsunami_type::whirlpool;
         view.creative_menu->set_hazards(has_wave && !is_whirlpool, has_wave && is_whirlpool, event.storm_active);
+        view.creative_menu->can_start_wave = event.can_start_wave;
         if (!state.creative_menu_visible)
             return;
         const mm_ticket_lock world(state.world_lock);

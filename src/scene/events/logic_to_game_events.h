@@ -347,6 +347,7 @@ struct c_event_logic_to_game_set_weather_ui
     bool natural_weather = false;
     float wind_direction = 0;
     bool storm_active = false;
+    bool can_start_wave = true; // of full strength
 };
 
 // ---- Camera and view ----

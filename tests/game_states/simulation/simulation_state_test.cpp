@@ -1,3 +1,4 @@
+#include "environment/ocean/ocean_tsunami.h"
 #include "foundation/math/values.h"
 #include "game/characters/local_player.h"
 #include "game_states/creative_menu/ui_creative_menu.h"
@@ -23,6 +24,7 @@
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/interface_fonts.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
@@ -36,6 +38,7 @@
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/display/ui_element_text.h"
 #include "ui/widgets/panels/ui_emote_wheel.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
 #include "ui/widgets/panels/ui_trim.h"
@@ -165,6 +168,31 @@ TEST_F(in_game, client_changes_rules_only_while_they_are_unlocked)
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_FALSE(sent[0].settings.show_name_plates || sent[0].settings.host_lock || plates->checkbox->ticked);
     EXPECT_TRUE(take_event_types().empty()); // The clicks didn't use the held item.
+}
+
+TEST_F(in_game, creative_menu_spawns_a_wave_only_while_none_exists)
+{
+    const std::pair<e_text, int32_t> buttons[] = {
+        {e_text::spawn_tsunami, logic_event_id<c_event_game_to_logic_spawn_rogue_wave>},
+        {e_text::spawn_whirlpool, logic_event_id<c_event_game_to_logic_spawn_whirlpool>},
+        {e_text::spawn_tornado, logic_event_id<c_event_game_to_logic_spawn_tornado>}};
+    g_is_server = state.creative_menu_visible = true;
+    for (const bool can_start_wave : {true, false, true})
+    {
+        apply(c_event_logic_to_game_set_weather_ui{.rogue_wave_state = static_cast<int32_t>(e_tsunami_state::fading),
+                                                   .can_start_wave = can_start_wave});
+        wait(2);
+        for (const auto& [label, event] : buttons)
+        {
+            const auto texts = find_visible<c_ui_element_text>(*view().creative_menu);
+            const auto text = std::ranges::find(texts, get_localized_text(label), &c_ui_element_text::text);
+            ASSERT_NE(text, texts.end());
+            take_event_types();
+            click(**text);
+            const bool is_enabled = can_start_wave || label == e_text::spawn_tornado;
+            EXPECT_EQ(std::ranges::count(take_event_types(), event), is_enabled) << static_cast<int>(label);
+        }
+    }
 }
 
 TEST_F(in_game, weather_slider_sends_one_request_on_release)
