@@ -126,7 +126,7 @@ def make():
     for item, (name, title, item_class) in enumerate(ITEMS, 1):
         # The vehicle's first spawn pays for coal and ammunition, and the refund for what is left of them.
         is_bulk = name == "inventory_equipment_coal" or "_shell_" in name
-        description = f"A locker stocked with: {title}."
+        description = f"A locker stocked with: {title}. It is full again when the vehicle returns to its workbench."
         if "_shell_" in name:
             caliber, kind = name.split("_")[-2:]
             price, rounds = SHELLS[caliber]
