@@ -157,7 +157,7 @@ def make():
                "Pushes a ship, with five times the thrust of a Propeller at the same speed.", 0.7, 5000, 0.015, WATER,
                12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its pitch is set.", 1,
-               2000, 0.008, SINGLE_INPUT, 6, 200, tags="plane")
+               2000, 0.008, SINGLE_INPUT, 6, 200, tags="airplane")
     make_screw("tail_rotor", "Tail Rotor", "Keeps a main rotor from turning the helicopter. Put it on the right side "
                "of the tail, and link a gyro's Stabilized Yaw to its pitch.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120,
                tags="helicopter")
@@ -172,11 +172,12 @@ def make():
     make_surface("control_surface_medium", "Control Surface",
                  "Steers an aircraft. Build the wings of light blocks, whose flat tops lift at speed.",
                  "Above 0, a fin that stands up at the tail steers to the left. Mirror images move together, so one of two "
-                 "ailerons needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60, tags="wing,aileron,elevator,flap,plane")
+                 "ailerons needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60,
+                 tags="wings,ailerons,elevators,flaps,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
     part("gyro", "Gyro", "Stabilizes a helicopter or a plane. If that swings, lower the gyro's roll and pitch.", type=14,
-         tags="helicopter,plane,stabilizer,autopilot",
+         tags="helicopter,airplane,aircraft,stabilizer,autopilot",
          category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
          nodes=[node_in(NUMBER, axis, f"The pilot's command, from -1 to 1. Above 0, it {does}.")

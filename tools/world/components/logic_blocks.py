@@ -120,7 +120,7 @@ def make_sensors():
     physics = ("c Data: Numbers 1 to 3: place east, up and north; 4 to 6: rotation; 7 to 9: speed to the right, up and "
                "ahead; 10 to 12: spin; 13, 14: total speed and spin; 15 to 17: pitch, roll and heading.")
     sensor(18, "sensor_altimeter", "Altimeter", "Measures the height above sea level.",
-           "n Altitude: In meters, below 0 under it.", tags="height,depth")
+           "n Altitude: In meters, below 0 under it.", tags="height,altitude,depth")
     sensor(19, "sensor_speed", "Linear Speed Sensor", "Measures its whole, horizontal or vertical speed, or that "
            "toward its top.", "n Speed: In meters per second.", tags="speedometer")
     sensor(20, "sensor_tilt", "Tilt Sensor", "Measures how far its top points above the horizon.",
