@@ -352,6 +352,19 @@ TEST(propeller, pushes_only_in_its_own_medium)
     }
 }
 
+TEST(rotor, tooltip_says_that_the_blades_are_folded)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add("large_rotor", {}).make_static(), {0, 5, 0});
+    rotor_part& rotor = get_component<rotor_part>(vehicle, {});
+    for (const char* const fault : {"\n<3>Blades folded", ""})
+    {
+        rotor.use(true, {}, false);
+        rig.tick();
+        EXPECT_EQ(rotor.get_tooltip_text({}, 1), rotor.get_name() + fault);
+    }
+}
+
 TEST(rotor, loses_the_blade_that_was_hit_and_regains_it_after_five_repairs)
 {
     propulsion_rig rig;
@@ -461,6 +474,7 @@ TEST(parachute, opens_at_speed_and_only_once)
     rig.tick(120);
     EXPECT_GT(speed_of(vehicle), 20);
     EXPECT_FALSE(parachute.is_open);
+    EXPECT_EQ(parachute.get_tooltip_text({}, 1), parachute.get_name() + "\n<3>Used up");
 }
 
 TEST(gyro, opposes_rotation_and_stops_without_power)

@@ -351,6 +351,8 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
     ASSERT_EQ(vehicle.rocket_fuel.size(), 1u);
     const c_vehicle_rocket_fuel& fuel = *vehicle.rocket_fuel[0];
     EXPECT_NEAR(fuel.fuel_capacity, 18, 1); // 1 % of 2 x 300 + 1,200
+    const auto& booster = get_component<c_machinery_component>(vehicle, {});
+    EXPECT_EQ(booster.get_tooltip_text({}, 1), booster.get_name());
     set_input(vehicle, {}, true);
     tick(1);
     set_input(vehicle, {}, false);
@@ -358,6 +360,7 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
     EXPECT_GT(vehicle.transform.columns[3].xyz.y, 25);
     tick(300);
     EXPECT_EQ(fuel.fuel_burned, fuel.fuel_capacity);
+    EXPECT_EQ(booster.get_tooltip_text({}, 1), booster.get_name() + "\n<3>No fuel");
 }
 
 // Players' characters take their damage on the players' own machines.

@@ -41,6 +41,14 @@ void c_scene_vehicle_component_solid_rocket::build_property_panel(c_property_row
         propulsion::add_percent_slider(rows, "Burn Time", fuel_factor, 1);
 }
 
+mm_string c_scene_vehicle_component_solid_rocket::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    if (rocket_fuel && rocket_fuel->fuel_burned >= rocket_fuel->fuel_capacity)
+        propulsion::append_fault(text, "No fuel");
+    return text;
+}
+
 mm_vec3d c_scene_vehicle_component_solid_rocket::get_exhaust_center() const
 {
     return get_world_position() + vec3d_init_from_vec3(get_world_up() * (rocket_exhaust_radius + 0.125f));

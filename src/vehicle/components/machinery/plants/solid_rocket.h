@@ -15,6 +15,7 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     bool can_rename() const override { return is_nozzle(); }
     void build_property_panel(c_property_rows& rows) override;
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     void destroy_physics(mm_physics_scene& physics) override;
     uint32_t get_physics_object_count() const override { return is_nozzle(); }
     void register_update_lists(c_component_update_lists& lists) override;

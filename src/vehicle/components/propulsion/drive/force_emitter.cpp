@@ -252,6 +252,16 @@ void c_scene_vehicle_component_force_emitter::use(bool press, const mm_vec3&, bo
         folded = !folded;
 }
 
+mm_string c_scene_vehicle_component_force_emitter::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
+    if (folded)
+        append_fault(text, "Blades folded");
+    if (is_enclosed)
+        append_fault(text, "Enclosed by the hull");
+    return text;
+}
+
 void c_scene_vehicle_component_force_emitter::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);

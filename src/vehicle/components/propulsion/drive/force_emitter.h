@@ -75,6 +75,7 @@ public:
     bool begin_use(const mm_vec3& point) const override { return has_blades(); }
     void use(bool press, const mm_vec3& point, bool release) override;
     bool can_rename() const override { return has_blades(); }
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool is_usable() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
     bool has_dynamic_render() const override { return true; }

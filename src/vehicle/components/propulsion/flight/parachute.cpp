@@ -107,6 +107,14 @@ void c_scene_vehicle_component_parachute::build_property_panel(c_property_rows& 
     add_percent_slider(rows, get_localized_text(e_text::parachute_size), scale, 25);
 }
 
+mm_string c_scene_vehicle_component_parachute::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
+    if (is_used && !is_open)
+        append_fault(text, "Used up");
+    return text;
+}
+
 auto c_scene_vehicle_component_parachute::list_required_links() const -> std::vector<required_link>
 {
     return {{&input, "Missing On/Off"}};

@@ -23,6 +23,7 @@ public:
     bool can_rename() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
     std::vector<required_link> list_required_links() const override;
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool has_dynamic_render() const override { return true; }
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                 const mm_mat4d& previous_transform, const c_component_render_options& options) override;
