@@ -220,8 +220,10 @@ double get_slide(propulsion_rig& rig, const std::string& part)
 
 // ---- Joints ----
 
+// The settings are those of a part that was just placed in the editor.
 c_scene_vehicle& spawn_joint(propulsion_rig& rig, const std::string& part,
-                             const std::string& settings = R"(input_velocity="1")", const vehicle_design& extra = {})
+                             const std::string& settings = R"(gear_ratio="2" input_velocity="1")",
+                             const vehicle_design& extra = {})
 {
     const c_vehicle_component_definition& definition = *rig.scene.tech_tree->find_definition(part);
     vehicle_design design = extra;
@@ -304,7 +306,7 @@ double get_track_travel(propulsion_rig& rig, const std::string& part)
 {
     vehicle_design rail;
     rail.fill({0, 0, 1}, {0, 0, 8}, "linear_module");
-    c_scene_vehicle& vehicle = spawn_joint(rig, "linear_matic_a", R"(input_velocity="1")", rail);
+    c_scene_vehicle& vehicle = spawn_joint(rig, "linear_matic_a", R"(gear_ratio="2" input_velocity="1")", rail);
     double ends[2];
     for (const int i : {0, 1})
     {

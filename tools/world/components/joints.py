@@ -34,10 +34,10 @@ def make():
     angle = node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way. Above 0, it turns to the left.")
     tilt = node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way. Above 0, it tilts to its right.")
     target = node_in(NUMBER, "Target", "From -1, retracted, to 1, extended.")
-    spin = node_in(NUMBER, "Speed", "At 1, an eighth of a turn per second to the left, for 5 kW. At -1, to the right. "
-                   "Gear 1:1 is eight times as fast.")
-    speed = node_in(NUMBER, "Speed", "At 1, half a meter per second to its back. At -1, to its front. Gear 1:1 is "
-                    "eight times as fast.")
+    spin = node_in(NUMBER, "Speed", "At 1, a quarter turn per second to the left, for 9 kW. At -1, to the right. "
+                   "Gear 1:1 is four times as fast.")
+    speed = node_in(NUMBER, "Speed", "At 1, a meter per second to its back. At -1, to its front. Gear 1:1 is four "
+                    "times as fast.")
 
     def make_pivot(name, title, description, flags, nodes, **settings):
         make_joint(name, title, description, flags, nodes + base_ports, child_nodes=head_ports, constraint_type=HINGE,
