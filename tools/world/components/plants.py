@@ -86,7 +86,8 @@ def make_steam_plant():
 
 def make_reactor():
     column = span((0, -2, 0), ORIGIN)
-    outputs = [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 1000 the rod takes damage and starts a fire."),
+    outputs = [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 1000 the rod takes damage and starts "
+                        "fires, until there is water above it."),
                node_out(NUMBER, "Fuel", "The fuel level, from 0 to 1.", (0, -1, 0))]
     release = node_in(ON_OFF, "Release", "Lets go of the part that it is locked to.")
     control = node_in(NUMBER, "Control", "From 0, full power, to 1, shut down.", (0, -2, 0))

@@ -409,6 +409,13 @@ TEST_F(power, neglected_reactor_boils_dry_and_melts)
     EXPECT_TRUE(run_until([&] { return rod.damage >= 2; }, 60000)) << rod.temperature;
     tick(3600);
     EXPECT_LT(rod.temperature, 1500);
+    EXPECT_GT(rod.temperature, 1000) << "it stays hot until there is water";
+    fill_reactor(rod, 20, 20);
+    tick(600);
+    EXPECT_LT(rod.temperature, 1000);
+    const uint32_t damage = rod.damage;
+    tick(1200);
+    EXPECT_EQ(rod.damage, damage);
 }
 
 TEST_F(power, steam_locomotive_pulls_itself)
