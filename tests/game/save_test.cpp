@@ -280,7 +280,7 @@ TEST_F(saves, damaged_and_missing_files_are_reported_and_kept)
     const std::string lines = log.text();
     for (const char* const expected :
          {"\"vehicles/1_state.xml.damaged-1\"", "lacks the state of vehicle 2", "lacks the file of vehicle 3",
-          "lacks the data of the addon \"data/missions/lost\"", "\"vehicles/4_state.xml.damaged-1\"",
+          "has no data of the addon \"data/missions/lost\"", "\"vehicles/4_state.xml.damaged-1\"",
           "lacks the file \"tree_state.bin\"", "\"oil_spill_state.bin.damaged-1\""})
         EXPECT_THAT(lines, testing::HasSubstr(expected));
     EXPECT_EQ(read(save + "vehicles/1_state.xml.damaged-1"), state.substr(0, state.size() / 2));

@@ -77,7 +77,7 @@ static void report_missing_files(mm_file_system& files, const c_scene& scene)
 {
     for (const auto& instance : scene.scripts->scripts)
         if (!files.user_file_exists(instance->get_savedata_path()))
-            log_line("The save lacks the data of the addon \"%s\", which starts without them.", instance->path.c_str());
+            log_line("The save has no data of the addon \"%s\", which starts without them.", instance->path.c_str());
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
         const mm_string design = get_vehicle_file_path(record->id);
