@@ -495,6 +495,7 @@ public:
         return i < coupling_slots.size() ? coupling_slots[i] : nullptr;
     }
 
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override; // adds "No power"
     // Keeps editor_connected of every slot: a flag for logic inputs, the number of links for the others.
     void on_connections_changed(const mm_vec3i& voxel, e_logic_node_type type, bool connected) override;
     // Both report the slots that list_required_links names.
@@ -515,6 +516,8 @@ protected:
     };
     static constexpr const char* electric_not_connected = "Electric not connected";
     virtual std::vector<required_link> list_required_links() const { return {}; }
+    // Returns whether one of the required electric slots has no power.
+    virtual bool lacks_power() const;
 
     // Empties all slot lists except the couplings.
     void clear_slot_lists();

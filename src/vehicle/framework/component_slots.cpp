@@ -126,6 +126,23 @@ void c_scene_vehicle_component_extended_base::update_error_tooltip(mm_string& te
             text += mm_string(text.empty() ? "" : "\n") + link.message;
 }
 
+bool c_scene_vehicle_component_extended_base::lacks_power() const
+{
+    const std::vector<required_link> links = list_required_links();
+    return std::ranges::any_of(electric_slots,
+                               [&](const c_vehicle_electric_slot* slot)
+                               {
+                                   return slot->node && slot->get_power_factor() == 0 &&
+                                          std::ranges::find(links, slot, &required_link::slot) != links.end();
+                               });
+}
+
+mm_string c_scene_vehicle_component_extended_base::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    const mm_string text = c_scene_vehicle_component_dynamic_base::get_tooltip_text(point, detail);
+    return lacks_power() ? text + "\n<3>No power" : text;
+}
+
 void c_scene_vehicle_component_extended_base::clear_slot_lists()
 {
     logic_slots.clear();

@@ -365,6 +365,36 @@ TEST(rotor, tooltip_says_that_the_blades_are_folded)
     }
 }
 
+TEST(electric_parts, tooltips_name_missing_power)
+{
+    const struct
+    {
+        const char* definition;
+        bool needs_power;
+    } cases[] = {{"control_surface_medium", true},
+                 {"gyro", true},
+                 {"rope_hook_winch", true},
+                 {"connector_small", true},
+                 {"light_small", true},
+                 {"sensor_distance", true},
+                 {"jet_engine_compressor", true},
+                 {"connector_electric", false},
+                 {"jet_engine_turbine_small", false},
+                 {"wheel_medium", false},
+                 {"battery_small", false}};
+    propulsion_rig rig;
+    for (const auto& row : cases)
+    {
+        c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add(row.definition, {}).make_static(), {0, 50, 0});
+        for (const bool has_power : {false, true})
+        {
+            get_game_mode_settings().infinite_batteries = has_power;
+            const std::string text = get_component(vehicle, {}).as_dynamic()->get_tooltip_text({}, 1).c_str();
+            EXPECT_EQ(text.find("No power") != text.npos, row.needs_power && !has_power) << row.definition;
+        }
+    }
+}
+
 TEST(rotor, loses_the_blade_that_was_hit_and_regains_it_after_five_repairs)
 {
     propulsion_rig rig;

@@ -104,14 +104,6 @@ void c_machinery_component::serialize(mm_archive& archive, const c_vehicle_seria
     serialize_slots("electric_slots", electrics);
 }
 
-mm_string c_machinery_component::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
-{
-    mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
-    if (uses_power() && electrics[0].get_power_factor() == 0)
-        propulsion::append_fault(text, "No power");
-    return text;
-}
-
 bool c_machinery_component::has_dynamic_render() const
 {
     return !get_settings().mesh_0_name.empty();

@@ -28,7 +28,6 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void register_update_lists(c_component_update_lists& lists) override { lists.update.push_back(this); }
     bool is_usable() const override { return true; }
-    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
 
     // Draws the definition's mesh 0, if it has one, at get_moving_part_pose.
     bool has_dynamic_render() const override;
@@ -53,6 +52,7 @@ protected:
     std::vector<required_link> list_required_links() const override;
     virtual mm_mat4d get_moving_part_pose() const { return {}; } // in component space
     virtual bool uses_power() const { return !electrics.empty(); }
+    bool lacks_power() const override { return uses_power() && electrics[0].get_power_factor() == 0; }
 
     // These return `absent`, or do nothing, if the definition has no such node.
     bool read_bool(uint32_t index, bool absent = false) const;

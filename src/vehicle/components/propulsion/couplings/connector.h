@@ -121,6 +121,7 @@ public:
     c_audio_loop_emitter sound;
 
 private:
+    bool lacks_power() const override { return !is_latching() && c_scene_vehicle_component_handle::lacks_power(); }
     bool passes_torque() const;
     bool passes_electricity() const;
     void update_attracting();

@@ -283,14 +283,16 @@ auto c_scene_vehicle_component_engine::list_required_links() const -> std::vecto
             {&throttle_input, "Missing Number"}};
 }
 
+bool c_scene_vehicle_component_engine::is_running() const
+{
+    constexpr float firing_rps = 2;
+    return rps > firing_rps && throttle > 0;
+}
+
 mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
-    constexpr float firing_rps = 2;
-    const bool is_running = rps > firing_rps && throttle > 0;
-    if (!is_running && electric_slot.get_power_factor() == 0)
-        append_fault(text, "No power");
-    if (!is_running && !get_game_mode_settings().infinite_fuel)
+    if (!is_running() && !get_game_mode_settings().infinite_fuel)
     {
         if (lacks_fluid(fuel_intake, fluid_diesel))
             append_fault(text, "No diesel");

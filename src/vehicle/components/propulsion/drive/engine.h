@@ -57,6 +57,11 @@ public:
     c_audio_loop_emitter engine_sound, starter_sound;
 
 private:
+    bool is_running() const;
+    bool lacks_power() const override // for the starter
+    {
+        return !is_running() && c_scene_vehicle_component_extended_base::lacks_power();
+    }
     float get_max_force() const;
     bool is_misfiring() const;
     void burn_fuel(const mm_vec3d& position);

@@ -478,8 +478,6 @@ mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& 
         append_fault(text, "Inlet not connected");
     if (kind < e_jet_module::turbine && downstream.empty())
         append_fault(text, "Outlet not connected");
-    if (kind == e_jet_module::starter && electric_slot.get_power_factor() == 0)
-        append_fault(text, "No power");
     if (kind == e_jet_module::combustion_chamber && !get_game_mode_settings().infinite_fuel &&
         lacks_fluid(fuel_slot, fluid_jet_fuel))
         append_fault(text, "No jet fuel");

@@ -106,6 +106,10 @@ public:
     c_audio_loop_emitter sound; // an intake and a duct have none
 
 private:
+    bool lacks_power() const override // A turbine makes power.
+    {
+        return get_kind() != e_jet_module::turbine && c_scene_vehicle_component_extended_base::lacks_power();
+    }
     bool is_vectoring() const;
     bool is_hot() const { return temp_out > 0.001f; }
     mm_vec3 get_exhaust_direction() const; // component space
