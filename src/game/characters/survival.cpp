@@ -27,6 +27,8 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
+#include <iterator>
+
 namespace
 {
 
@@ -60,6 +62,7 @@ private:
     {
         return wears(c_item_data::inventory_outfit_diving) || wears(c_item_data::inventory_outfit_scuba);
     }
+    float get_fire_exposure() const { return wears(c_item_data::inventory_outfit_firefighting) ? 0.05f : 1; }
     bool is_near_heat() const { return heat_level > 0.01f || is_near_fire; }
     float get_pressure_damage() const;
 
@@ -96,8 +99,11 @@ c_survival_step::c_survival_step(const c_character_context& step_context, c_scen
     const int32_t speed = scene.clock->fast_forward ? 1 : scene.clock->rate; // sleep speeds up only the clock
     seconds = static_cast<float>(ticks) * static_cast<float>(speed) / ticks_per_second;
 
-    for (const float rate : character.damage_rates)
-        health_rate += rate;
+    for (uint32_t i = 0; i < std::size(character.damage_rates); ++i)
+    {
+        const bool is_fire = i == damage_rate_burning || i == damage_rate_vehicle_fire;
+        health_rate += character.damage_rates[i] * (is_fire ? get_fire_exposure() : 1);
+    }
     bleeding = max(std::abs(character.damage_rates[damage_rate_impact]) * 0.1f,
                    std::abs(character.damage_rates[damage_rate_dragged])) *
                seconds;
@@ -175,7 +181,7 @@ void c_survival_step::sense_fire()
     heat = max(heat, (forest_fire - 0.9f) * 200);
     set_debuff(debuff_burning, is_burning);
 
-    health_rate -= heat * (wears(c_item_data::inventory_outfit_firefighting) ? 0.05f : 1);
+    health_rate -= heat * get_fire_exposure();
 
     for (const mm_shared_ptr<c_scene_heat_source>& source : scene.env_data->heat_sources)
     {

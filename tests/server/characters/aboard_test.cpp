@@ -1,4 +1,5 @@
 #include "physics/physics_scene_object.h"
+#include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
 #include "support/test_addon.h"
 #include "support/vehicle_rig.h"
@@ -199,6 +200,29 @@ TEST_F(aboard, incapacitated_player_stays_on_deck)
     session.run(180);
     for (simulated_machine* const machine : machines)
         EXPECT_GT(place_on_deck(*machine, id_of(ada)).y, deck - 0.3);
+}
+
+TEST_F(aboard, a_firefighting_outfit_protects_on_a_burning_deck)
+{
+    board(ada);
+    session.run(120);
+    const auto measure_burns = [&]
+    {
+        own(ada).record->pseudo_health = 100;
+        session.run(60);
+        return 100 - own(ada).record->pseudo_health;
+    };
+    ASSERT_EQ(measure_burns(), 0);
+    c_scene_vehicle_body& body = *boat_on(ada).bodies[0];
+    for (int x = 2; x <= 8; ++x)
+        for (int z = -3; z <= 3; ++z)
+            body.fire.ignite(body.simulation, {x, 3, z}, 2);
+    const float exposed = measure_burns();
+    EXPECT_GT(exposed, 2);
+    ada.ask<c_client_to_server_request_sync_item_slot>(static_cast<int32_t>(c_character_inventory::outfit_slot),
+                                                       make_full_item(c_item_data::inventory_outfit_firefighting));
+    session.run(10);
+    EXPECT_NEAR(measure_burns(), 0.05 * exposed, 0.02 * exposed);
 }
 
 TEST_F(aboard, player_who_disconnects_stays_on_deck)
