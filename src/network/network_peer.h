@@ -9,6 +9,7 @@
 #include "network/messages/message.h"
 #include "network/relayed_fields.h"
 #include "platform/player_audio_stream.h"
+#include "serialisation/characters/character_input.h"
 
 class c_pseudo_object;
 
@@ -97,10 +98,12 @@ struct mm_network_peer : mm_network_peer_info
     void add_map_addon_zone(const c_peer_map_zone& zone);
 
     int32_t state = connected;
-    uint32_t connected_ms = 0;             // get_time_milliseconds at connection
-    uint64_t steam_id = 0;                 // account id; 0 for the local player
-    std::optional<uint32_t> admitted_tick; // network tick of the first admission
-    std::optional<uint32_t> refused_tick;  // and of the first refusal since the last admission
+    uint32_t connected_ms = 0;                     // get_time_milliseconds at connection
+    uint64_t steam_id = 0;                         // account id; 0 for the local player
+    std::optional<uint32_t> admitted_tick;         // network tick of the first admission
+    std::optional<uint32_t> refused_tick;          // and of the first refusal since the last admission
+    uint32_t last_request_tick = 0;                // network tick of its last requests, or 0
+    std::optional<c_character_input> paused_input; // the controls that were released because it is silent
     uint32_t handshake_count = 0;
     uint32_t records_before_admission = 0;
     bool has_exceeded_limit = false; // the connection is closing, and its data is discarded

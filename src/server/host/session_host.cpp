@@ -100,6 +100,29 @@ bool c_session_host::step()
     return true;
 }
 
+// Releases the controls of a player whose client has been silent for a while, such as a helmsman's. Otherwise their
+// vehicle would go on at full power until the connection times out.
+static void pause_input_if_silent(const c_session& session, mm_network_peer& peer)
+{
+    constexpr uint32_t max_silence = 180; // ticks
+    const c_scene_object_character* const character = peer.character ? peer.character->get_character() : nullptr;
+    if (peer.is_loopback || peer.last_request_tick == 0 || peer.paused_input || !character ||
+        session.network.network_tick - peer.last_request_tick < max_silence)
+        return;
+    peer.paused_input = character->input;
+    session.network.send_to_all<c_server_to_client_event_set_input>(
+        peer.peer_id, c_character_input{.view = character->input.view, .active = character->input.active});
+}
+
+// Clients send their controls only when they change.
+static void resume_input(const c_session& session, mm_network_peer& peer)
+{
+    peer.last_request_tick = session.network.network_tick;
+    if (peer.paused_input)
+        session.network.send_to_all<c_server_to_client_event_set_input>(peer.peer_id, *peer.paused_input);
+    peer.paused_input.reset();
+}
+
 void c_session_host::server_network_update()
 {
     mm_network_api& network = session.network;
@@ -133,9 +156,12 @@ void c_session_host::server_network_update()
         mm_network_peer* const sender = network.find_joined_peer(message->peer_id);
         if (!sender)
             continue;
+        resume_input(session, *sender);
         held_buttons.track(session.scene, sender->peer_id, message->requests);
         handle_client_request(session, *sender, message->requests);
     }
+    for (mm_network_peer* const peer : network.joined_peers)
+        pause_input_if_silent(session, *peer);
     application.client->handle_vehicle_messages();
     while (!received_spawn_vehicle_messages.empty())
     {

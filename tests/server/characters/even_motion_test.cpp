@@ -96,6 +96,24 @@ TEST_F(interrupted_line, is_announced_and_moves_nobody_afterwards)
     EXPECT_NEAR(own(ada).velocity.z, 3, 0.1) << "the key is still held";
 }
 
+TEST_F(interrupted_line, releases_the_controls_until_the_player_is_heard_again)
+{
+    const auto get_buttons = [&] { return copy_on(session.server, id_of(ada)).input.buttons; };
+    hold(ada, {character_button_up});
+    session.run(60);
+    const uint64_t held = get_buttons();
+    EXPECT_NE(held, 0);
+    session.line.is_cut = true;
+    session.run(120);
+    EXPECT_EQ(get_buttons(), held) << "a short pause";
+    session.run(120);
+    EXPECT_EQ(get_buttons(), 0);
+    session.line.is_cut = false;
+    session.run(120);
+    for (simulated_machine* const machine : {&session.server, &bob})
+        EXPECT_EQ(copy_on(*machine, id_of(ada)).input.buttons, held);
+}
+
 using slow_computer = shared_world;
 
 TEST_F(slow_computer, lets_its_player_walk)
