@@ -27,11 +27,10 @@ void draw_holstered_item(const c_world_build& build, const c_pseudo_object& reco
     {
         mm_vec3d offset;
         float angle;
-    } holsters[c_character_inventory::slot_count - 1] = {{{0, -0.1, 0.15}, 0.5f},   {{0.15, 0, -0.06}, -1},
-                                                         {{-0.15, 0, -0.06}, 1},    {{0.15, 0, 0.04}, -2.2f},
-                                                         {{-0.15, 0, 0.04}, 2.2f},  {{0.06, 0, -0.13}, -0.3f},
-                                                         {{-0.06, 0, -0.13}, 0.3f}, {{0.06, 0, 0.11}, -2.8f},
-                                                         {{-0.06, 0, 0.11}, 2.8f},  {{0, 0, 0}, 0}};
+    } holsters[c_character_inventory::outfit_slot - 1] = {
+        {{0, -0.1, 0.15}, 0.5f},   {{0.15, 0, -0.06}, -1},   {{-0.15, 0, -0.06}, 1},
+        {{0.15, 0, 0.04}, -2.2f},  {{-0.15, 0, 0.04}, 2.2f}, {{0.06, 0, -0.13}, -0.3f},
+        {{-0.06, 0, -0.13}, 0.3f}, {{0.06, 0, 0.11}, -2.8f}, {{-0.06, 0, 0.11}, 2.8f}};
     const c_item_data& item = record.inventory.slots[slot];
     const e_item_holster kind = get_item_definition(item.item).get_holster();
     if (kind == e_item_holster::none || item.item == c_item_data::inventory_equipment_coal)
@@ -147,7 +146,8 @@ void draw_character_items(const c_world_build& build, const c_pseudo_object& rec
     c_draw_placement in_hand =
         move_within(right_hand, get_hold_transform(inventory.get_active_item(), character.visual_data.is_male));
     in_hand.bounds = body.bounds;
-    for (uint32_t slot = 1; slot < c_character_inventory::slot_count; ++slot)
+    // The outfit is worn, also while its slot is the active one: the body's parts show it.
+    for (uint32_t slot = 1; slot < c_character_inventory::outfit_slot; ++slot)
     {
         const c_item_data& item = inventory.slots[slot];
         if (item.item == c_item_data::inventory_none)

@@ -257,6 +257,11 @@ TEST_F(world_draw_lists, character_is_drawn_with_items_and_lamp)
     record.inventory.slots[1].item = static_cast<c_item_data::e_item>(200);
     const c_draw_list_set hostile = build();
     EXPECT_TRUE(hostile.opaque_items_late.empty() && hostile.spot_lights.empty());
+
+    record.inventory.slots[1] = {};
+    record.inventory.get_outfit_item() = {.item = c_item_data::inventory_outfit_scuba};
+    record.inventory.active_item_index = c_character_inventory::outfit_slot;
+    EXPECT_TRUE(build().opaque_items_late.empty()); // worn, not held
     EXPECT_TRUE(build(0).skinned_items.empty());
     record.char_render_mode = 3; // seen only during lightning
     EXPECT_TRUE(build().skinned_items.empty());
