@@ -26,6 +26,7 @@
 #include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 namespace
 {
@@ -86,6 +87,7 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_r
 {
     const c_vehicle_local_container_entry& entry = *record.entry;
     load_cargo(*entry.vehicle, std::exchange(record.cargo, {}));
+    std::vector<c_stored_item> stored_items = std::exchange(record.stored_items, {});
     c_tile_inventory* const stock =
         is_fuel_charged(entry) ? &scene.tiles->get_tile_inventory(world_to_tile_index(record.edit_grid_position))
                                : nullptr;
@@ -106,7 +108,13 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_r
                     static_cast<int32_t>(coal.take(static_cast<uint32_t>(min(wanted, store.get_room()))));
             }
             else if (auto* const locker = component.as_inventory())
-                stock_locker(locker->item_data, coal, is_paid ? scene.game_data.get() : nullptr);
+            {
+                const c_stored_item stored = take_item_for_locker(stored_items, locker->definition->name);
+                if (stored.item.item != c_item_data::inventory_none)
+                    locker->item_data = stored.item;
+                else
+                    stock_locker(locker->item_data, coal, is_paid ? scene.game_data.get() : nullptr);
+            }
             else if (auto* const rod = component.as_nuclear(); rod && rod->is_fuel_rod())
                 rod->fuel_level = static_cast<float>(uranium.take(rod->get_voxel_count())) /
                                   static_cast<float>(rod->get_voxel_count());
@@ -166,6 +174,27 @@ void take_cargo(c_scene_vehicle& vehicle, std::vector<int32_t>& cargo)
             cargo[material] += std::exchange(island->amount[material], 0);
 }
 
+void take_stored_items(c_scene_vehicle& vehicle, std::vector<c_stored_item>& items)
+{
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            auto* const locker = component.as_inventory();
+            if (locker && locker->has_foreign_item())
+                items.push_back({std::exchange(locker->item_data, {}), locker->definition->name});
+        });
+}
+
+c_stored_item take_item_for_locker(std::vector<c_stored_item>& items, std::string_view locker)
+{
+    const auto found = std::ranges::find_if(items, [&](const c_stored_item& item) { return item.locker == locker; });
+    if (found == items.end())
+        return {};
+    c_stored_item taken = std::move(*found);
+    items.erase(found);
+    return taken;
+}
+
 void refund_first_spawn_fill(c_scene& scene, c_vehicle_record& record)
 {
     const c_vehicle_local_container_entry* const entry = record.entry;
@@ -174,4 +203,5 @@ void refund_first_spawn_fill(c_scene& scene, c_vehicle_record& record)
     if (is_fuel_charged(*entry))
         refund_vehicle(scene, *entry->vehicle, world_to_tile_index(record.edit_grid_position), 0);
     take_cargo(*entry->vehicle, record.cargo);
+    take_stored_items(*entry->vehicle, record.stored_items);
 }

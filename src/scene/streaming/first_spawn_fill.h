@@ -2,11 +2,13 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 class c_scene;
 class c_scene_vehicle;
 class mm_network_api;
+struct c_stored_item;
 struct c_vehicle_record;
 struct mm_vec2i;
 
@@ -23,6 +25,12 @@ void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& ti
 // Empties the hoppers, and adds what was in them to `cargo`: the amounts by c_vehicle_coal_island::e_material.
 void take_cargo(c_scene_vehicle& vehicle, std::vector<int32_t>& cargo);
 
+// Takes what players have put into the lockers out of them, and adds it to `items`.
+void take_stored_items(c_scene_vehicle& vehicle, std::vector<c_stored_item>& items);
+
+// Moves the first item for a locker of this kind out of `items`. Returns an empty one if there is none.
+c_stored_item take_item_for_locker(std::vector<c_stored_item>& items, std::string_view locker);
+
 // Refunds what a vehicle has left before it starts as new again, which fills it again, unless that is free. It keeps
-// the ore and ingots in its hoppers.
+// the ore and ingots in its hoppers, and what players have put into its lockers.
 void refund_first_spawn_fill(c_scene& scene, c_vehicle_record& record);

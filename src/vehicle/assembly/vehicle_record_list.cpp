@@ -37,6 +37,12 @@ std::vector<mm_vec3d> c_vehicle_record::get_remote_places() const
     return places;
 }
 
+void c_stored_item::serialize(mm_archive& archive)
+{
+    item.serialize(archive);
+    archive.serialize("locker", locker);
+}
+
 void c_vehicle_record::serialize(mm_archive& archive)
 {
     archive.serialize("transform", transform);
@@ -69,6 +75,7 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("is_switched_off", is_switched_off);
     archive.serialize("is_awaiting_reset", is_awaiting_reset);
     archive.serialize_list("cargo", "material", cargo);
+    archive.serialize_list("stored_items", "item", stored_items);
 }
 
 c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform, uint32_t reserved_id)

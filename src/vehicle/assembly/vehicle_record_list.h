@@ -7,6 +7,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/geometry.h"
 #include "foundation/string.h"
+#include "serialisation/characters/item_data.h"
 #include "serialisation/world/active_transponder.h"
 
 class c_vehicle_local_container;
@@ -14,6 +15,15 @@ class mm_archive;
 class mm_camera;
 class mm_immediate_drawing;
 struct c_vehicle_local_container_entry;
+
+// What a player had put into a locker of a vehicle that starts as new.
+struct c_stored_item
+{
+    void serialize(mm_archive& archive);
+
+    c_item_data item;
+    mm_string locker; // name of its definition
+};
 
 struct c_vehicle_record
 {
@@ -60,6 +70,7 @@ struct c_vehicle_record
     uint32_t spawned_body_count = 0;                  // its bodies, if a player bought it
     uint32_t spawned_file_size = 0;                   // bytes of its text, if a player bought it
     std::vector<int32_t> cargo;                       // for its hoppers at the next first spawn, see take_cargo
+    std::vector<c_stored_item> stored_items;          // for its lockers then, see take_stored_items
     mm_string addon_tags;
     mm_string parent_mission_path;
     uint32_t parent_mission_component_id = UINT32_MAX;

@@ -8,6 +8,7 @@
 #include "support/near.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/definition_folder.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -28,6 +29,10 @@ struct workbench_data
                                           voxel);
         rom.add_definition("hinge_b", R"(<definition type="7" mass="1" value="100" flags="128">)" + voxel);
         rom.add_definition("hopper", R"(<definition type="53" steam_component_type="7" mass="1" value="2">)" + voxel);
+        rom.add_definition("locker", R"(<definition type="32" inventory_class="1" mass="1" value="2">)" + voxel);
+        rom.add_definition(
+            "flashlight",
+            R"(<definition type="32" inventory_class="1" inventory_default_item="15" mass="1" value="2">)" + voxel);
         std::filesystem::create_directory("rom/data/tiles");
         rom.add_file("data/tiles/yard.xml", R"(<definition>
             <edit_areas><edit_area id="bench"><transform 30="10" 31="5"/><size x="10" y="10" z="10"/></edit_area>
@@ -159,6 +164,58 @@ TEST_F(workbench, ore_stays_with_a_vehicle_that_is_returned_or_changed)
     ASSERT_TRUE(scene.local_vehicles->find_vehicle(4));
     EXPECT_EQ(get_gold_ore(3), 1);
     EXPECT_EQ(get_gold_ore(4), 0);
+}
+
+TEST_F(workbench, items_stay_in_the_lockers_of_a_vehicle_that_is_returned_or_changed)
+{
+    using enum c_item_data::e_item;
+    get_difficulty_settings().teleport_vehicle = true;
+    const std::string boat = vehicle_text(
+        {part("locker", 0), part("locker", 1), part("locker", 2), part("flashlight", 3), part("flashlight", 4)});
+    const auto get_items = [&](uint32_t id)
+    {
+        std::vector<c_item_data*> items;
+        scene.local_vehicles->find_vehicle(id)->for_each_dynamic_component(
+            [&](c_scene_vehicle_component_dynamic_base& component)
+            { items.push_back(&component.as_inventory()->item_data); });
+        return items;
+    };
+    const auto get_kinds = [&](uint32_t id)
+    {
+        std::vector<c_item_data::e_item> kinds;
+        for (const c_item_data* const item : get_items(id))
+            kinds.push_back(item->item);
+        return kinds;
+    };
+    spawn(boat);
+    update_world(2);
+    const std::vector<c_item_data*> items = get_items(1);
+    ASSERT_EQ(items.size(), 5u);
+    *items[0] = {.item = inventory_equipment_coal, .uses = 3}; // ore
+    *items[1] = {.item = inventory_equipment_shell_xs_k, .uses = 50};
+    *items[3] = {.item = inventory_equipment_radio, .uses = 7};
+    *items[4] = {.item = inventory_equipment_flashlight, .oxygen = 1};
+    const int32_t money = currency;
+    for (int i = 0; i < 2; ++i)
+        ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+    update_world(63);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
+    const auto kept = ElementsAre(inventory_equipment_coal, inventory_none, inventory_none, inventory_equipment_radio,
+                                  inventory_equipment_flashlight);
+    EXPECT_THAT(get_kinds(1), kept);
+    EXPECT_EQ(get_items(1)[0]->uses, 3);
+    EXPECT_EQ(get_items(1)[3]->uses, 7);
+    EXPECT_GT(get_items(1)[4]->oxygen, 1);
+    EXPECT_EQ(currency, money + 50); // for the ammunition
+
+    ask<c_client_to_server_request_edit_vehicle>(ada, 1u);
+    for (const std::string& design : {raft, boat, boat})
+        spawn(design);
+    update_world(63);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(4));
+    EXPECT_THAT(get_kinds(3), kept);
+    EXPECT_THAT(get_kinds(4), ElementsAre(inventory_none, inventory_none, inventory_none,
+                                          inventory_equipment_flashlight, inventory_equipment_flashlight));
 }
 
 TEST_F(workbench, does_not_take_back_from_afar_or_what_is_too_large)

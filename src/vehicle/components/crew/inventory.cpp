@@ -13,6 +13,13 @@ e_item_category c_scene_vehicle_component_inventory::get_item_class() const
     return static_cast<e_item_category>(definition->settings->inventory_class);
 }
 
+bool c_scene_vehicle_component_inventory::has_foreign_item() const
+{
+    const bool is_ore = item_data.item == c_item_data::inventory_equipment_coal && item_data.uses != 0;
+    return item_data.item != c_item_data::inventory_none &&
+           (is_ore || item_data.item != definition->settings->inventory_default_item);
+}
+
 void c_scene_vehicle_component_inventory::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
 {
     c_crew_component::serialize(archive, context);
@@ -29,12 +36,16 @@ void c_scene_vehicle_component_inventory::apply_initial_state()
     item_data = make_full_item(static_cast<c_item_data::e_item>(definition->settings->inventory_default_item));
 }
 
-// Coal and ammunition were paid for when the vehicle spawned. Other items belong to the locker's price.
+// Coal and ammunition were paid for when the vehicle spawned. Other stock belongs to the locker's price. What else
+// players have put in stays for take_stored_items.
 void c_scene_vehicle_component_inventory::refund_contents(c_component_refund& refund)
 {
-    refund.money += int64_t{get_round_price(item_data)} * max(item_data.uses, 0);
-    refund.coal += item_data.item == c_item_data::inventory_equipment_coal && item_data.uses == 0;
-    item_data = {};
+    const int32_t price = get_round_price(item_data);
+    const bool is_coal = item_data.item == c_item_data::inventory_equipment_coal && item_data.uses == 0;
+    refund.money += int64_t{price} * max(item_data.uses, 0);
+    refund.coal += is_coal;
+    if (price > 0 || is_coal || !has_foreign_item())
+        item_data = {};
 }
 
 void c_scene_vehicle_component_inventory::render(c_mesh_render_list& list, const mm_mat4d& world_transform,

@@ -10,6 +10,8 @@ class c_scene_vehicle_component_inventory final : public c_crew_component
 {
 public:
     e_item_category get_item_class() const; // the class of items that fit
+    // Returns whether it holds something else than what it is stocked with.
+    bool has_foreign_item() const;
 
     uint32_t get_type() const override { return 32; }
     c_scene_vehicle_component_inventory* as_inventory() override { return this; }
