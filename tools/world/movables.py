@@ -5,8 +5,8 @@ from world.lib.items import ITEMS, RED, make_folded_outfit, place
 from world.lib.mesh import METAL, Mesh
 
 WOOD, BRASS = (150, 110, 70), (205, 160, 70)
-# By the first word of the mesh's name.
-COLORS = {"component": METAL, "oil": METAL}
+# By the mesh's name or its first word.
+COLORS = {"component": METAL, "oil": METAL, "crate_xmas": RED}
 FLARE_RADIUS = {"prop_flare": 0.03, "prop_small_flare": 0.03, "prop_big_flare": 0.1}  # of sticks that lie on the ground
 
 # In meters. The names are those in movable_type.cpp; a test checks that each of them has a mesh.
@@ -156,7 +156,7 @@ def make():
         if kind == "dynamic":
             make_folded_outfit(OUTFITS[stem.removeprefix("outfit_")][1]).write(f"meshes/{name}.mesh")
             continue
-        color = COLORS.get(name.split("_")[0], WOOD)
+        color = COLORS.get(name, COLORS.get(name.split("_")[0], WOOD))
         if name.startswith("component_cart"):
             mesh = Mesh().add_cylinder((0, 0, 0), 1, size[0] / 2, size[1], BRASS)
         elif name in FLARE_RADIUS:

@@ -108,11 +108,29 @@ FISH_LENGTHS = {
 BIRDS = "albatross pelican pelican_01 puffin swallow seagull seagull_01 seagull_02 seagull_03 seagull_04".split()
 SWING = (1, 0, -1, 0)
 
+# The creatures whose coat isn't some brown, by the end of the file's stem.
+COATS = {
+    (225, 220, 210): "bear_polarbear chicken_sussex_fowl cow_holstein dog_dalmatian dog_jack_russell fox_arctic "
+                     "goat_saanen hare_arctic sheep_black_nose sheep_highlander sheep_mule wolf_arctic "
+                     "abominable_snowman",
+    (45, 45, 50): "bear_black chicken_marans cow_angus dog_border_collie dog_dobermann dog_newfoundland horse_friesian "
+                  "polar_penguin",
+    (135, 135, 135): "badger dog_greyhound dog_siberian_husky hare_mountain horse_welara polar_seal wolf_costal "
+                     "wolf_plains",
+    (220, 170, 160): "pig_old_spot pig_yorkshire",
+    (90, 100, 65): "salt_water_crocodile desert_tortoise",
+}
+
 
 def pick_color(name, hue, hue_range):
     """Returns a muted color that depends only on the name."""
     a, b, c, _ = (byte / 255 for byte in zlib.crc32(name.encode()).to_bytes(4, "little"))
     return tuple(round(255 * value) for value in colorsys.hsv_to_rgb(hue + hue_range * a, 0.2 + 0.4 * b, 0.3 + 0.5 * c))
+
+
+def pick_coat(stem):
+    coats = [color for color, stems in COATS.items() if stem.endswith(tuple(stems.split()))]
+    return coats[0] if coats else pick_color(stem, 0.25 if "undead" in stem else 0.04, 0.08)
 
 
 def add_block(model, bone, center, half_size, color):
@@ -174,7 +192,7 @@ def write_creatures():
     for rig, stems in CREATURES:
         for entry in stems.split():
             stem = entry.rstrip("*")
-            model = make_creature(rig, pick_color(stem, 0.25 if "undead" in stem else 0.04, 0.08))
+            model = make_creature(rig, pick_coat(stem))
             model.write(f"meshes/{stem}.anim")
             for suffix in ("_xmas", "_halloween")[:entry.count("*")]:
                 model.write(f"meshes/{stem.replace('vizla', 'vizsla')}{suffix}.anim")
