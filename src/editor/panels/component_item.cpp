@@ -59,11 +59,11 @@ bool component_chooser_item::matches_filter(const mm_string& filter) const
 {
     const auto contains = [&](std::string_view text)
     { return mm_string(text).to_lower().view().find(filter.view()) != std::string_view::npos; };
-    const auto contains_word = [&](std::string_view text) // ignoring punctuation
+    const auto contains_word = [&](std::string_view text) // as it is written, or without its punctuation
     {
         std::string words(mm_string(text).to_lower().view());
         std::erase_if(words, [](char c) { return !(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9') && c != ' '; });
-        return contains(words);
+        return contains(text) || contains(words);
     };
     if (contains_word(get_name().view()))
         return true;

@@ -10,6 +10,7 @@
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/posted_actions.h"
+#include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
@@ -259,6 +260,20 @@ TEST_F(vehicle_panels, saved_microcontrollers_are_found_by_their_names_and_file_
         EXPECT_TRUE(item.matches_filter(filter)) << filter;
     for (const char* const filter : {"data", "xml"})
         EXPECT_FALSE(item.matches_filter(filter)) << filter;
+}
+
+TEST_F(vehicle_panels, parts_are_found_by_their_names_with_or_without_punctuation)
+{
+    const auto finds = [](const component_chooser_item& item, std::string_view typed)
+    { return item.matches_filter(mm_string(typed).to_lower()); };
+    for (const c_vehicle_component_definition* const definition : world.scene.tech_tree->definitions)
+        EXPECT_TRUE(finds({.definition = definition}, definition->get_display_name().view())) << definition->name;
+    for (const c_microprocessor_component_descriptor& descriptor : get_microprocessor_catalogue())
+        EXPECT_TRUE(finds({.descriptor = &descriptor}, descriptor.name.view())) << descriptor.type;
+    c_microprocessor_store_entry entry;
+    entry.definition.name = "Up/Down (fine)";
+    for (const char* const typed : {"up/down", "updown fine", "(fine)"})
+        EXPECT_TRUE(finds({.microcontroller = &entry}, typed)) << typed;
 }
 
 TEST_F(vehicle_panels, inventory_closes_with_the_place_tool)
