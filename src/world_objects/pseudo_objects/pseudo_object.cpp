@@ -160,6 +160,8 @@ void c_pseudo_object::serialize(mm_archive& archive)
     archive.serialize("lifespan", lifespan);
     archive.serialize("movable_scale", movable_scale, 1);
     archive.serialize("movable_velocity", movable_velocity);
+    if (!is_character)
+        archive.serialize("network_name", network_name); // last, because records of older versions end before it
 
     if (!is_known(*this))
         marked_for_removal = true;

@@ -40,12 +40,14 @@ TEST(pseudo_objects, save_keeps_the_fields_of_each_type)
     c_pseudo_object& fire = *table.spawn_object(at(0, 0, 0), e_dynamic_object_type::fire);
     fire.pseudo_health = 3; // not saved for a fire
     fire.fire_size = 9;
+    c_pseudo_object& creature = *table.spawn_creature(1, at(0, 0, 0), 3);
+    creature.network_name = "Rex";
     table.spawn_object(at(0, 0, 0), e_dynamic_object_type::item)->mark_for_removal();
     const mm_string saved = to_xml(table);
 
     c_pseudo_object_table loaded;
     read_xml(loaded, saved);
-    ASSERT_EQ(loaded.objects.size(), 2u);
+    ASSERT_EQ(loaded.objects.size(), 3u);
     const c_pseudo_object& same = *loaded.find_object(character.id);
     EXPECT_EQ(same.transform, character.transform);
     EXPECT_EQ(same.network_name, "Ada");
@@ -55,6 +57,7 @@ TEST(pseudo_objects, save_keeps_the_fields_of_each_type)
     EXPECT_EQ(same.inventory, character.inventory);
     EXPECT_EQ(loaded.find_object(fire.id)->fire_size, 9);
     EXPECT_EQ(loaded.find_object(fire.id)->pseudo_health, 100);
+    EXPECT_EQ(loaded.find_object(creature.id)->network_name, "Rex");
     EXPECT_EQ(to_xml(loaded), saved);
 }
 
