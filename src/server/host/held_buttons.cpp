@@ -42,7 +42,11 @@ void c_held_buttons::track(const c_scene& scene, uint16_t peer_id, const c_reque
 
 void c_held_buttons::release_abandoned(const c_scene& scene, mm_network_api& network)
 {
-    const auto is_kept = [&](const held_button& button) { return network.find_joined_peer(button.peer_id) != nullptr; };
+    const auto is_kept = [&](const held_button& button)
+    {
+        const mm_network_peer* const player = network.find_joined_peer(button.peer_id);
+        return player && !player->paused_input;
+    };
     const auto abandoned = std::stable_partition(buttons.begin(), buttons.end(), is_kept);
     for (auto button = abandoned; button != buttons.end(); ++button)
     {

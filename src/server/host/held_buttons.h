@@ -1,4 +1,4 @@
-// Tracks the buttons that players hold down, so that those of a player who leaves can be released.
+// Tracks the buttons that players hold down, so that those of a player who leaves or falls silent can be released.
 #pragma once
 
 #include <vector>

@@ -422,7 +422,7 @@ TEST_F(crew_session_slow, press_and_release_in_one_tick_switch_a_seats_toggle)
     }
 }
 
-TEST_F(crew_session_slow, button_is_released_when_its_player_leaves)
+TEST_F(crew_session_slow, button_is_released_when_its_player_falls_silent_or_leaves)
 {
     simulated_machine& ada = join(10);
     const simulated_machine& bob = join(11);
@@ -432,11 +432,21 @@ TEST_F(crew_session_slow, button_is_released_when_its_player_leaves)
         return get<c_scene_vehicle_component_button>(session.server, id, {}).button_is_on == is_on &&
                get<c_scene_vehicle_component_button>(bob, id, {}).button_is_on == is_on;
     };
-    ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, true, mm_vec3(), false,
-                                                           mm_string("Horn"));
-    session.run(30);
-    ASSERT_TRUE(is_on_everywhere(true));
+    const auto press_button = [&]
+    {
+        ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, true, mm_vec3(), false,
+                                                               mm_string("Horn"));
+        session.run(30);
+        ASSERT_TRUE(is_on_everywhere(true));
+    };
+    press_button();
+    session.line.is_cut = true;
+    session.run(240);
+    EXPECT_FALSE(get<c_scene_vehicle_component_button>(session.server, id, {}).button_is_on);
+    session.line.is_cut = false;
+    EXPECT_TRUE(session.run_until([&] { return is_on_everywhere(false); }));
 
+    press_button();
     test_addon addon(*session.server.application.scene->scripts);
     const std::string press = "onButtonPress " + std::to_string(id) + " " + std::to_string(ada.network->own_peer_id);
     session.stop_client(ada);
