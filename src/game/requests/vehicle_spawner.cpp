@@ -19,7 +19,6 @@
 #include "scene/events/notification_kind.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
-#include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/game_data.h"
@@ -31,10 +30,7 @@
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/voxels/voxel_grid.h"
-#include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/plants/oil_rig.h"
-#include "vehicle/components/machinery/plants/steam.h"
-#include "vehicle/framework/definition/component_definition.h"
 
 namespace
 {
@@ -197,13 +193,6 @@ struct c_vehicle_spawner::order
         body_count += compartments / compartments_per_body;
         if (body_count > max_body_count)
             return too_many_parts;
-        vehicle.for_each_dynamic_component(
-            [&](c_scene_vehicle_component_dynamic_base& component)
-            {
-                has_hopper |= component.as_steam() && component.as_steam()->is_hopper();
-                if (component.as_inventory())
-                    lockers.push_back(component.definition->name);
-            });
         vehicle.is_static &= may_be_static;
         if (vehicle.authors.empty())
             vehicle.authors.push_back({account, player_name}); // players' maps show the first author
@@ -226,8 +215,6 @@ struct c_vehicle_spawner::order
     mm_oriented_box area;
     c_vehicle_bill bill;
     uint32_t body_count = 0, file_size = 0;
-    bool has_hopper = false;
-    std::vector<std::string_view> lockers; // names of their definitions
     mm_string text;
     uint32_t vehicle_id = 0;
 };
@@ -260,13 +247,6 @@ bool c_vehicle_spawner::take_place(const mm_oriented_box& area, uint32_t vehicle
         return false;
     placements.push_back({area, vehicle_id, spawner_account, network_tick});
     return true;
-}
-
-void c_vehicle_spawner::keep_cargo(c_scene_vehicle& vehicle, uint64_t account)
-{
-    if (!vehicle.coal_islands.empty())
-        take_cargo(vehicle, cargo[account]);
-    take_stored_items(vehicle, stored_items[account]);
 }
 
 void report_refused_vehicle(const mm_network_peer& sender, const char* reason)
@@ -335,13 +315,6 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
     record.spawner_account = spawn->account;
     record.spawned_body_count = spawn->body_count;
     record.spawned_file_size = spawn->file_size;
-    if (const auto kept = spawn->has_hopper ? cargo.extract(spawn->account) : decltype(cargo)::node_type())
-        record.cargo = kept.mapped();
-    if (const auto kept = stored_items.find(spawn->account); kept != stored_items.end())
-        for (const std::string_view locker : spawn->lockers)
-            if (c_stored_item stored = take_item_for_locker(kept->second, locker);
-                stored.item.item != c_item_data::inventory_none)
-                record.stored_items.push_back(std::move(stored));
 
     c_game_data& game_data = *scene.game_data;
     const int32_t charged = charge_for_vehicle(game_data, spawn->bill.get_price());

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "foundation/math/geometry.h"
-#include "vehicle/assembly/vehicle_record_list.h"
 
 class c_scene;
 class c_scene_vehicle;
@@ -38,10 +37,6 @@ public:
     // overlap.
     bool take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account, uint32_t network_tick);
 
-    // Keeps the ore, the ingots and the items in the lockers of a vehicle that the player takes into a workbench. The
-    // next vehicle with a hopper that they spawn has the ore aboard. Items wait for lockers of the same kind.
-    void keep_cargo(c_scene_vehicle& vehicle, uint64_t account);
-
 private:
     struct placement
     {
@@ -60,10 +55,8 @@ private:
     void end(const order& spawn, const char* refusal);
 
     c_scene& scene;
-    std::map<uint64_t, std::deque<order_ptr>> orders;            // by account; the first one is in progress
-    std::map<uint64_t, std::vector<int32_t>> cargo;              // by account, see take_cargo
-    std::map<uint64_t, std::vector<c_stored_item>> stored_items; // by account, see take_stored_items
-    std::vector<placement> placements;                           // the latest ones
+    std::map<uint64_t, std::deque<order_ptr>> orders; // by account; the first one is in progress
+    std::vector<placement> placements;                // the latest ones
 };
 
 // Returns the box of the vehicle's voxels if its voxel (0, 0, 0) is at the transform.

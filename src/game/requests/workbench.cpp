@@ -120,7 +120,7 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     clear_vehicle_fires(vehicle);
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
     session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
-    session.logic.vehicle_spawner.keep_cargo(vehicle, sender.steam_id);
+    keep_cargo(*scene.vehicles, record, sender.steam_id);
     detach_characters_from_vehicle(session, record.id);
     detach_all_from({c_detach_target::vehicle, record.id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, record.id);

@@ -128,7 +128,7 @@ void raise_buried_vehicles(const c_scene& scene, const c_stream_batch& batch)
         c_vehicle_record* const record = scene.vehicles->find_record(id);
         const c_pseudo_data_tile* const tile = record ? scene.tiles->find_tile_at(record->get_position()) : nullptr;
         if (!tile || !tile->is_simulating() || !std::exchange(record->is_restored, false) || record->is_static ||
-            record->is_first_spawn)
+            record->is_first_spawn || record->is_awaiting_reset)
             continue;
         if (const std::optional<buried_vehicle> found = examine(scene, *record))
             buried.push_back(*found);

@@ -1,6 +1,7 @@
 #include "scene/streaming/first_spawn_fill.h"
 
 #include <algorithm>
+#include <map>
 
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
@@ -60,17 +61,87 @@ void stock_locker(c_item_data& item, fuel_supply<uint32_t>& coal, c_game_data* a
         item = {};
 }
 
-// What doesn't fit is lost, which happens only if the vehicle has been changed.
-void load_cargo(c_scene_vehicle& vehicle, std::vector<int32_t> cargo)
+constexpr uint32_t material_count = c_vehicle_coal_island::material_count;
+
+void take_ore(c_scene_vehicle& vehicle, std::vector<int32_t>& ore)
 {
-    cargo.resize(c_vehicle_coal_island::material_count);
-    for (const std::unique_ptr<c_vehicle_coal_island>& island : vehicle.coal_islands)
-        for (uint32_t material = 0; material < cargo.size(); ++material)
+    constexpr uint32_t max_places = 100; // more stores share the last one
+    for (uint32_t i = 0; i < vehicle.coal_islands.size(); ++i)
+        for (uint32_t material = 0; material < material_count; ++material)
         {
-            const auto loaded = static_cast<int32_t>(clamped<int64_t>(cargo[material], 0, island->get_room()));
-            island->amount[material] += loaded;
-            cargo[material] -= loaded;
+            c_vehicle_coal_island& store = *vehicle.coal_islands[i];
+            if (!store.has_hopper || store.amount[material] == 0)
+                continue;
+            const uint32_t place = min(i, max_places - 1) * material_count + material;
+            ore.resize(std::max<size_t>(ore.size(), place + 1));
+            ore[place] += std::exchange(store.amount[material], 0);
         }
+}
+
+// Each amount goes into the store that it was in, so that the coal's hopper stays free. Another vehicle may lack it.
+void load_ore(c_scene_vehicle& vehicle, std::vector<int32_t>& ore)
+{
+    const auto load = [](c_vehicle_coal_island& store, uint32_t material, int32_t& amount)
+    {
+        const int64_t room = store.has_hopper ? store.get_room() : 0;
+        const auto loaded = static_cast<int32_t>(clamped<int64_t>(amount, 0, room));
+        store.amount[material] += loaded;
+        amount -= loaded;
+    };
+    std::vector<int32_t> rest(material_count);
+    for (uint32_t i = 0; i < ore.size(); ++i)
+    {
+        if (i / material_count < vehicle.coal_islands.size())
+            load(*vehicle.coal_islands[i / material_count], i % material_count, ore[i]);
+        rest[i % material_count] += ore[i];
+    }
+    for (const std::unique_ptr<c_vehicle_coal_island>& store : vehicle.coal_islands)
+        for (uint32_t material = 0; material < material_count; ++material)
+            load(*store, material, rest[material]);
+    const bool is_loaded = std::ranges::all_of(rest, [](int32_t amount) { return amount == 0; });
+    ore = is_loaded ? std::vector<int32_t>() : std::move(rest);
+}
+
+void take_items(c_scene_vehicle& vehicle, std::vector<c_stored_item>& items)
+{
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            auto* const locker = component.as_inventory();
+            if (locker && locker->has_foreign_item())
+                items.push_back({std::exchange(locker->item_data, {}), locker->definition->name});
+        });
+}
+
+void load_items(c_scene_vehicle& vehicle, std::vector<c_stored_item>& items)
+{
+    std::map<std::string_view, size_t> next; // where to look for the next item, by the kind of locker
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            auto* const locker = component.as_inventory();
+            if (!locker || locker->has_foreign_item())
+                return;
+            size_t& i = next[locker->definition->name];
+            while (i < items.size() && items[i].locker != locker->definition->name)
+                ++i;
+            if (i < items.size())
+                locker->item_data = std::exchange(items[i++].item, {});
+        });
+    std::erase_if(items, [](const c_stored_item& stored) { return stored.item.item == c_item_data::inventory_none; });
+}
+
+void take_cargo(c_scene_vehicle& vehicle, c_vehicle_cargo& cargo)
+{
+    take_ore(vehicle, cargo.ore);
+    take_items(vehicle, cargo.items);
+}
+
+// Leaves what doesn't fit.
+void load_cargo(c_scene_vehicle& vehicle, c_vehicle_cargo& cargo)
+{
+    load_ore(vehicle, cargo.ore);
+    load_items(vehicle, cargo.items);
 }
 
 // Returns whether the vehicle takes its fuel from the stock of its workbench.
@@ -86,8 +157,15 @@ bool is_fuel_charged(const c_vehicle_local_container_entry& entry)
 void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
     const c_vehicle_local_container_entry& entry = *record.entry;
-    load_cargo(*entry.vehicle, std::exchange(record.cargo, {}));
-    std::vector<c_stored_item> stored_items = std::exchange(record.stored_items, {});
+    load_cargo(*entry.vehicle, record.cargo);
+    if (entry.vehicle->is_new_design && record.spawned_file_size != 0) // a player has just bought it
+    {
+        std::vector<c_vehicle_cargo>& waiting = scene.vehicles->waiting_cargo;
+        const auto own = std::ranges::find(waiting, record.spawner_account, &c_vehicle_cargo::account);
+        if (own != waiting.end())
+            load_cargo(*entry.vehicle, *own);
+        std::erase_if(waiting, [](const c_vehicle_cargo& cargo) { return cargo.is_empty(); });
+    }
     c_tile_inventory* const stock =
         is_fuel_charged(entry) ? &scene.tiles->get_tile_inventory(world_to_tile_index(record.edit_grid_position))
                                : nullptr;
@@ -107,14 +185,8 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_r
                 store.amount[store.coal] +=
                     static_cast<int32_t>(coal.take(static_cast<uint32_t>(min(wanted, store.get_room()))));
             }
-            else if (auto* const locker = component.as_inventory())
-            {
-                const c_stored_item stored = take_item_for_locker(stored_items, locker->definition->name);
-                if (stored.item.item != c_item_data::inventory_none)
-                    locker->item_data = stored.item;
-                else
-                    stock_locker(locker->item_data, coal, is_paid ? scene.game_data.get() : nullptr);
-            }
+            else if (auto* const locker = component.as_inventory(); locker && !locker->has_foreign_item())
+                stock_locker(locker->item_data, coal, is_paid ? scene.game_data.get() : nullptr);
             else if (auto* const rod = component.as_nuclear(); rod && rod->is_fuel_rod())
                 rod->fuel_level = static_cast<float>(uranium.take(rod->get_voxel_count())) /
                                   static_cast<float>(rod->get_voxel_count());
@@ -166,33 +238,21 @@ void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& ti
     stock.uranium += refund.uranium;
 }
 
-void take_cargo(c_scene_vehicle& vehicle, std::vector<int32_t>& cargo)
+void keep_cargo(c_vehicle_record_list& vehicles, c_vehicle_record& record, uint64_t account)
 {
-    cargo.resize(c_vehicle_coal_island::material_count);
-    for (const std::unique_ptr<c_vehicle_coal_island>& island : vehicle.coal_islands)
-        for (uint32_t material = 0; material < cargo.size(); ++material)
-            cargo[material] += std::exchange(island->amount[material], 0);
-}
+    constexpr size_t max_items = 500; // per account; older ones are dropped
 
-void take_stored_items(c_scene_vehicle& vehicle, std::vector<c_stored_item>& items)
-{
-    vehicle.for_each_dynamic_component(
-        [&](c_scene_vehicle_component_dynamic_base& component)
-        {
-            auto* const locker = component.as_inventory();
-            if (locker && locker->has_foreign_item())
-                items.push_back({std::exchange(locker->item_data, {}), locker->definition->name});
-        });
-}
-
-c_stored_item take_item_for_locker(std::vector<c_stored_item>& items, std::string_view locker)
-{
-    const auto found = std::ranges::find_if(items, [&](const c_stored_item& item) { return item.locker == locker; });
-    if (found == items.end())
-        return {};
-    c_stored_item taken = std::move(*found);
-    items.erase(found);
-    return taken;
+    c_scene_vehicle& vehicle = *record.entry->vehicle;
+    load_cargo(vehicle, record.cargo); // which has it if the vehicle was returned to its workbench just before
+    std::vector<c_vehicle_cargo>& waiting = vehicles.waiting_cargo;
+    auto own = std::ranges::find(waiting, account, &c_vehicle_cargo::account);
+    if (own == waiting.end())
+        own = waiting.insert(own, {.account = account});
+    take_cargo(vehicle, *own);
+    if (own->items.size() > max_items)
+        own->items.erase(own->items.begin(), own->items.end() - max_items);
+    if (own->is_empty())
+        waiting.erase(own);
 }
 
 void refund_first_spawn_fill(c_scene& scene, c_vehicle_record& record)
@@ -203,5 +263,4 @@ void refund_first_spawn_fill(c_scene& scene, c_vehicle_record& record)
     if (is_fuel_charged(*entry))
         refund_vehicle(scene, *entry->vehicle, world_to_tile_index(record.edit_grid_position), 0);
     take_cargo(*entry->vehicle, record.cargo);
-    take_stored_items(*entry->vehicle, record.stored_items);
 }

@@ -43,6 +43,13 @@ void c_stored_item::serialize(mm_archive& archive)
     archive.serialize("locker", locker);
 }
 
+void c_vehicle_cargo::serialize(mm_archive& archive)
+{
+    archive.serialize("account", account);
+    archive.serialize_list("ore", "amount", ore);
+    archive.serialize_list("items", "item", items);
+}
+
 void c_vehicle_record::serialize(mm_archive& archive)
 {
     archive.serialize("transform", transform);
@@ -74,8 +81,7 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("spawned_file_size", spawned_file_size);
     archive.serialize("is_switched_off", is_switched_off);
     archive.serialize("is_awaiting_reset", is_awaiting_reset);
-    archive.serialize_list("cargo", "material", cargo);
-    archive.serialize_list("stored_items", "item", stored_items);
+    archive.serialize("kept_cargo", cargo);
 }
 
 c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform, uint32_t reserved_id)
@@ -124,6 +130,9 @@ void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_contain
 void c_vehicle_record_list::serialize(mm_archive& archive)
 {
     archive.serialize("vehicle_counter", vehicle_counter);
+    if (!archive.is_writing())
+        waiting_cargo.clear();
+    archive.serialize_list("waiting_cargo", "cargo", waiting_cargo);
     if (!archive.is_writing())
     {
         records.clear();

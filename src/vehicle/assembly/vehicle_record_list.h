@@ -16,13 +16,24 @@ class mm_camera;
 class mm_immediate_drawing;
 struct c_vehicle_local_container_entry;
 
-// What a player had put into a locker of a vehicle that starts as new.
+// An item that a player had put into a locker.
 struct c_stored_item
 {
     void serialize(mm_archive& archive);
 
     c_item_data item;
     mm_string locker; // name of its definition
+};
+
+// What players had put into a vehicle that starts as new.
+struct c_vehicle_cargo
+{
+    void serialize(mm_archive& archive);
+    bool is_empty() const { return ore.empty() && items.empty(); }
+
+    uint64_t account = 0;     // see c_vehicle_record_list::waiting_cargo
+    std::vector<int32_t> ore; // by the vehicle's coal stores, and for each by c_vehicle_coal_island::e_material
+    std::vector<c_stored_item> items;
 };
 
 struct c_vehicle_record
@@ -69,8 +80,7 @@ struct c_vehicle_record
     uint64_t spawner_account = 0;                     // of the player who bought it
     uint32_t spawned_body_count = 0;                  // its bodies, if a player bought it
     uint32_t spawned_file_size = 0;                   // bytes of its text, if a player bought it
-    std::vector<int32_t> cargo;                       // for its hoppers at the next first spawn, see take_cargo
-    std::vector<c_stored_item> stored_items;          // for its lockers then, see take_stored_items
+    c_vehicle_cargo cargo;                            // is aboard after its next first spawn
     mm_string addon_tags;
     mm_string parent_mission_path;
     uint32_t parent_mission_component_id = UINT32_MAX;
@@ -99,4 +109,6 @@ public:
 
     uint32_t vehicle_counter = 0;                             // the last id handed out
     mm_ring_queue<std::unique_ptr<c_vehicle_record>> records; // in creation order
+    // Of the vehicles that players have taken into a workbench, for those that they spawn next. One per account.
+    std::vector<c_vehicle_cargo> waiting_cargo;
 };

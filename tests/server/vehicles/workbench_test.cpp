@@ -145,25 +145,49 @@ TEST_F(workbench, gives_no_uranium_for_iron_ore)
 TEST_F(workbench, ore_stays_with_a_vehicle_that_is_returned_or_changed)
 {
     get_difficulty_settings().teleport_vehicle = true;
-    const std::string truck = vehicle_text({part("hopper", 0)});
+    // Each hopper holds one piece, and coal if there is no ore.
+    const std::string cart = vehicle_text({part("hopper", 0)});
+    const std::string truck = vehicle_text({part("hopper", 0), part("hopper", 1)});
+    const auto get_gold_ore = [&](uint32_t id)
+    {
+        std::vector<int32_t> amounts;
+        for (const auto& store : scene.local_vehicles->find_vehicle(id)->coal_islands)
+        {
+            EXPECT_EQ(store->get_total(), 1);
+            amounts.push_back(store->amount[3]);
+        }
+        return amounts;
+    };
+    const auto load_gold_ore = [&](uint32_t hopper) {
+        scene.local_vehicles->find_vehicle(1)->coal_islands.at(hopper)->amount = {0, 0, 0, 1};
+    };
     spawn(truck);
     update_world(2);
-    const auto get_gold_ore = [&](uint32_t id) -> int32_t&
-    { return scene.local_vehicles->find_vehicle(id)->coal_islands[0]->amount[3]; };
-    get_gold_ore(1) = 1;
+    load_gold_ore(1);
     for (int i = 0; i < 2; ++i)
         ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
     update_world(63);
     ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
-    EXPECT_EQ(get_gold_ore(1), 1);
+    EXPECT_THAT(get_gold_ore(1), ElementsAre(0, 1)) << "the other one's coal drives the truck";
 
-    ask<c_client_to_server_request_edit_vehicle>(ada, 1u);
-    for (const std::string& design : {raft, truck, truck})
+    load_gold_ore(0);
+    ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+    ask<c_client_to_server_request_edit_vehicle>(ada, 1u); // before it has been unloaded
+    mm_archive saved(e_archive_format::xml, true), restored(e_archive_format::xml, false);
+    scene.vehicles->serialize(saved);
+    mm_string text;
+    saved.get_output_text(text, false);
+    ASSERT_TRUE(restored.load_text(text));
+    c_vehicle_record_list list;
+    list.serialize(restored);
+    scene.vehicles->waiting_cargo = list.waiting_cargo;
+    for (const std::string& design : {raft, cart, truck, truck})
         spawn(design);
     update_world(63);
-    ASSERT_TRUE(scene.local_vehicles->find_vehicle(4));
-    EXPECT_EQ(get_gold_ore(3), 1);
-    EXPECT_EQ(get_gold_ore(4), 0);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(5));
+    EXPECT_THAT(get_gold_ore(3), ElementsAre(1));
+    EXPECT_THAT(get_gold_ore(4), ElementsAre(1, 0));
+    EXPECT_THAT(get_gold_ore(5), ElementsAre(0, 0));
 }
 
 TEST_F(workbench, items_stay_in_the_lockers_of_a_vehicle_that_is_returned_or_changed)

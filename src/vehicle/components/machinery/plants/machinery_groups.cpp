@@ -125,6 +125,7 @@ void join_coal_island(c_scene_vehicle_component_steam& first, c_vehicle_coal_isl
             if (part.coal_island)
                 return false;
             part.coal_island = &island;
+            island.has_hopper |= part.is_hopper();
             if (part.is_hopper())
                 island.capacity += part.get_voxel_count();
             else if (part.get_kind() == e_steam_kind::firebox)

@@ -73,6 +73,7 @@ struct c_vehicle_coal_island
     void serialize(mm_archive& archive);
 
     uint32_t capacity = 0;
+    bool has_hopper = false;
     std::array<int32_t, material_count> amount = {};
 };
 
