@@ -161,7 +161,8 @@ TEST_F(oil_slow, tanker_brings_oil_from_a_well_at_sea_to_the_refinery)
     const auto slow_down = [&](float speed)
     {
         shared_world::hold(*client, {character_button_down});
-        EXPECT_TRUE(run_until([&] { return vec3_length(get_body(tanker).linear_velocity) < speed; }, 1200));
+        // It sails toward +z. Waves keep moving it to the sides, up and down.
+        EXPECT_TRUE(run_until([&] { return get_body(tanker).linear_velocity.z < speed; }, 1200));
         shared_world::hold(*client, {});
     };
     const uint64_t departure = network.network_tick;
