@@ -4,7 +4,7 @@ from world.components.plants import coupling, couplings
 from world.lib.definition import (DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, RIGHT, SPECIALIST_EQUIPMENT,
                                   STRETCHES, STRETCHES_Z, UP, box, electric, node_in, node_out, span)
 from world.lib.mechanics import CAN_RENAME, HIDDEN, PRIMARY, SECONDARY, part, sounds
-from world.lib.mesh import METAL, Mesh
+from world.lib.mesh import DARK, METAL, Mesh
 
 HINGE, SLIDER = 0, 1
 MOTOR, VELOCITY, PUSH_PULL, PUMPJACK, SPRING = 0x100, 0x200, 0x1000, 0x4000, 0x10000
@@ -49,9 +49,14 @@ def make():
                "way.", MOTOR, [angle, turns, electric()], constraint_range_of_motion=0.5, max_motor_force=20)
     make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns on and on, at any speed.", MOTOR | VELOCITY,
                [spin, turns, electric()], max_motor_force=20, max_motor_speed=1, tags="crane,turntable")
+    # Two lugs of the base hold the head's tongue on a pin.
+    fork = Mesh().add_cells(BASE, inset=0.005).add_cylinder((0, 0.25, 0), 2, 0.03, 0.22, DARK)
+    for side in (-0.08, 0.08):
+        fork.add_box((-0.05, 0.1, side - 0.02), (0.05, 0.3, side + 0.02), METAL)
+    tongue = Mesh().add_cells([ORIGIN], METAL, 0.01).add_box((-0.05, -0.3, -0.05), (0.05, -0.1, 0.05), METAL)
     make_joint("multibody_robotic_hinge_01", "Robotic Hinge", "Tilts its top to an angle, up to a quarter turn each "
                "way.", MOTOR, [tilt, turns, electric()], child=(0, 2, 0), passable_cells=[UP], constraint_type=HINGE,
-               constraint_axis=2, constraint_range_of_motion=0.5, max_motor_force=20)
+               constraint_axis=2, constraint_range_of_motion=0.5, max_motor_force=20, mesh=fork, head=tongue)
 
     # Both rings seal against the plane between them, so their openings face each other.
     ring = [cell for cell in span((0, 0, 0), (4, 0, 4)) if 0 in (cell[0], cell[2]) or 4 in (cell[0], cell[2])]
