@@ -119,9 +119,10 @@ end
 
 ORE_SCRIPT = """\
 -- Buys ore and ingots at the start island. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold.
+-- 100 m hold. Also supplies fuel to the players' islands.
 local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
 local REACH = 100
+local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 local EVERYONE = -1
 
 g_savedata = {vehicles = {}} -- the loaded ones
@@ -169,7 +170,7 @@ end
 -- Coupled hoppers share their contents, and what is taken out is gone only a few ticks later. So they are emptied one
 -- after the other.
 local wait = 0
-function onTick()
+local function empty_next_hopper()
     wait = wait - 1
     if wait > 0 or #hoppers == 0 then return end
     wait = 10
@@ -186,6 +187,27 @@ function onTick()
     if earned > 0 then server.setCurrency(server.getCurrency() + earned) end
     server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. ".", 4)
     earned = 0
+end
+
+-- New vehicles, and those that return to their workbench, take their fuel from the island's stock.
+local function supply_fuel()
+    for vehicle in pairs(get_vehicles()) do
+        local place, found = server.getVehiclePos(vehicle)
+        if found and server.getTilePurchased(place) then
+            local coal, uranium, diesel, jet_fuel = server.getTileInventory(place)
+            if coal < COAL or diesel < DIESEL or jet_fuel < JET_FUEL then
+                server.setTileInventory(place, math.max(coal, COAL), uranium, math.max(diesel, DIESEL),
+                    math.max(jet_fuel, JET_FUEL))
+            end
+        end
+    end
+end
+
+local ticks = 0
+function onTick()
+    ticks = ticks + 1
+    if ticks % 3600 == 0 then supply_fuel() end
+    empty_next_hopper()
 end
 """
 
