@@ -16,9 +16,9 @@
 // "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs EGL, which
 // nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX
 // DY" and "wheel STEPS", with positions in pixels of the screenshot. A gamepad: "pad BUTTON [down|up]" and "axis AXIS
-// VALUE", both counted from 0. "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another one or a vehicle
-// moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle
-// editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
+// VALUE", both counted from 0, and "pad unplug". "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another
+// one or a vehicle moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control
+// of the vehicle editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -335,6 +335,8 @@ bool use_screen(const std::string& line, player_screen& screen)
     }
     else if (float value; action == "axis" && words >> number >> value)
         is_done = screen.move_pad_axis(number, value);
+    else if (line == "pad unplug")
+        screen.unplug_pad();
     else if (action == "pad" && words >> number)
     {
         words >> change;
@@ -549,7 +551,10 @@ int main(int argc, char** argv)
                                         std::make_shared<c_character_visual_data>());
     c_application_state_game application;
     application.on_logic_to_game_event = print;
-    player_screen screen(platform, application);
+    mm_vec2i size = player_screen::full_size;
+    if (const char* const wanted = std::getenv("SCREEN_SIZE"))
+        std::sscanf(wanted, "%dx%d", &size.x, &size.y);
+    player_screen screen(platform, application, size);
     const auto join = [&]
     {
         for (std::unique_ptr<c_event_logic_to_game> event; application.logic_to_game_queue.pop(event);)

@@ -163,6 +163,7 @@ public:
         application.on_gamepad_buttons(get_pad(), static_cast<int32_t>(button), is_down ? press_action : 0);
         return true;
     }
+    void unplug_pad() { get_pad().present = false; } // The device doesn't report a release.
 
     const int32_t width, height; // pixels
 
