@@ -152,7 +152,8 @@ void c_game_state_simulation::on_gamepad_axes(const c_game_state_context& contex
     if (interface->emote_wheel->is_open())
         return interface->emote_wheel->add_pointer_movement(
             remove_dead_zone(read_stick(gamepad, action_axis_view_x, action_axis_view_y)));
-    if (!is_world_ready() || creative_menu_visible || (player_camera.parameters.is_in_seat && !look_latch))
+    if (!(photo_mode_active ? is_world_ready() && !creative_menu_visible : is_gameplay_input_enabled()) ||
+        (player_camera.parameters.is_in_seat && !look_latch))
         return;
     if (!photo_mode_active || photo_mode_free_camera)
         player_camera.turn(remove_dead_zone(read_stick(gamepad, action_axis_view_x, action_axis_view_y)) *
@@ -175,7 +176,9 @@ void c_game_state_simulation::on_gamepad_buttons(const c_game_state_context& con
         ui.post_action(sim_action_photo_exit);
     else if (goes_back && creative_menu_visible)
         creative_menu_visible = false;
-    else
+    else if (goes_back && is_keypad_open())
+        close_keypad(context);
+    else if (!is_keypad_open())
         handle_binding(context, control, action == press_action);
 }
 

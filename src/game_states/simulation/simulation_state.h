@@ -78,7 +78,10 @@ public:
     void apply_logic_to_game_event(const c_event_logic_to_game& event);
 
     bool is_world_ready() const { return game_logic.is_map_minimised; } // False while the map covers the world.
-    bool is_character_blocked() const { return photo_mode_active || creative_menu_visible || !is_world_ready(); }
+    bool is_character_blocked() const
+    {
+        return photo_mode_active || creative_menu_visible || is_keypad_open() || !is_world_ready();
+    }
     bool is_free_view_held() const { return look_latch && player_camera.parameters.is_in_seat; }
 
     c_game_logic& game_logic;

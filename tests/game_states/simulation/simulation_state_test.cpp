@@ -225,10 +225,24 @@ TEST_F(in_game, weather_slider_sends_one_request_on_release)
 
 TEST_F(in_game, keypad_submits_both_fields_once)
 {
-    apply(c_event_logic_to_game_show_keypad_input{
-        {"Keypad", "A", "B"}, {}, static_cast<int32_t>(e_button_type::keypad_double), 7, 1, {1, 2, 3}});
+    const c_event_logic_to_game_show_keypad_input keypad = {
+        {"Keypad", "A", "B"}, {}, static_cast<int32_t>(e_button_type::keypad_double), 7, 1, {1, 2, 3}};
+    apply(keypad);
+    state.on_gamepad_buttons(context, {}, get_input_action_table().actions[action_ui_back].pad_button, press_action);
+    wait(3);
+    EXPECT_TRUE(state.is_gameplay_input_enabled());
+    EXPECT_TRUE(take_requests<c_client_to_server_request_set_vehicle_button_float_input>().empty());
+
+    apply(keypad);
     wait(30);
     EXPECT_FALSE(state.is_gameplay_input_enabled());
+    EXPECT_TRUE(state.is_character_blocked());
+    mm_joystick_state gamepad;
+    gamepad.present = true;
+    gamepad.axes[3] = 1;
+    state.player_camera.frame_time = 0.1f;
+    state.on_gamepad_axes(context, gamepad);
+    EXPECT_EQ(state.player_camera.pitch, 0);
     click(*view().keypad_input->boxes[0]);
     for (const char character : std::string_view("12.5"))
         state.on_char_input(context, static_cast<uint32_t>(character));

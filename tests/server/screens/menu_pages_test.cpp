@@ -58,6 +58,14 @@ TEST_F(menu_pages, settings_take_effect_when_applied)
     click(*view.tab_bar->tabs[view.controls_tab]);
     wait();
 
+    click(*view.key_rows[action_up]->key_button);
+    wait();
+    EXPECT_TRUE(view.key_target->is_capturing());
+    strike_pad(get_input_action_table().actions[action_ui_back].pad_button); // The player may have no keyboard.
+    EXPECT_FALSE(view.key_target->is_capturing());
+    EXPECT_TRUE(view.is_open());
+    wait();
+
     // The key belongs to another action, so it has to be pressed twice.
     click(*view.key_rows[action_up]->key_button);
     wait();

@@ -270,9 +270,10 @@ bool mm_ui_element_editbox::handle_gamepad_button(mm_ui_draw_context& ui, int32_
 {
     if (!is_enabled || action != press_action || !(ui.gamepad_flags & (ui_gamepad_select | ui_gamepad_back)))
         return false;
-    if (enter_action != 0)
+    const bool is_confirmed = ui.gamepad_flags & ui_gamepad_select;
+    if (is_confirmed && enter_action != 0)
         ui.actions.push_back(enter_action);
     if (ui.focus_element == this)
         ui.set_focus(nullptr);
-    return true;
+    return is_confirmed; // Back then closes the menu, like Escape.
 }

@@ -3,6 +3,7 @@
 #include "platform/input/key_codes.h"
 #include "platform/platform_api.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/ui.h"
 
 namespace
 {
@@ -104,6 +105,8 @@ void c_ui_key_target::handle_mouse_button(mm_ui_draw_context& ui, int32_t button
 
 bool c_ui_key_target::handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action)
 {
+    if (!is_pad && action != press_action && ui.gamepad_flags & ui_gamepad_back)
+        captured = nullptr; // A player without a keyboard must get out, too.
     if (!captured || !is_pad || action == press_action)
         return true;
     mm_input_action* const holder = table.find_by_pad_button(pad, button, captured->group);
