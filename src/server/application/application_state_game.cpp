@@ -241,7 +241,10 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
     }
     apply_logic_to_game_events(application_data);
     if (menus->ui)
+    {
+        input->release_removed_gamepads();
         menus->update_interface(static_cast<uint32_t>(get_time_ns() / 1000000));
+    }
     control_update_thread();
     switch_game_state(context);
     if (!has_graphics)

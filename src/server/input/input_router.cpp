@@ -17,6 +17,10 @@
 #include "server/input/menu_controller.h"
 #include "ui/screens/map/mission_map.h"
 
+#include <algorithm>
+#include <functional>
+#include <utility>
+
 c_game_state* c_input_router::get_input_state() const
 {
     return menus.pause_menu->is_open() ? nullptr : application.game_states->current;
@@ -136,6 +140,22 @@ void c_input_router::on_gamepad_buttons(const mm_joystick_state& gamepad, int32_
         go_back_in_menu();
 }
 
+void c_input_router::release_removed_gamepads()
+{
+    for (mm_joystick_state& gamepad : session.platform.input.joysticks)
+    {
+        const auto is_off_center = [](float axis) { return axis != 0; };
+        if (gamepad.present || (std::ranges::none_of(gamepad.axes, is_off_center) &&
+                                std::ranges::none_of(gamepad.buttons, std::identity())))
+            continue;
+        for (size_t button = 0; button < gamepad.buttons.size(); ++button)
+            if (std::exchange(gamepad.buttons[button], false))
+                on_gamepad_buttons(gamepad, static_cast<int32_t>(button), 0);
+        gamepad.axes = {};
+        on_gamepad_axes(gamepad);
+    }
+}
+
 void c_input_router::go_back_in_menu()
 {
     mm_ui_draw_context& context = menus.ui->context;
@@ -143,6 +163,8 @@ void c_input_router::go_back_in_menu()
         return;
     if (menus.pause_menu->get_state() == e_pause_menu_state::main_page)
         menus.toggle_pause_menu();
+    else if (menus.pause_menu->get_state() == e_pause_menu_state::chat_entry)
+        menus.end_chat_entry();
     else
         context.actions.push_back(pause_action_back);
 }

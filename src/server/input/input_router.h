@@ -31,6 +31,7 @@ public:
     void on_gamepad_axes(const mm_joystick_state& gamepad);
     void on_gamepad_buttons(const mm_joystick_state& gamepad, int32_t button, int32_t action);
 
+    void release_removed_gamepads(); // A removed gamepad keeps its last state and would hold its buttons and sticks.
     void reset_character_input();
 
 private:

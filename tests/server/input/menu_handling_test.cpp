@@ -8,6 +8,7 @@
 #include "platform/machine/crash_handler.h"
 #include "render/base/resources/resource_texture.h"
 #include "server/client/session_client.h"
+#include "server/input/input_router.h"
 #include "server/input/menu_controller.h"
 #include "server/player_at_machine.h"
 #include "support/test_folder.h"
@@ -368,6 +369,25 @@ TEST_F(menus, can_be_navigated_with_a_gamepad)
     EXPECT_EQ(page(), closed);
 }
 
+TEST_F(menus, removing_a_gamepad_releases_its_buttons_and_sticks)
+{
+    const c_character_input& input = simulation.player_input;
+    mm_joystick_state& gamepad = platform.input.joysticks[0];
+    const int32_t jump = binding_of(action_jump).pad_button;
+    gamepad.present = gamepad.buttons[static_cast<size_t>(jump)] = true;
+    application.on_gamepad_buttons(gamepad, jump, press_action);
+    tilt_stick(0, -1);
+    wait();
+    EXPECT_EQ(input.buttons, 1u << character_button_jump);
+    EXPECT_EQ(input.move.y, 1);
+
+    gamepad.present = false;
+    application.input->release_removed_gamepads();
+    EXPECT_EQ(input.buttons, 0u);
+    EXPECT_EQ(input.move, mm_vec2());
+    EXPECT_EQ(input.axes[1], 0);
+}
+
 TEST_F(menus, let_a_player_with_only_a_gamepad_change_a_volume)
 {
     mm_ui_draw_context& ui = application.menus->ui->context;
@@ -544,6 +564,10 @@ TEST_F(menus, send_a_chat_line_with_enter_and_drop_it_with_escape)
     strike(key_enter);
     type("never mind");
     strike(key_escape);
+    EXPECT_EQ(page(), closed);
+    strike(key_enter);
+    type("nor this");
+    strike_pad(binding_of(action_ui_back).pad_button);
     EXPECT_EQ(page(), closed);
     application.on_key(key_enter, press_action);
     type("t"); // The key's own character, if the chat is bound to a letter.
