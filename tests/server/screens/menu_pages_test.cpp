@@ -124,6 +124,24 @@ TEST_F(menu_pages, load_page_deletes_only_the_chosen_save)
     EXPECT_EQ(pause_menu.load_view->get_chosen_name(), "second");
 }
 
+TEST_F(menu_pages, gamepad_selects_the_context_menus_first_entry_and_then_moves_the_map_again)
+{
+    c_mission_map& map = *application.menus->mission_map;
+    const auto press = [&](e_input_action action)
+    {
+        for (const int32_t state : {press_action, 0})
+            map.handle_gamepad_buttons(0, get_input_action_table().actions[action].pad_button, state);
+        map.update(*application.scene, now_ms += 50);
+    };
+    map.toggle();
+    press(action_ui_context);
+    EXPECT_EQ(map.root.context.hover_element, map.screen->context_menu->entries.front()->button);
+    press(action_ui_select);
+    EXPECT_TRUE(map.waypoint);
+    map.handle_gamepad_axes({}, {});
+    EXPECT_EQ(map.root.context.hover_element, nullptr);
+}
+
 TEST_F(menu_pages, map_bounds_the_dashes_of_a_zone)
 {
     for (const auto& [radius, dashes] :

@@ -452,6 +452,7 @@ void c_mission_map::open_context_menu(mm_vec2 point)
     context_menu_mission = static_cast<uint32_t>(hover.value_2);
     screen->context_menu->open(root.context, {waypoint.has_value(), active_mission.has_value(), is_on_mission()},
                                {point.x * view.camera.aspect, point.y});
+    root.context.preferred_hover = screen->context_menu->entries.front()->button;
     context_menu_position = view.camera.to_world(point);
 }
 
@@ -522,6 +523,8 @@ bool c_mission_map::handle_gamepad_axes(mm_vec2 left_stick, mm_vec2 right_stick)
         return false;
     if (is_modal())
         return root.handle_gamepad_axes(left_stick);
+    if (std::exchange(root.context.is_navigating, false)) // The sticks and buttons act on the map again.
+        root.context.set_hover(nullptr);
     if (vec2_length_squared(left_stick) > stick_dead_zone_squared)
     {
         is_gamepad_active = true;
@@ -557,10 +560,12 @@ bool c_mission_map::handle_gamepad_buttons(int32_t pad, int32_t button, int32_t 
     if (pressed & (ui_gamepad_tab_left | ui_gamepad_tab_right))
     {
         const uint32_t count = get_game_mode_settings().unlock_all_components ? 5 : 6; // The last is research.
-        overlay_index = (overlay_index + (pressed & ui_gamepad_tab_left ? count - 1 : 1)) % count;
-        if (screen->get_view_mode() == e_map_view::research)
+        const bool is_research = screen->get_view_mode() == e_map_view::research;
+        const uint32_t shown = is_research ? count - 1 : static_cast<uint32_t>(screen->overlay_mode);
+        if (is_research)
             show(e_map_view::none);
-        root.context.post_action(c_ui_element_map_interface::button_actions[overlay_index]);
+        const uint32_t step = pressed & ui_gamepad_tab_left ? count - 1 : 1;
+        root.context.post_action(c_ui_element_map_interface::button_actions[(shown + step) % count]);
     }
     else if (is_modal())
     {

@@ -86,7 +86,6 @@ private:
     bool is_gamepad_active = false;
     bool is_research_populated = false, is_research_stale = false;
     float zoom_blend = 1;                   // The part of the way to the targets that the camera covers per frame.
-    uint32_t overlay_index = 0;             // Of the button that the gamepad selected.
     std::optional<uint32_t> fog_tile_count; // Revealed tiles when the fog was built.
     std::optional<mm_vec2> hover_pointer;   // Not sent to the logic yet.
     mm_vec3d player_position, context_menu_position, fast_travel_target, mission_position;
