@@ -143,7 +143,11 @@ void c_microprocessor_editor::press_on_graph()
 {
     if (const c_microprocessor_component_descriptor* const type = get_picked_type())
     {
-        if (graph.place(type->type, get_graph_cell_at(pointer)) != 0 && !is_shift_held)
+        if (graph.place(type->type, get_graph_cell_at(pointer)) == 0)
+            return;
+        if (is_shift_held)
+            is_placing_several = true;
+        else
             pick_item(nullptr);
         return;
     }
@@ -202,7 +206,11 @@ bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
     // Modifiers come first: an edit box consumes every key, and a missed release would leave one held.
     const bool is_press = action == press_action;
     if (key == key_left_shift || key == key_right_shift)
+    {
         is_shift_held = is_press;
+        if (!is_press && is_placing_several)
+            pick_item(nullptr);
+    }
     else if (key == key_left_alt || key == key_right_alt)
         is_alt_held = is_press;
     else if (key == key_left_control || key == key_right_control || key == key_left_super || key == key_right_super)

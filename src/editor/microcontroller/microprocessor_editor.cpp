@@ -233,6 +233,7 @@ bool c_microprocessor_editor::handle_ui_action(uint32_t action)
 void c_microprocessor_editor::pick_item(const component_chooser_item* item)
 {
     picked = item;
+    is_placing_several = false;
     panel->chooser->select(ui->context, item);
     if (item)
         graph.selection.clear();

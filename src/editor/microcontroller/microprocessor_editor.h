@@ -116,6 +116,7 @@ private:
     uint32_t& backup_slot;
     mm_array<mm_string>& hotbar_keys;
     const component_chooser_item* picked = nullptr; // What a click on the graph places.
+    bool is_placing_several = false; // Shift was held at the last placement. Releasing it puts `picked` away.
     mm_ui* ui = nullptr;
     e_microprocessor_screen previous_screen = e_microprocessor_screen::design;
     e_microprocessor_screen main_screen = e_microprocessor_screen::design; // DESIGN or LOGIC, whichever was last.

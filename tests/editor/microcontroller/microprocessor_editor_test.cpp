@@ -154,6 +154,20 @@ TEST_F(microprocessor_editor, pasted_components_cover_no_others)
         }
 }
 
+TEST_F(microprocessor_editor, shift_places_several_until_it_is_released)
+{
+    click_text("LOGIC");
+    place("NOT", {-2, 0});
+    const size_t count = design.group.components.size();
+    editor.on_key(key_left_shift, press_action);
+    place("NOT", {-1, 0});
+    click_graph({0.1f, 0.1f});
+    EXPECT_EQ(design.group.components.size(), count + 2);
+    editor.on_key(key_left_shift, 0);
+    click_graph({1.1f, 0.1f});
+    EXPECT_EQ(design.group.components.size(), count + 2);
+}
+
 TEST_F(microprocessor_editor, copy_paste_cut_and_undo_keep_ids_and_links_in_the_saved_file)
 {
     place_linked_gates();
