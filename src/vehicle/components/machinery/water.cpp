@@ -247,6 +247,7 @@ void c_scene_vehicle_component_water::update_valve()
 }
 
 // Throws water from the pipes along the front axis. Like a fire hose, it reaches as far as the pressure drives it.
+// Joints and hoses on the way take most of the pressure, but not the flow: the nozzle makes up for it.
 void c_scene_vehicle_component_water::update_cannon(const c_component_tick& context)
 {
     constexpr uint32_t water = 1 << fluid_fresh_water | 1 << fluid_sea_water;
@@ -275,8 +276,9 @@ void c_scene_vehicle_component_water::update_cannon(const c_component_tick& cont
     const mm_vec3 forward = get_world_direction({0, 0, definition->get_mirror_signs().z < 0 ? -1.0f : 1.0f});
     const mm_vec3d nozzle = position + vec3d_init_from_vec3(forward * muzzle);
     const mm_vec3 own_speed = propulsion::velocity_at(context.body_object, nozzle) * (2 / ticks_per_second);
-    jet->push(nozzle, forward * (top_speed * pressure * std::sqrt(moved.vol_total / max_flow)) + own_speed, false, {},
-              width);
+    const float surplus = min(fluids[0].demand / (2 * max_flow), 1.0f); // 1 if twice as much could flow
+    const float speed = top_speed * max(pressure, surplus) * std::sqrt(moved.vol_total / max_flow);
+    jet->push(nozzle, forward * speed + own_speed, false, {}, width);
 }
 
 int c_scene_vehicle_component_water::push_lua_data(lua_State* lua) const

@@ -138,24 +138,43 @@ TEST_F(connected_machines, turret_gun_gets_its_rounds_at_every_angle)
 
 TEST_F(connected_machines, fireboat_puts_out_a_ship_ten_meters_away)
 {
-    vehicle_design boat;
-    boat.add("fluid_port", {0, -8, 0}).turn(upside_down).add("fluid_pump", {0, -7, 0}).turn(top_to_back);
-    for (int32_t y = -5; y < -1; ++y)
-        boat.add("trans_straight", {0, y, 0}).turn(top_to_back);
-    boat.add("trans_omni", {0, -1, 0}).add("water_cannon", {0, -1, 1});
-    boat.add("battery_large", {2, -7, 0}).link({2, -7, 0}, {0, -7, 0}, electric);
-    const c_scene_vehicle& fireboat = spawn(boat.make_static(), {0, 1.5, 0});
-    const c_scene_vehicle& ship = spawn(vehicle_design().fill({-4, 0, 0}, {4, 9, 2}).make_static(), {0, 0, 10});
-    c_scene_vehicle_body& hull = *ship.bodies[0];
-    hull.fire.ignite_component(hull.simulation, get_component(ship, {0, 4, 0}));
-    tick(900);
-    const uint32_t burning = hull.fire.count_cells();
-    ASSERT_GT(burning, 5u);
-    set_input(fireboat, {0, -7, 0}, true);
-    tick(300);
-    EXPECT_GE(hull.fire.count_cells(), burning) << "the cannon is closed";
-    set_input(fireboat, {0, -1, 1}, true);
-    EXPECT_TRUE(run_until([&] { return hull.fire.count_cells() == 0; }, 1800)) << hull.fire.count_cells();
+    struct
+    {
+        const char* description;
+        int32_t joints; // robotic pivots that the water passes through
+        double site;
+    } const rows[] = {{"fixed cannon", 0, 0}, {"cannon that turns and tilts", 2, 200}};
+    for (const auto& [description, joints, site] : rows)
+    {
+        SCOPED_TRACE(description);
+        vehicle_design boat;
+        boat.add("fluid_port", {0, -8, 0}).turn(upside_down).add("fluid_pump", {0, -7, 0}).turn(top_to_back);
+        for (int32_t y = -5; y < -1; ++y)
+            boat.add("trans_straight", {0, y, 0}).turn(top_to_back);
+        boat.add("battery_large", {2, -7, 0}).link({2, -7, 0}, {0, -7, 0}, electric).add("trans_omni", {0, -1, 0});
+        boat.make_static();
+        mm_vec3i end = {0, -1, 0}; // of the pipes
+        for (int32_t i = 0; i < joints; ++i, end.y += 3)
+        {
+            boat.add("multibody_robotic_pivot_01_a", end + mm_vec3i{-1, 1, 0}, R"(input_velocity="1")").next_body();
+            boat.add("multibody_robotic_pivot_01_b", end + mm_vec3i{-1, 2, 0});
+            boat.add("trans_omni", end + mm_vec3i{0, 2, 0}).add("trans_omni", end + mm_vec3i{0, 3, 0});
+        }
+        const mm_vec3i cannon = end + mm_vec3i{0, 0, 1};
+        boat.add("water_cannon", cannon);
+        const c_scene_vehicle& fireboat = spawn(boat, {site, 1.5 - 0.75 * joints, 0});
+        const c_scene_vehicle& ship = spawn(vehicle_design().fill({-4, 0, 0}, {4, 9, 2}).make_static(), {site, 0, 10});
+        c_scene_vehicle_body& hull = *ship.bodies[0];
+        hull.fire.ignite_component(hull.simulation, get_component(ship, {0, 4, 0}));
+        tick(900);
+        const uint32_t burning = hull.fire.count_cells();
+        ASSERT_GT(burning, 5u);
+        set_input(fireboat, {0, -7, 0}, true);
+        tick(300);
+        EXPECT_GE(hull.fire.count_cells(), burning) << "the cannon is closed";
+        set_input(fireboat, cannon, true);
+        EXPECT_TRUE(run_until([&] { return hull.fire.count_cells() == 0; }, 1800)) << hull.fire.count_cells();
+    }
 }
 
 TEST_F(connected_machines, fuel_rod_in_the_floor_irradiates_the_room_above_it)
