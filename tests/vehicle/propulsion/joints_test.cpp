@@ -113,6 +113,45 @@ TEST(multibody, stacked_joints_hold_a_load_on_a_long_arm)
     }
 }
 
+// Drift adds up: a gun turret that creeps by a degree per minute misses.
+TEST(multibody, turret_at_rest_keeps_its_gun_on_the_target)
+{
+    constexpr const char* to_right = "0,-1,0,1,0,0,0,0,1"; // the top
+    constexpr const char* ahead = "1,0,0,0,0,1,0,-1,0";
+    propulsion_rig rig;
+    rig.add_ground(0);
+    const c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                                   .add("multibody_turret_small_a", {-2, 0, -2}, R"(gear_ratio="5")")
+                                                   .fill({-8, -1, -8}, {8, -1, 8})
+                                                   .next_body()
+                                                   .add("multibody_turret_small_b", {-2, 1, -2})
+                                                   .fill({-2, 2, -2}, {2, 2, 2})
+                                                   .fill({0, 3, 0}, {0, 4, 0})
+                                                   .add("multibody_robotic_pivot_01_a", {1, 5, 0}, fast_joint)
+                                                   .turn(to_right)
+                                                   .next_body()
+                                                   .add("multibody_robotic_pivot_01_b", {2, 5, 0})
+                                                   .turn(to_right)
+                                                   .add("weapon_cannon_artillery", {2, 6, 0})
+                                                   .turn(ahead)
+                                                   .fill({2, 6, -8}, {2, 6, -1}, "weapon_shell_loader_artillery"),
+                                               {0, 0.7, 0});
+    const auto run = [&](int ticks)
+    {
+        for (int i = 0; i < ticks; ++i)
+        {
+            for (uint32_t body = 0; body < 3; ++body)
+                rig.physics.set_activate(&object_of(vehicle, body)); // as somebody who moves aboard does
+            rig.tick();
+        }
+    };
+    const auto get_angle = [&] { return rig.get_output<float>(vehicle, {-2, 0, -1}) * 360; };
+    run(300);
+    const float start = get_angle();
+    run(3600);
+    EXPECT_NEAR(get_angle(), start, 0.1f);
+}
+
 TEST(multibody, slider_travels_along_its_extenders)
 {
     propulsion_rig rig;

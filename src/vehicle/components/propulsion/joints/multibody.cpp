@@ -89,6 +89,8 @@ void c_scene_vehicle_component_multibody::serialize(mm_archive& archive, const c
     archive.serialize("total_rotation", total_travel);
     archive.serialize("axis_value", axis_value);
     archive.serialize("contained_volume", reservoir, context);
+    if (!archive.is_writing())
+        held_angle = previous_position;
     // The joint only reports its position after the first physics step.
     if (joint && !archive.is_writing() && context.has_flag(context.physics))
         joint->value = previous_position;
@@ -96,7 +98,7 @@ void c_scene_vehicle_component_multibody::serialize(mm_archive& archive, const c
 
 void c_scene_vehicle_component_multibody::reset()
 {
-    axis_value = previous_position = total_travel = 0;
+    axis_value = previous_position = total_travel = held_angle = 0;
     was_braking = false;
     reservoir.clear();
     for (const mm_shared_ptr<float>& memory : activation_memories)
@@ -343,6 +345,16 @@ auto c_scene_vehicle_component_multibody::update_hinge(mm_physics_scene& physics
     return result;
 }
 
+// Returns the speed that takes a motor at rest back to where it stopped. Bullet lets it creep under a load, by a degree
+// per minute. If the load is too heavy, the motor slips.
+float c_scene_vehicle_component_multibody::get_holding_speed()
+{
+    constexpr float max_error = 0.01f, speed_per_error = 5;
+    const float angle = joint->get_value();
+    held_angle = angle + clamped(wrap_once(held_angle - angle), -max_error, max_error);
+    return speed_per_error * wrap_once(held_angle - angle);
+}
+
 void c_scene_vehicle_component_multibody::drive_pivot(mm_physics_scene& physics, float step, motor_result& result)
 {
     const float power = electric_slot.get_power_factor();
@@ -352,9 +364,11 @@ void c_scene_vehicle_component_multibody::drive_pivot(mm_physics_scene& physics,
     if (has_flag(flag_velocity))
     {
         result.wakes = std::abs(axis_value * get_strength()) > 0.00001f;
+        if (result.wakes)
+            held_angle = joint->get_value();
         const float speed =
             two_pi * clamped(finite_or_zero(definition->settings->max_motor_speed * axis_value / gear), -10.0f, 10.0f);
-        physics.set_constraint_hinge_power(joint, true, speed, impulse * power);
+        physics.set_constraint_hinge_power(joint, true, result.wakes ? speed : get_holding_speed(), impulse * power);
         electric_slot.draw_power(finite_or_zero(0.09999999f * std::abs(speed) * max_force_scalar));
     }
     else

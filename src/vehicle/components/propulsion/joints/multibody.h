@@ -84,6 +84,7 @@ public:
     float axis_value = 0;        // the number input, smoothed by the power factor
     float previous_position = 0; // radians or meters
     float total_travel = 0;      // the unwrapped position
+    float held_angle = 0;        // where a motor for speed has stopped
 
     // Pumpjack. The coupled well head fills the reservoir.
     c_vehicle_fluid_contents reservoir;
@@ -116,6 +117,7 @@ private:
     motor_result update_slider(mm_physics_scene& physics);
     void drive_piston(mm_physics_scene& physics, float step, motor_result& result);
     motor_result update_hinge(mm_physics_scene& physics);
+    float get_holding_speed();
     void drive_pivot(mm_physics_scene& physics, float step, motor_result& result);
 
     bool was_braking = false;
