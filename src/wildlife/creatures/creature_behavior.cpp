@@ -130,6 +130,18 @@ private:
         const float ahead = min_ahead + draw() * depth;
         creature.move_target = creature.transform * mm_vec3d{(draw() * 2 - 1) * side, 0, -ahead};
     }
+    // Returns whether the creature can walk there. One that swims can't climb a quay.
+    bool is_dry(const mm_vec3d& point) const
+    {
+        constexpr double reach = 20, wading_depth = 0.2, beach_height = 0.6, wave_height = 0.3; // meters
+        const double water = creature.water_level, top = max(creature.get_position().y, water) + reach;
+        const double lowest = is_in_water() ? water - wading_depth : water + wave_height;
+        mm_vec3d ground;
+        mm_physics_scene_object* object = nullptr;
+        return physics.raycast_closest({{point.x, top, point.z}, {point.x, lowest, point.z}}, ground, object) &&
+               (!is_in_water() || ground.y < water + beach_height);
+    }
+    void pick_dry_point();
     const c_pseudo_object* find_live(uint32_t id) const
     {
         const c_pseudo_object* const object = scene.dynamics->find_object(id);
@@ -198,6 +210,22 @@ float c_creature_behavior::idle()
     return 0;
 }
 
+// Picks a point ahead, or in another direction if there is water, so that land animals stay on their island or deck.
+// One that swims looks for the shore.
+void c_creature_behavior::pick_dry_point()
+{
+    constexpr int32_t max_attempts = 12;
+    pick_point_ahead(10, 5, 5);
+    const mm_vec3d ahead = creature.move_target, &position = creature.get_position();
+    for (int32_t attempt = 1; attempt <= max_attempts && !is_dry(creature.move_target); ++attempt)
+    {
+        const double angle = draw() * 2 * pi_f64, distance = is_in_water() ? 10 * attempt : 5 + draw() * 5;
+        creature.move_target = position + mm_vec3d{std::sin(angle) * distance, 0, std::cos(angle) * distance};
+    }
+    if (!is_dry(creature.move_target))
+        creature.move_target = is_in_water() ? ahead : position;
+}
+
 float c_creature_behavior::wander()
 {
     if (!is_calm())
@@ -208,10 +236,11 @@ float c_creature_behavior::wander()
     if (++creature.action_counter > 300 && g_is_server)
     {
         creature.action_counter = 0;
-        if (creature.has_flag(creature_is_swimmer) && is_in_water())
+        const bool is_swimmer = creature.has_flag(creature_is_swimmer);
+        if (is_swimmer && is_in_water())
             pick_point_ahead(10, 5, 15);
         else if (draw() < 0.6f)
-            pick_point_ahead(10, 5, 5);
+            is_swimmer ? pick_point_ahead(10, 5, 5) : pick_dry_point();
         creature.is_state_changed = true;
     }
     if (get_level_distance_squared() <= 1)

@@ -651,3 +651,22 @@ TEST_F(wildlife_slow, kraken_holds_a_ship_until_it_is_despawned)
 {
     expect_monster_holds_ship_until_despawned(kraken, 1);
 }
+
+TEST_F(wildlife_slow, land_animals_stay_on_their_island)
+{
+    constexpr double half_side = 8;
+    constexpr int32_t cow = 18;
+    add_wall(sea + mm_vec3d{0, -4.5, 0}, {half_side, 5, half_side});
+    teleport_player(sea + mm_vec3d{0, 2, 0});
+    std::vector<uint32_t> herd;
+    for (int32_t i = 0; i < 4; ++i)
+        herd.push_back(
+            wait_until_live(*objects.spawn_creature(1, placed_at(sea + mm_vec3d{4.0 * i - 6, 1.5, 0}), cow)).id);
+    run(3000);
+    for (const uint32_t id : herd)
+    {
+        const mm_vec3d place = objects.find_creature(id)->get_position() - sea;
+        EXPECT_LT(max(std::abs(place.x), std::abs(place.z)), half_side + 1)
+            << place.x << " " << place.y << " " << place.z;
+    }
+}
