@@ -74,6 +74,20 @@ bool fits_on(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& gri
     return size.x < grid.size.x && size.y < grid.size.y && size.z < grid.size.z;
 }
 
+// Returns whether the workbench can take the vehicle. If not, the sender reads the reason.
+bool can_take(mm_network_peer& sender, const c_scene_vehicle& vehicle, const c_workbench& workbench)
+{
+    const bool is_occupied = vehicle.has_occupant();
+    if (!is_occupied && fits_on(vehicle, *workbench.grid))
+        return true;
+    sender.send<c_server_to_client_event_add_hud_notification>(
+        get_localized_text(e_text::warning),
+        is_occupied ? "The vehicle can't be edited while somebody uses its seats or ladders."
+                    : "The vehicle is too large for this workbench.",
+        notification_warning);
+    return false;
+}
+
 const c_scene_object_interactable* find_workbench_terminal(const c_workbench& workbench)
 {
     for (const auto& interactable : workbench.tile->interactables)
@@ -216,8 +230,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         if (record->entry->is_editable && is_static == workbench.grid->is_static && std::exchange(taken, record))
             return; // there are several
     }
-    const bool is_taken =
-        taken && !taken->entry->vehicle->has_occupant() && fits_on(*taken->entry->vehicle, *workbench.grid);
+    const bool is_taken = taken && can_take(sender, *taken->entry->vehicle, workbench);
     open_editor(session, sender, workbench.grid->get_position(), workbench,
                 is_taken ? take_into_workbench(session, sender, *taken, workbench) : nullptr);
 }
@@ -226,11 +239,11 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
 {
     c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
     const c_scene_vehicle* const vehicle = session.scene.local_vehicles->find_vehicle(request.vehicle_id);
-    if (!sender.character || !record || !vehicle || !record->is_editable || vehicle->has_occupant())
+    if (!sender.character || !record || !vehicle || !record->is_editable)
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
-    if (!workbench || !fits_on(*vehicle, *workbench.grid) ||
-        !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench))
+    if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
+        !can_take(sender, *vehicle, workbench))
         return;
 
     const auto design = take_into_workbench(session, sender, *record, workbench);

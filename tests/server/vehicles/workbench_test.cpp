@@ -3,6 +3,7 @@
 #include "network/events/environment_events.h"
 #include "network/events/map_events.h"
 #include "network/peer_data.h"
+#include "scene/ladder_list.h"
 #include "server/vehicles/vehicle_session.h"
 #include "support/captured_log.h"
 #include "support/near.h"
@@ -28,6 +29,7 @@ struct workbench_data
                                          <voxel_location_child y="1"/>)" +
                                           voxel);
         rom.add_definition("hinge_b", R"(<definition type="7" mass="1" value="100" flags="128">)" + voxel);
+        rom.add_definition("ladder", R"(<definition type="19" mass="1" value="2">)" + voxel);
         rom.add_definition("hopper", R"(<definition type="53" steam_component_type="7" mass="1" value="2">)" + voxel);
         rom.add_definition("locker", R"(<definition type="32" inventory_class="1" mass="1" value="2">)" + voxel);
         rom.add_definition(
@@ -344,6 +346,36 @@ TEST_F(workbench, leaves_what_is_too_large_or_only_has_it_between_its_parts)
     update_world(63);
     ask<c_client_to_server_request_use_workbench>(ada, grid_key);
     EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("<body")));
+}
+
+TEST_F(workbench, names_the_reason_why_it_leaves_a_vehicle)
+{
+    c_scene_object climber;
+    const std::string too_large = part("01_block", 0) + part("01_block", 40);
+    const std::string ladder = part("ladder", 0) + R"(<c d="ladder"><o r="1,0,0,0,1,0,0,0,1"><vp z="1"/></o></c>)";
+    uint32_t id = 0;
+    for (const bool is_occupied : {false, true})
+    {
+        spawn(vehicle_text({is_occupied ? ladder : too_large}));
+        update_world(63);
+        ++id;
+        if (is_occupied)
+        {
+            ASSERT_EQ(scene.ladders->segments.size(), 1u);
+            scene.ladders->segments[0]->climbers.push_back(&climber);
+        }
+        take<c_server_to_client_event_add_hud_notification>(ada);
+        ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+        ask<c_client_to_server_request_edit_vehicle>(ada, id);
+        const auto notes = take<c_server_to_client_event_add_hud_notification>(ada);
+        ASSERT_EQ(notes.size(), 2u) << "one for each request";
+        for (const auto& note : notes)
+            EXPECT_THAT(note.message, testing::HasSubstr(is_occupied ? "seats or ladders" : "too large"));
+        EXPECT_FALSE(scene.vehicles->find_record(id)->remove_requested);
+        if (is_occupied)
+            scene.ladders->segments[0]->climbers.clear();
+        scene.vehicles->find_record(id)->request_removal();
+    }
 }
 
 TEST_F(workbench, guests_change_no_vehicle_animal_island_or_money)
