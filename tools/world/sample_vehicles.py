@@ -492,7 +492,7 @@ def build_submarine():
     deck = roof + 1
     altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -5))
     missing = submarine.add("gate_function_3", (-2, deck, -5), TURNED_LEFT,
-                            property_text="clamp(1000+100*(y-11-31*x),0,1600)-z", custom_name="Missing Ballast (l)")
+                            property_text="clamp(900+100*(y-11-31*x),0,1600)-z", custom_name="Missing Ballast (l)")
     # While the submarine moves, its planes help.
     planes = submarine.add("gate_function_3", (-2, deck, -4), TURNED_LEFT,
                            property_text="clamp((y-min(11+31*x,0.5))*0.1,-0.5,0.5)*z", custom_name="Planes")
@@ -541,6 +541,11 @@ def build_submarine():
     submarine.link(open_hatch, "Result", hatch, "Open")
     for y in range(roof, top): # at the side, so that both seats can be seen from the hatch
         submarine.add("ladder", (1, y, 0), UP_LEFT)
+    # Swimmers climb aboard astern. A wall keeps them from walking off the tower.
+    for y in range(deck + 2, top + 1):
+        submarine.add("ladder", (0, y, -4), Y_ASTERN)
+    submarine.fill([(x, y, z) for x, y, z in span((-2, top + 1, -3), (2, top + 3, 2))
+                    if (abs(x) == 2 or z == 2) and (x, z) not in ((1, 2), (2, 2))], color=ORANGE) # not around the button
     opening = span((-1, roof, -2), (1, roof, 1))
     submarine.fill([(x, y, z) for x, y, z in span((-2, roof + 1, -3), (2, top - 1, 2)) if abs(x) == 2 or z in (-3, 2)],
                    color=ORANGE)

@@ -391,7 +391,15 @@ TEST_F(example_rides_slow, submarine)
     constexpr mm_vec3i hatch_button = {2, 18, 2};
     take_from_workbench(trip);
     ASSERT_FALSE(HasFatalFailure());
-    go(ada, get_place(hatch_button) + mm_vec3d{0, 1.2, 0});
+    const mm_vec3i ladder = {0, 16, -4}; // for swimmers
+    go(ada, get_place(ladder) - get_hull().transform.columns[2].xyz * 0.7 - mm_vec3d{0, 0.8, 0});
+    EXPECT_EQ(look_at(get_place(ladder)), "[f] Ladder");
+    tap("f");
+    ASSERT_TRUE(shared_world::own(ada).is_on_ladder());
+    hold_until({"w"}, [&] { return !shared_world::own(ada).is_on_ladder() && shared_world::own(ada).is_grounded; });
+    hold({});
+    session.run(60);
+    EXPECT_GT(shared_world::own(ada).get_position().y, get_place(hatch_button).y);
     look_at(get_place(hatch_button));
     tap("e");
     session.run(120);
