@@ -109,7 +109,8 @@ TEST(item_description, tells_how_to_use_the_item)
     fill_localization_table(files);
     using enum c_item_data::e_item;
     const std::pair<c_item_data::e_item, const char*> cases[] = {
-        {inventory_outfit_diving, ""},
+        {inventory_outfit_diving, "Air for 20 minutes, down to 250 m"},
+        {inventory_outfit_firefighting, ""},
         {inventory_equipment_binoculars, "Hold [$[action_equipment_use]] to look through"},
         {inventory_equipment_fire_extinguisher, "Hold [$[action_equipment_use]] to spray"},
         {inventory_equipment_underwater_welding_torch, "Hold [$[action_equipment_use]] to repair"},

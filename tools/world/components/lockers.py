@@ -102,6 +102,9 @@ ITEM_MESHES = """
     equipment_whistle equipment_speargun_unloaded
 """.split()
 
+# How long a full tank lasts and how deep the outfit protects its wearer, as in survival.cpp.
+AIR = {"inventory_outfit_diving": ", with air for 20 minutes, down to 250 m",
+       "inventory_outfit_scuba": ", with air for 5 minutes, down to 50 m"}
 
 # By caliber: the price of a Kinetic round, and the rounds in a locker. Other rounds cost twice as much.
 SHELLS = {"xs": (1, 50), "s": (1, 50), "v": (2, 50), "m": (5, 50), "l": (50, 1), "xl": (100, 1)}
@@ -126,7 +129,7 @@ def make():
     for item, (name, title, item_class) in enumerate(ITEMS, 1):
         # The vehicle's first spawn pays for coal and ammunition, and the refund for what is left of them.
         is_bulk = name == "inventory_equipment_coal" or "_shell_" in name
-        description = f"A locker stocked with: {title}. It is full again when the vehicle returns to its workbench."
+        description = f"A locker stocked with: {title}{AIR.get(name, '')}. It is full again when the vehicle returns to its workbench."
         if "_shell_" in name:
             caliber, kind = name.split("_")[-2:]
             price, rounds = SHELLS[caliber]
