@@ -553,6 +553,29 @@ TEST_F(machinery, gun_is_loaded_by_hand_with_its_own_shells_only)
     }
 }
 
+TEST_F(machinery, drum_takes_and_returns_as_many_rounds_as_fit)
+{
+    c_scene_vehicle& vehicle =
+        spawn(vehicle_design()
+                  .add("weapon_drum", {}, R"(property_ammo_type="6" property_ammo_damage="5")") // machine gun, empty
+                  .make_static(),
+              in_the_air);
+    weapon_part& drum = get_component<weapon_part>(vehicle, {});
+    c_item_data boxes[3];
+    std::ranges::fill(boxes, c_item_data{.item = c_item_data::inventory_equipment_shell_xs_ap, .uses = 40});
+    for (c_item_data& box : boxes)
+        EXPECT_TRUE(drum.load_ammo_item(box, /*commit*/ true));
+    EXPECT_EQ(drum.get_round_count(), 100u);
+    EXPECT_EQ(boxes[1].uses, 0);
+    EXPECT_EQ(boxes[2].uses, 20);
+    EXPECT_FALSE(drum.load_ammo_item(boxes[2], /*commit*/ true));
+
+    EXPECT_TRUE(drum.unload_ammo_to(boxes[2], /*commit*/ true));
+    EXPECT_EQ(drum.get_round_count(), 70u);
+    EXPECT_EQ(boxes[2].uses, 50);
+    EXPECT_FALSE(drum.unload_ammo_to(boxes[2], /*commit*/ true));
+}
+
 TEST_F(machinery, loading_a_gun_does_not_raise_the_refund)
 {
     for (const bool is_infinite : {true, false})

@@ -212,18 +212,20 @@ void c_scene_vehicle_component_weapon::append_faults(mm_string& tooltip) const
         propulsion::append_fault(tooltip, get_localized_text(e_text::weapons_disabled).c_str());
 }
 
+// A drum takes as many rounds as fit. Everything else takes one, and only when it is empty.
 bool c_scene_vehicle_component_weapon::load_ammo_item(c_item_data& item, bool commit)
 {
     const int32_t kinetic_item = get_ammunition_item(get_accepted_type(), 0);
     const auto item_damage = static_cast<uint32_t>(item.item - kinetic_item);
-    if (kinetic_item < 0 || item_damage >= no_ammunition || item.uses <= 0 || get_round_count() > 0 ||
-        get_capacity() == 0)
+    const uint32_t max_rounds = get_kind() == e_weapon_kind::drum ? get_capacity() : min(get_capacity(), 1u);
+    if (kinetic_item < 0 || item_damage >= no_ammunition || item.uses <= 0 || get_round_count() >= max_rounds)
         return false;
     if (commit)
     {
+        const uint32_t moved = min(max_rounds - get_round_count(), static_cast<uint32_t>(item.uses));
         ammo_damage = item_damage;
-        set_round_count(1);
-        --item.uses;
+        set_round_count(get_current_rounds() + moved);
+        item.uses -= static_cast<int32_t>(moved);
     }
     return true;
 }
@@ -232,13 +234,14 @@ bool c_scene_vehicle_component_weapon::unload_ammo_to(c_item_data& item, bool co
 {
     // With infinite ammunition a gun's round is a copy: the feed that it comes from still has it.
     const bool is_copy = get_kind() == e_weapon_kind::gun && get_game_mode_settings().infinite_ammo;
-    if (is_copy || get_current_rounds() == 0 || item.item != get_ammunition_item(ammo_type, ammo_damage) ||
-        item.uses >= get_item_definition(item.item).stack_limit)
+    const int32_t room = get_item_definition(item.item).stack_limit - item.uses;
+    if (is_copy || get_current_rounds() == 0 || item.item != get_ammunition_item(ammo_type, ammo_damage) || room <= 0)
         return false;
     if (commit)
     {
-        --get_current_rounds();
-        ++item.uses;
+        const uint32_t moved = min(get_current_rounds(), static_cast<uint32_t>(room));
+        get_current_rounds() -= moved;
+        item.uses += static_cast<int32_t>(moved);
     }
     return true;
 }
