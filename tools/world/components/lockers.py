@@ -100,6 +100,7 @@ ITEM_MESHES = """
     equipment_c4_detonator equipment_speargun equipment_speargun_ammo equipment_pistol equipment_pistol_ammo
     equipment_smg equipment_smg_ammo equipment_rifle equipment_rifle_ammo equipment_grenade equipment_glowstick
     equipment_whistle equipment_speargun_unloaded
+    equipment_shell_xs equipment_shell_s equipment_shell_v equipment_shell_m equipment_shell_l equipment_shell_xl
 """.split()
 
 # How long a full tank lasts and how deep the outfit protects its wearer, as in survival.cpp.
@@ -136,4 +137,5 @@ def make():
             description += f" The ammunition costs ${price * rounds * (1 if kind == 'k' else 2)} more."
         locker(name, title, description, item_class, item, (10 if is_bulk else 50) * item_class)
     for name in ITEM_MESHES:
-        place(ITEM_SHAPES[name.removeprefix("equipment_")]).write(f"meshes/component_inventory_{name}.mesh")
+        is_shell = "_shell_" in name  # made standing; this lays it down
+        place(ITEM_SHAPES[name.removeprefix("equipment_")], is_shell).write(f"meshes/component_inventory_{name}.mesh")

@@ -94,6 +94,10 @@ constexpr struct
                        {77, "outfit_plate_vest"},
                        {78, "outfit_armour_vest"}};
 
+// Ammunition, five kinds of each caliber, is items 42 to 71.
+constexpr const char* shell_mesh_names[] = {"equipment_shell_xs", "equipment_shell_s", "equipment_shell_v",
+                                            "equipment_shell_m",  "equipment_shell_l", "equipment_shell_xl"};
+
 struct mesh_loader
 {
     void load_standard_meshes()
@@ -135,6 +139,9 @@ struct mesh_loader
         c_component_family_meshes& family = add_family();
         for (const auto& [item, name] : item_mesh_names)
             family.item_meshes[item] = load(stem, name);
+        for (uint32_t caliber = 0; caliber < std::size(shell_mesh_names); ++caliber)
+            for (uint32_t kind = 0; kind < 5; ++kind)
+                family.item_meshes[42 + 5 * caliber + kind] = load(stem, shell_mesh_names[caliber]);
         family.speargun_unloaded_mesh = load(stem, "equipment_speargun_unloaded");
     }
 

@@ -106,8 +106,10 @@ TEST_F(component_definition, has_the_meshes_of_its_type)
     EXPECT_FALSE(track.wheel_lod_meshes[1]);
 
     const c_component_family_meshes& locker = *load_with(R"(type="32")").family_meshes;
-    EXPECT_TRUE(locker.item_meshes[78] && !locker.item_meshes[42]);
+    EXPECT_TRUE(locker.item_meshes[78] && !locker.item_meshes[0]);
     EXPECT_EQ(locker.item_meshes[23], locker.item_meshes[24]);
+    EXPECT_NE(locker.item_meshes[46], locker.item_meshes[47]) << "ammunition of another caliber";
+    EXPECT_TRUE(locker.item_meshes[71]);
 
     const c_vehicle_component_definition& controller = load_with(R"(type="37")");
     EXPECT_EQ(controller.mesh_data, &no_component_mesh);
