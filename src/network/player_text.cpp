@@ -116,7 +116,8 @@ bool looks_official(std::string_view name)
 
 mm_string clean_chat_line(std::string_view text)
 {
-    std::string line(text);
+    constexpr size_t max_length = 500; // bytes; the chat's own input is shorter
+    std::string line(truncate(text, max_length));
     std::ranges::replace_if(
         line, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
     return replace(line, control_characters, "");

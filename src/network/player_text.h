@@ -7,7 +7,8 @@
 #include "foundation/string.h"
 
 // Returns a chat line without control characters and those that change the direction of writing. Line breaks and tabs
-// become spaces.
+// become spaces. A changed client's long line is cut, because it would push the others' lines and its sender out of
+// view.
 mm_string clean_chat_line(std::string_view text);
 
 // Returns a vehicle's name, which may be a path, without control characters and no longer than a file's name.

@@ -47,10 +47,13 @@
 
 namespace
 {
+// Returns null for the vehicles that belong to islands and addons, which players can't edit, return or remove.
 c_vehicle_record* find_workbench_vehicle(const c_scene& scene, uint32_t vehicle_id)
 {
     c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
-    return record && !record->edit_grid_id.empty() && !record->remove_requested ? record : nullptr;
+    const bool is_usable =
+        record && record->player_created && !record->edit_grid_id.empty() && !record->remove_requested;
+    return is_usable ? record : nullptr;
 }
 
 // Returns the loaded vehicles that overlap the grid.
@@ -307,8 +310,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         }
 }
 
-// Answers with the number of other vehicles that block the vehicle's workbench. Addon vehicles have none. A modified
-// client can name one that doesn't exist; others must still be able to remove its vehicle.
+// Answers with the number of other vehicles that block the vehicle's workbench. A modified client can name one that
+// doesn't exist; others must still be able to remove its vehicle.
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_map_vehicle_pressed& request)
 {
@@ -316,8 +319,6 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!record)
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
-    if (workbench.tile && !workbench && !record->player_created)
-        return;
     uint32_t count = 0;
     if (workbench)
         for (const c_vehicle_record* other : find_vehicles_on(session.scene, *workbench.grid))

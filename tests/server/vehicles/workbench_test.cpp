@@ -434,6 +434,22 @@ TEST_F(workbench, guests_change_no_vehicle_animal_island_or_money)
     EXPECT_GT(after.callbacks, 4u);
 }
 
+TEST_F(workbench, builders_cannot_take_what_belongs_to_an_island)
+{
+    spawn(raft);
+    c_vehicle_record& station = *scene.vehicles->records.back();
+    station.player_created = false;
+    update_world(2);
+    ask<c_client_to_server_request_map_vehicle_pressed>(ada, station.id);
+    ask<c_client_to_server_request_edit_vehicle>(ada, station.id);
+    for (const bool removes : {false, true})
+        ask<c_client_to_server_request_teleport_vehicle>(ada, station.id, removes);
+    EXPECT_TRUE(take<c_server_to_client_event_set_map_vehicle_popup>(ada).empty());
+    EXPECT_TRUE(take_opened_designs().empty());
+    EXPECT_TRUE(addon.take_calls("onVehicleTeleport").empty());
+    EXPECT_FALSE(station.remove_requested);
+}
+
 TEST_F(workbench, logs_who_spawns_vehicles_and_who_takes_those_of_others)
 {
     get_difficulty_settings().teleport_vehicle = true;
