@@ -265,6 +265,7 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
                 mm_string(succeeded ? "Saving Game.." : "Save failed"), mm_string("[Server]"));
         if (reloads_scripts)
         {
+            reset_log_once(); // An author whose mistake is still there must read about it again.
             scene.missions_global->load_addons(files, scene.game_data->active_playlists);
             scene.scripts->reload_scripts(files);
             network.send_to_all<c_server_to_client_event_chat_message>("The scripts were reloaded.", "[Server]");
