@@ -160,14 +160,16 @@ def make_indicators():
 def make_instrument_panel():
     # Each instrument is centered on a quarter of the panel's top, 0.125 m square, with y = 0 on its surface.
     plate = lambda half, color: Mesh().add_box((-half, 0, -half), (half, 0.004, half), color)
-    bar = lambda x0, z0, x1, z1, y=0.008: Mesh().add_box((x0, 0.004, z0), (x1, y, z1), PAINT)
+    bar = lambda x0, z0, x1, z1, y=0.008, color=PAINT: Mesh().add_box((x0, 0.004, z0), (x1, y, z1), color)
     round_face = lambda radius, color, y=0.002: Mesh().add_cylinder((0, y, 0), 1, radius, 0.004, color)
     arrow = Mesh().add_polygon([(-0.035, 0.01, -0.03), (0.035, 0.01, -0.03), (0, 0.01, 0.035)], PAINT)
     meshes = {
-        "panel": plate(0.06, DARK), "dial": round_face(0.055, WHITE, 0.004), "dial_dynamic": bar(-0.003, 0, 0.003, 0.05, 0.012),
+        "panel": plate(0.06, DARK), "dial": round_face(0.055, WHITE, 0.004),
+        "dial_dynamic": bar(-0.003, 0, 0.003, 0.05, 0.012, RED),
         "dial_backlight": round_face(0.058, PAINT, 0.003), "indicator": round_face(0.045, METAL, 0.004),
         "indicator_dynamic": round_face(0.036, PAINT, 0.008), "gauge": bar(-0.02, -0.052, 0.02, 0.052, 0.006),
-        "gauge_dynamic": bar(-0.03, -0.003, 0.03, 0.003, 0.012), "gauge_backlight": bar(-0.024, -0.056, 0.024, 0.056, 0.005),
+        "gauge_dynamic": bar(-0.03, -0.003, 0.03, 0.003, 0.012, RED),
+        "gauge_backlight": bar(-0.024, -0.056, 0.024, 0.056, 0.005),
         "button": round_face(0.045, METAL, 0.004), "button_dynamic": bar(-0.028, -0.028, 0.028, 0.028, 0.02),
         "seven_segment": plate(0.055, (10, 10, 10)), "arrow_up": plate(0.05, METAL), "arrow_up_dynamic": arrow,
         "flip_button": round_face(0.025, METAL, 0.004), "flip_button_dynamic": bar(-0.006, -0.006, 0.006, 0.006, 0.035),
