@@ -427,6 +427,25 @@ TEST_F(saves, named_save_writes_a_second_folder)
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "my world"}));
 }
 
+TEST_F(saves, named_save_keeps_that_of_another_world)
+{
+    const auto save_copy = [&](uint32_t seed)
+    {
+        game_session world("autosave_server", seed);
+        world.save_as("backup");
+    };
+    for (int start = 0; start < 2; ++start)
+        save_copy(77);
+    EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "backup"})) << "the same world after a restart";
+    const std::string first = read(scene_file("backup"));
+
+    std::filesystem::remove_all(std::filesystem::path(scene_file("autosave_server")).parent_path());
+    save_copy(77); // a new world may have the same seed
+    const std::vector<std::string> all = names();
+    ASSERT_EQ(all.size(), 3u);
+    EXPECT_EQ(read(scene_file(all[2])), first);
+}
+
 // Saves, and calls the function between the files that are written. Returns whether the save succeeded.
 static bool save_meanwhile(game_session& world, const std::function<void()>& work)
 {

@@ -1,6 +1,7 @@
 #include "scene/save/save_task.h"
 
 #include <ctime>
+#include <random>
 
 #include "foundation/io/archive.h"
 #include "foundation/io/copy_pause.h"
@@ -26,7 +27,8 @@ void c_game_save_thread_task::run()
     // Write the folder that the next start loads first: the disk may only have space for one copy.
     succeeded = write_working_folder() && write_previous_digest() && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
-                (named_save.empty() || named_save == save_name || named_save == resumed_save || copy_to(named_save));
+                (named_save.empty() || named_save == save_name || named_save == resumed_save ||
+                 ((is_save_of_this_world(named_save) || set_other_world_aside(named_save)) && copy_to(named_save)));
     if (!succeeded)
         cause = get_disk_error();
     vehicles.clear(); // freeing the XML trees would stall the logic thread
@@ -39,10 +41,7 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
     failed_save = name;
     if (name == save_name && sets_aside)
     {
-        const mm_string aside = set_save_aside(file_system, name, ".");
-        if (!aside.empty())
-            log_line("The save \"%s\" of another world is kept as \"%s\".", name.c_str(), aside.c_str());
-        else if (has_save(file_system, name))
+        if (!set_other_world_aside(name))
             return false;
         sets_aside = false;
     }
@@ -51,6 +50,23 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
         file_system.copy_directory_tree(working_folder::path, get_save_folder(name), mm_file_root::user);
     copy_pause = nullptr;
     return is_copied || (is_last && file_system.move_directory_tree(working_folder::path, get_save_folder(name)));
+}
+
+bool c_game_save_thread_task::is_save_of_this_world(const mm_string& name) const
+{
+    mm_string id, saved_id;
+    const char* const file_name = working_folder::world_id_file + std::string_view(working_folder::path).size();
+    return file_system.read_user_text_file(working_folder::world_id_file, id) &&
+           file_system.read_user_text_file(get_save_folder(name) + file_name, saved_id) && id == saved_id;
+}
+
+bool c_game_save_thread_task::set_other_world_aside(const mm_string& name)
+{
+    failed_save = name;
+    const mm_string aside = set_save_aside(file_system, name, ".");
+    if (!aside.empty())
+        log_line("The save \"%s\" of another world is kept as \"%s\".", name.c_str(), aside.c_str());
+    return !aside.empty() || !has_save(file_system, name);
 }
 
 // Players would otherwise get no new islands until the save is finished.
@@ -87,9 +103,18 @@ bool c_game_save_thread_task::write_working_folder()
     mm_string scene_text;
     scene_xml->get_output_text(scene_text, true);
     return std::ranges::all_of(vehicles, write_vehicle) && std::all_of(script_data.begin(), script_data.end(), write) &&
-           write({working_folder::scene_file, scene_text}) &&
+           write({working_folder::scene_file, scene_text}) && write_world_id() &&
            write_state(working_folder::tree_state_file, tree_state) &&
            write_state(working_folder::oil_spill_state_file, oil_spill_state);
+}
+
+bool c_game_save_thread_task::write_world_id()
+{
+    if (file_system.user_file_exists(working_folder::world_id_file))
+        return true;
+    std::random_device random;
+    const uint64_t id = uint64_t{random()} << 32 | random();
+    return file_system.write_user_text_file(working_folder::world_id_file, mm_string(std::to_string(id)));
 }
 
 // If the process dies between the two copies, this lets the next start recognize the default save as its own.

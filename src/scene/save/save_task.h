@@ -57,7 +57,10 @@ private:
     void let_tile_tasks_pass();
     bool write_working_folder();
     bool write_previous_digest();
+    bool write_world_id();
     bool copy_to(const mm_string& name);
+    bool is_save_of_this_world(const mm_string& name) const;
+    bool set_other_world_aside(const mm_string& name);
 
     mm_file_system& file_system;
 };

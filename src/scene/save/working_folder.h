@@ -13,6 +13,8 @@ inline constexpr const char* tree_state_file = "working_server/tree_state.bin";
 inline constexpr const char* oil_spill_state_file = "working_server/oil_spill_state.bin";
 // The digest of the default save's scene file before this save, if that was an earlier save of the same world.
 inline constexpr const char* previous_digest_file = "working_server/previous_scene.md5";
+// A random text that all saves of a world share.
+inline constexpr const char* world_id_file = "working_server/world_id.txt";
 inline constexpr const char* script_data = "working_server/script_data/"; // one file per script
 
 } // namespace working_folder
