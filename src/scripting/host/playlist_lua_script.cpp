@@ -35,6 +35,7 @@ template <class function> bool c_playlist_lua_script::run_timed(e_playlist_scrip
     {
         call_start_ms.reset();
         call_start_work = 0;
+        is_call_busy = false;
     }
     const bool succeeded = call();
     --call_depth;
@@ -50,15 +51,20 @@ template <class function> bool c_playlist_lua_script::run_timed(e_playlist_scrip
 // Only the processor clock tells work from a process that stood still. It is too dear for the many short calls.
 void c_playlist_lua_script::test_time(lua_State* lua)
 {
+    constexpr uint32_t max_busy_calls = 100;
     const uint32_t now_ms = get_time_milliseconds();
     if (!call_start_ms)
         call_start_ms = now_ms;
     const uint32_t elapsed_ms = now_ms - *call_start_ms;
     if (call_start_work == 0 && elapsed_ms > 1)
         call_start_work = get_thread_time_nanoseconds();
-    if (elapsed_ms <= slow_call_ms)
+    if (elapsed_ms <= (is_call_busy ? slow_call_ms : min(busy_call_ms, slow_call_ms)))
         return;
     const uint64_t work_ms = (get_thread_time_nanoseconds() - call_start_work) / 1'000'000;
+    if (work_ms > busy_call_ms && !std::exchange(is_call_busy, true) && ++busy_call_count == max_busy_calls)
+        log_line(
+            "The addon \"%s\" slows the world: %u of its calls have taken more than %u ms, the last one at line %d.",
+            path.c_str(), max_busy_calls, busy_call_ms, get_calling_line(lua));
     if (work_ms > slow_call_ms && !std::exchange(is_slow_call_logged, true))
         log_line("The addon \"%s\" has been running for more than %u ms at line %d.", path.c_str(), slow_call_ms,
                  get_calling_line(lua));
@@ -90,6 +96,7 @@ void c_playlist_lua_script::start(const mm_string& source)
     savedata_error = mm_string();
     informed_admins.clear();
     is_slow_call_logged = false;
+    busy_call_count = 0;
     state = e_playlist_script_state::running;
     if (!create_script_state())
         errors.push_back("not enough memory");

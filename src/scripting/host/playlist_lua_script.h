@@ -65,6 +65,7 @@ public:
     uint64_t last_tick_ns = 0;
 
     // Processor time of one call into the script, including the callbacks that it causes.
+    uint32_t busy_call_ms = 15;        // many longer calls slow the world and are logged
     uint32_t slow_call_ms = 1000;      // a longer call is logged
     uint32_t max_call_time_ms = 10000; // a longer call stops the script
 
@@ -82,6 +83,8 @@ private:
     std::set<uint64_t> informed_admins;         // accounts that have received it
     bool is_slow_call_logged = false;           // since the load
     bool has_own_savedata = false;              // it was loaded, or the whole source has run
+    uint32_t busy_call_count = 0;               // since the load
+    bool is_call_busy = false;                  // the running call is counted
     uint32_t call_depth = 0;
     std::optional<uint32_t> call_start_ms; // set at the call's first time check, so short calls read no clock
     uint64_t call_start_work = 0;          // by the thread's processor clock; 0 until the call has run for a while

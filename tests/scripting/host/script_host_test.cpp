@@ -216,3 +216,19 @@ TEST_F(script_host_slow, does_not_blame_a_script_for_a_process_that_stood_still)
     add_native_function(addon, "stand_still", stand_still);
     EXPECT_THAT(tick(), IsEmpty());
 }
+
+TEST_F(script_host, names_an_addon_that_slows_the_world)
+{
+    test_addon addon(host, "function onTick() look() local start = now while now < start + 6 do look() end end");
+    std::function<void()> look = [&]
+    {
+        lua_pushnumber(addon.script.get_state(), static_cast<double>(get_thread_time_nanoseconds()) / 1e6);
+        lua_setglobal(addon.script.get_state(), "now");
+    };
+    add_native_function(addon, "look", look);
+    addon.script.busy_call_ms = 1;
+    const captured_log log;
+    for (int i = 0; i < 110; ++i)
+        tick();
+    EXPECT_THAT(log.text(), HasSubstr("slows the world"));
+}
