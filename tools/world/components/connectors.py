@@ -67,7 +67,7 @@ def make():
                              "missiles, 11 torpedo, 12 cannon."), *signals[4:], shared_power], LATCHING,
                    tags="bomb,missile")
     make_connector("connector_hardpoint_b", "Ordinance Mount", "Hangs a bomb, pod or tank on a hardpoint, and stores "
-                   "300 kJ for it.", ORDINANCE,
+                   "300 kJ for it. Bombs need C4 to explode.", ORDINANCE,
                    bar, [release, node_out(ON_OFF, "Launched", "On once the hardpoint has launched it."), *signals[4:],
                          shared_power], LATCHING, tags="bomb,missile")
 
