@@ -101,8 +101,9 @@ bool c_ui_element_editbox::editbox_content::handle_key(mm_ui_draw_context& ui, i
     {
         if (ui.platform.input.modifier_held && handle_shortcut(ui, key))
             return true;
-        if (!ui.platform.input.modifier_held && is_enter_key(key) && enter_action == 0)
-            handle_char(ui, '\n');
+        const bool may_break_line = !ui.platform.input.modifier_held && is_enter_key(key) && enter_action == 0;
+        if (may_break_line && !handle_char(ui, '\n') && ui.focus_element == this)
+            ui.set_focus(nullptr); // A single line is complete, and the editors' keys work again.
     }
     return mm_ui_element_editbox::handle_key(ui, key, action);
 }

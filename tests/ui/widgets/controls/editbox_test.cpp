@@ -76,6 +76,14 @@ TEST_F(edit_box, takes_only_what_is_allowed_and_what_fits)
     EXPECT_EQ(box.get_text(), std::string(127, 'a') + "b");
 }
 
+TEST_F(edit_box, is_left_with_enter_if_it_has_a_single_line)
+{
+    begin_with("a");
+    play("\n");
+    EXPECT_EQ(box.get_text(), "a");
+    EXPECT_FALSE(ui.focus_element);
+}
+
 TEST_F(edit_box, confirms_with_enter_or_begins_a_line)
 {
     box.content->accepted_characters = "a\n";
