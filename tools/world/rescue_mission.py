@@ -46,15 +46,16 @@ local function walk_home(survivor)
     server.setCreatureMoveTarget(survivor, matrix.translation(yard.x - 35, yard.y, yard.z - 5))
 end
 
--- Survivors of earlier missions stay until nobody is near them, and boats until nobody is on their island. A boat at the
+-- Survivors of earlier missions stay until nobody is near them, and the last two boats until nobody is on their island. A boat at the
 -- berth makes room for the next one unless somebody is aboard. Returns true if one has.
 local function tidy_up(needs_berth)
-    local has_made_room = false
+    local has_made_room, boats = false, 0
     for i = #g_savedata.leftovers, 1, -1 do
         local left = g_savedata.leftovers[i]
         local place = left.boat and server.getVehiclePos(left.boat) or server.getObjectPos(left.survivor)
         local is_in_the_way = needs_berth and left.boat and matrix.distance(place, get_berth()) < 20
-        if not is_player_near(place, is_in_the_way and 10 or left.boat and 1000 or 100) then
+        if left.boat then boats = boats + 1 end
+        if not is_player_near(place, is_in_the_way and 10 or left.boat and boats <= 2 and 1000 or 100) then
             table.remove(g_savedata.leftovers, i)
             has_made_room = has_made_room or is_in_the_way
             if left.boat then server.despawnVehicle(left.boat, true) else server.despawnObject(left.survivor, true) end

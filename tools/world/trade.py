@@ -119,7 +119,7 @@ end
 
 ORE_SCRIPT = """\
 -- Buys ore and ingots at the start island. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the players' islands.
+-- 100 m hold. Also supplies fuel to the islands where vehicles are.
 local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
@@ -189,11 +189,11 @@ local function empty_next_hopper()
     earned = 0
 end
 
--- New vehicles, and those that return to their workbench, take their fuel from the island's stock.
+-- New vehicles, and those that return to their workbench, take their fuel from the island's stock, also at stations.
 local function supply_fuel()
     for vehicle in pairs(get_vehicles()) do
         local place, found = server.getVehiclePos(vehicle)
-        if found and server.getTilePurchased(place) then
+        if found then
             local coal, uranium, diesel, jet_fuel = server.getTileInventory(place)
             if coal < COAL or diesel < DIESEL or jet_fuel < JET_FUEL then
                 server.setTileInventory(place, math.max(coal, COAL), uranium, math.max(diesel, DIESEL),

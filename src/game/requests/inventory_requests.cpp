@@ -147,9 +147,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_reload_ammo_belt& request)
 {
-    if (const c_item_data* const item = find_named_item(sender, request.slot_index, request.item))
-        apply_at_once(session, make_event<c_server_to_client_event_reload_ammo_belt>(
-                                   sender.peer_id, request.component, request.slot_index, *item, request.take_out));
+    const c_item_data* const item = find_named_item(sender, request.slot_index, request.item);
+    if (!item)
+        return;
+    apply_at_once(session, make_event<c_server_to_client_event_reload_ammo_belt>(
+                               sender.peer_id, request.component, request.slot_index, *item, request.take_out));
+    // The clients' drums may hold a few rounds more or less, so their count of what is left may be wrong.
+    fill_slot(session, *sender.character, static_cast<uint32_t>(request.slot_index), *item, false);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_load_coal& request)

@@ -25,10 +25,12 @@ void c_game_save_thread_task::run()
 {
     failed_save = save_name;
     // Write the folder that the next start loads first: the disk may only have space for one copy.
-    succeeded = write_working_folder() && write_previous_digest() && (resumed_save.empty() || copy_to(resumed_save)) &&
+    succeeded = write_working_folder() && write_previous_digest();
+    const bool replaces_own = succeeded && is_save_of_this_world(named_save); // the last copy may move the folder
+    succeeded = succeeded && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
                 (named_save.empty() || named_save == save_name || named_save == resumed_save ||
-                 ((is_save_of_this_world(named_save) || set_other_world_aside(named_save)) && copy_to(named_save)));
+                 ((replaces_own || set_other_world_aside(named_save)) && copy_to(named_save)));
     if (!succeeded)
         cause = get_disk_error();
     vehicles.clear(); // freeing the XML trees would stall the logic thread
@@ -65,7 +67,7 @@ bool c_game_save_thread_task::set_other_world_aside(const mm_string& name)
     failed_save = name;
     const mm_string aside = set_save_aside(file_system, name, ".");
     if (!aside.empty())
-        log_line("The save \"%s\" of another world is kept as \"%s\".", name.c_str(), aside.c_str());
+        log_line("The save \"%s\", which may be of another world, is kept as \"%s\".", name.c_str(), aside.c_str());
     return !aside.empty() || !has_save(file_system, name);
 }
 

@@ -51,7 +51,7 @@ template <class function> bool c_playlist_lua_script::run_timed(e_playlist_scrip
 // Only the processor clock tells work from a process that stood still. It is too dear for the many short calls.
 void c_playlist_lua_script::test_time(lua_State* lua)
 {
-    constexpr uint32_t max_busy_calls = 100;
+    constexpr uint32_t max_busy_calls = 100, busy_period_ms = 600'000;
     const uint32_t now_ms = get_time_milliseconds();
     if (!call_start_ms)
         call_start_ms = now_ms;
@@ -61,6 +61,11 @@ void c_playlist_lua_script::test_time(lua_State* lua)
     if (elapsed_ms <= (is_call_busy ? slow_call_ms : min(busy_call_ms, slow_call_ms)))
         return;
     const uint64_t work_ms = (get_thread_time_nanoseconds() - call_start_work) / 1'000'000;
+    if (now_ms - busy_since_ms > busy_period_ms)
+    {
+        busy_since_ms = now_ms;
+        busy_call_count = 0;
+    }
     if (work_ms > busy_call_ms && !std::exchange(is_call_busy, true) && ++busy_call_count == max_busy_calls)
         log_line(
             "The addon \"%s\" slows the world: %u of its calls have taken more than %u ms, the last one at line %d.",

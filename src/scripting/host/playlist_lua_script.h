@@ -83,8 +83,8 @@ private:
     std::set<uint64_t> informed_admins;         // accounts that have received it
     bool is_slow_call_logged = false;           // since the load
     bool has_own_savedata = false;              // it was loaded, or the whole source has run
-    uint32_t busy_call_count = 0;               // since the load
-    bool is_call_busy = false;                  // the running call is counted
+    uint32_t busy_call_count = 0, busy_since_ms = 0;
+    bool is_call_busy = false; // the running call is counted
     uint32_t call_depth = 0;
     std::optional<uint32_t> call_start_ms; // set at the call's first time check, so short calls read no clock
     uint64_t call_start_work = 0;          // by the thread's processor clock; 0 until the call has run for a while

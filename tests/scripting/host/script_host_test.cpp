@@ -219,7 +219,7 @@ TEST_F(script_host_slow, does_not_blame_a_script_for_a_process_that_stood_still)
 
 TEST_F(script_host, names_an_addon_that_slows_the_world)
 {
-    test_addon addon(host, "function onTick() look() local start = now while now < start + 6 do look() end end");
+    test_addon addon(host, "function onTick() look() local start = now while now < start + 15 do look() end end");
     std::function<void()> look = [&]
     {
         lua_pushnumber(addon.script.get_state(), static_cast<double>(get_thread_time_nanoseconds()) / 1e6);

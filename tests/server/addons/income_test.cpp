@@ -98,15 +98,13 @@ TEST_F(income_slow, players_learn_where_and_how_to_sell_ore)
 }
 
 // Otherwise new boats have empty tanks once players have spawned a few.
-TEST_F(income_slow, islands_of_players_get_new_fuel)
+TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
 {
     start("default_resource_trading");
     write_vehicle("block", part("01_block", 0));
-    run("yard, sea = at(20, 30, 20), at(1500, 30, 0) v = spawnVehicle(yard, 'block') spawnVehicle(sea, 'block')");
-    scene.vehicles->records.back()->is_static = true;
+    run("yard = at(20, 30, 20) v = spawnVehicle(yard, 'block')");
     ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
-    run("for _, place in ipairs({yard, sea}) do setTileInventory(place, 0, 7, 0, 6000) end");
+    run("setTileInventory(yard, 0, 7, 0, 6000)");
     session.run(3600);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 6000.0");
-    EXPECT_EQ(evaluate("getTileInventory(sea)"), "0 7 0.0 6000.0");
 }

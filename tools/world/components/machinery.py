@@ -69,7 +69,7 @@ def make_fluid_parts():
           "and puts out fires.", 3, 8, 150, tags="fire hose", cells=[ORIGIN, AHEAD],
           mesh=housing([ORIGIN]).add_cylinder((0, 0, 0.25), 2, 0.05, 0.25, METAL),
           nodes=[node_in(FLUID, "Water", "Takes water in.", side=BACK), node_in(ON_OFF, "Open", "Throws water."), flow])
-    # The pressure is in meters of water. Hoses and cannons need it to reach a fire 10 m away.
+    # The pressure is in meters of water. Hoses need it to reach a fire 10 m away.
     for name, title, pressure, height, mass, value in (("fluid_pump", "Fluid Pump", 60, 50, 4, 60),
                                                        ("fluid_pump_large", "Large Fluid Pump", 90, 80, 10, 180)):
         cells = [ORIGIN, AHEAD]

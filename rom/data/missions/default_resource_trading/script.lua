@@ -1,5 +1,5 @@
 -- Buys ore and ingots at the start island. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the players' islands.
+-- 100 m hold. Also supplies fuel to the islands where vehicles are.
 local PRICES = {[1] = 60, [2] = 70, [3] = 100, [4] = 80, [5] = 90, [6] = 120, [7] = 180, [8] = 140, [9] = 160, [10] = 200}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
@@ -69,11 +69,11 @@ local function empty_next_hopper()
     earned = 0
 end
 
--- New vehicles, and those that return to their workbench, take their fuel from the island's stock.
+-- New vehicles, and those that return to their workbench, take their fuel from the island's stock, also at stations.
 local function supply_fuel()
     for vehicle in pairs(get_vehicles()) do
         local place, found = server.getVehiclePos(vehicle)
-        if found and server.getTilePurchased(place) then
+        if found then
             local coal, uranium, diesel, jet_fuel = server.getTileInventory(place)
             if coal < COAL or diesel < DIESEL or jet_fuel < JET_FUEL then
                 server.setTileInventory(place, math.max(coal, COAL), uranium, math.max(diesel, DIESEL),

@@ -45,7 +45,7 @@ public:
     bool handle_key_repeat(mm_ui_draw_context& ui, int32_t key) override;
     bool handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action) override;
 
-    uint32_t enter_action;   // Posted by Enter and by gamepad select or back; 0 for none.
+    uint32_t enter_action;   // Posted by Enter and by gamepad select; 0 for none.
     uint32_t end_action = 0; // Posted when the box loses the focus.
     uint32_t max_length = 128;
     bool is_enabled = true;

@@ -246,8 +246,8 @@ void c_scene_vehicle_component_water::update_valve()
     write_number(0, moved.vol_total * 10 * ticks_per_second); // liters per second
 }
 
-// Throws water from the pipes along the front axis. Like a fire hose, it reaches as far as the pressure drives it.
-// Joints and hoses on the way take most of the pressure, but not the flow: the nozzle makes up for it.
+// Throws water from the pipes along the front axis. Like a fire hose, it reaches as far as the pressure or the flow
+// drives it. Joints and hoses on the way take most of the pressure, but not the flow: the nozzle makes up for it.
 void c_scene_vehicle_component_water::update_cannon(const c_component_tick& context)
 {
     constexpr uint32_t water = 1 << fluid_fresh_water | 1 << fluid_sea_water;

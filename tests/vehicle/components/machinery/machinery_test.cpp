@@ -574,6 +574,11 @@ TEST_F(machinery, drum_takes_and_returns_as_many_rounds_as_fit)
     EXPECT_EQ(drum.get_round_count(), 70u);
     EXPECT_EQ(boxes[2].uses, 50);
     EXPECT_FALSE(drum.unload_ammo_to(boxes[2], /*commit*/ true));
+
+    c_item_data other = {.item = c_item_data::inventory_equipment_shell_xs_he, .uses = 30};
+    EXPECT_TRUE(drum.load_ammo_item(other, /*commit*/ true));
+    EXPECT_TRUE(drum.unload_ammo_to(boxes[0], /*commit*/ true)) << "also what isn't on top";
+    EXPECT_EQ(boxes[0].uses, 50);
 }
 
 TEST_F(machinery, loading_a_gun_does_not_raise_the_refund)

@@ -212,7 +212,6 @@ void c_scene_vehicle_component_weapon::append_faults(mm_string& tooltip) const
         propulsion::append_fault(tooltip, get_localized_text(e_text::weapons_disabled).c_str());
 }
 
-// A drum takes as many rounds as fit. Everything else takes one, and only when it is empty.
 bool c_scene_vehicle_component_weapon::load_ammo_item(c_item_data& item, bool commit)
 {
     const int32_t kinetic_item = get_ammunition_item(get_accepted_type(), 0);
@@ -234,13 +233,18 @@ bool c_scene_vehicle_component_weapon::unload_ammo_to(c_item_data& item, bool co
 {
     // With infinite ammunition a gun's round is a copy: the feed that it comes from still has it.
     const bool is_copy = get_kind() == e_weapon_kind::gun && get_game_mode_settings().infinite_ammo;
+    const bool is_drum = get_kind() == e_weapon_kind::drum; // holds several kinds
+    const uint32_t kind = is_drum ? static_cast<uint32_t>(item.item - get_ammunition_item(ammo_type, 0)) : ammo_damage;
     const int32_t room = get_item_definition(item.item).stack_limit - item.uses;
-    if (is_copy || get_current_rounds() == 0 || item.item != get_ammunition_item(ammo_type, ammo_damage) || room <= 0)
+    if (is_copy || kind >= no_ammunition || item.item != get_ammunition_item(ammo_type, kind) || room <= 0)
+        return false;
+    uint32_t& rounds = is_drum ? drum_ammo[kind] : ammo;
+    if (rounds == 0)
         return false;
     if (commit)
     {
-        const uint32_t moved = min(get_current_rounds(), static_cast<uint32_t>(room));
-        get_current_rounds() -= moved;
+        const uint32_t moved = min(rounds, static_cast<uint32_t>(room));
+        rounds -= moved;
         item.uses += static_cast<int32_t>(moved);
     }
     return true;

@@ -55,7 +55,8 @@ public:
     mm_string get_ammo_text() const;
     mm_vec3i get_barrel_axis() const; // in the body
 
-    // Move one round from or to an item. Without `commit` they only report whether that is possible.
+    // Move rounds from or to an item: for a drum as many as fit, else one. Without `commit` they only report whether
+    // that is possible.
     bool load_ammo_item(c_item_data& item, bool commit);
     bool unload_ammo_to(c_item_data& item, bool commit);
 
