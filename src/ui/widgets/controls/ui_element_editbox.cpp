@@ -59,6 +59,8 @@ bool c_ui_element_editbox::editbox_content::accepts(uint32_t character) const
 
 bool c_ui_element_editbox::editbox_content::handle_char(mm_ui_draw_context& ui, uint32_t character)
 {
+    if (character == ',' && !accepts(',') && accepts('.'))
+        character = '.'; // the decimal separator of many keyboards
     return accepts(character) && mm_ui_element_editbox::handle_char(ui, character);
 }
 

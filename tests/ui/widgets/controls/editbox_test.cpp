@@ -1,6 +1,7 @@
 #include "ui/widgets/controls/ui_element_editbox.h"
 
 #include <map>
+#include <utility>
 
 #include "render/base/resources/resource_geometry.h"
 #include "ui/widgets/widgets_on_screen.h"
@@ -67,6 +68,12 @@ TEST_F(edit_box, takes_only_what_is_allowed_and_what_fits)
     set_clipboard_text("a-b");
     play("^v");
     EXPECT_EQ(box.get_text(), "ab");
+
+    const mm_string letters = std::exchange(box.content->accepted_characters, "0123456789.-");
+    begin_with("3");
+    play(",5x");
+    EXPECT_EQ(box.get_text(), "3.5");
+    box.content->accepted_characters = letters;
 
     begin_with(std::string(200, 'a'));
     play("^vb");
