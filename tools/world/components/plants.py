@@ -176,7 +176,8 @@ def make_oil_rig():
          **in_front)
     part("oil_rig_rotary_table", "Rotary Table", "Turns a drill rod in front of it.", 4, 900, [grip, *drive, *outputs],
          max_motor_force=5000, max_motor_speed=6, **in_front)
-    part("oil_rig_storage", "Rod Storage", "Holds a drill rod that lies on it.", 2, 300,
+    part("oil_rig_storage", "Rod Storage", "Holds a drill rod that lies on it. Rods are 10 m long. A Welding Torch joins "
+         "them end to end.", 2, 300,
          [node_in(ON_OFF, "Release", "Lets go of the rod."), *outputs], cells=cells, magnet_offset=(0, 2, 0))
     part("oil_rig_well_head", "Well Head", "Feeds the Pumpjack on top of it. The drill rod in its grip must end in an "
          "oil deposit, or stand on the ground above one.", 5, 1500,
