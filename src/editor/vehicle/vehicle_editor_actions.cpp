@@ -315,6 +315,8 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
                 new_vehicle({});
             break;
         case id::clear_vehicle:
+            if (!autosave())
+                break;
             merge_body.reset();
             clear_vehicle();
             refresh_grid();

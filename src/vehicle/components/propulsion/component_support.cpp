@@ -149,7 +149,8 @@ float draw_fluid(c_vehicle_fluid_slot& slot, const mm_vec3d& position, float max
 
 bool lacks_fluid(const c_vehicle_fluid_slot& slot, e_fluid_type type)
 {
-    return !slot.network || !(slot.network->contents.vol[type] > 0);
+    const float residue = type == fluid_diesel ? 0.1f : 0.0f; // Engines leave up to a liter in their pipes.
+    return !slot.network || !(slot.network->contents.vol[type] > residue);
 }
 
 void append_fault(mm_string& tooltip, const char* fault)
