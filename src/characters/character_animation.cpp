@@ -92,7 +92,6 @@ bool c_character_animation_state::can_idle(const c_scene_object_character& chara
 
 void c_character_animation_state::update(const c_scene_object_character& character)
 {
-    constexpr float blend_per_tick = 1.0f / 30;
     constexpr uint16_t phase_per_tick = 1500;
 
     if (!character.is_driven)
@@ -103,7 +102,8 @@ void c_character_animation_state::update(const c_scene_object_character& charact
     if (primary != character_animation_idle || secondary != character_animation_none)
         idle_clip = -1;
 
-    blend = min(blend + blend_per_tick, 1.0f);
+    const int32_t blend_ticks = shown_state == character_animation_lie ? 75 : 30; // a limp body takes longer to fall
+    blend = min(blend + 1.0f / static_cast<float>(blend_ticks), 1.0f);
     const int16_t wanted_state = secondary != character_animation_none ? secondary : primary;
     const int32_t wanted_clip = idle_clip >= 0 ? idle_clip : get_state_clip(wanted_state);
     if (wanted_state != shown_state || wanted_clip != clip)

@@ -150,6 +150,8 @@ TEST_F(skeleton_file, ragdoll_collapses_onto_the_floor_in_one_piece)
         EXPECT_NEAR(link.body->transform.columns[3].xyz.y, 10.3, 0.35) << link.bone;
         EXPECT_LT(vec3d_distance(link.body->transform.columns[3].xyz, ragdoll.get_position()), 0.9) << link.bone;
     }
+    for (const char* bone : {"head", "right_hand", "left_knee"}) // others see the clip at the place of the first link
+        EXPECT_NEAR(ragdoll.get_position().y + get_bone_position(bone, "lie", "lie", 1).y, 10.3, 0.35) << bone;
     ragdoll.destroy(physics);
     physics.apply_commands();
     EXPECT_TRUE(physics.capsules.empty() && physics.cone_twist_constraints.empty());

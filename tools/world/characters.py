@@ -114,7 +114,7 @@ def add_clips(model):
         "take_on_me": limbs((-0.4, 0), (0.7, 0), (-1.2, 0.3), (-1.2,)) | {"root": [(0, -0.4, 0), (0, 0.4, 0)]},
     }
     for name, angles in clips.items():
-        model.add_clip(name, angles, {"root": [(0, -0.65, 0)]} if name == "lie" else {})
+        model.add_clip(name, angles)
     return model
 
 

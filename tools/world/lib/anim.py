@@ -86,14 +86,13 @@ class Model:
             indices += [first + corner for corner in (a, b, c, a, c, d)]
         return self
 
-    def add_clip(self, name, angles, offsets={}):
-        """Adds a looping clip. Both arguments give a list of keys per bone name: Euler angles, and offsets from rest."""
+    def add_clip(self, name, angles):
+        """Adds a looping clip. `angles` gives a list of Euler angles per bone name, one for each key."""
         tracks = []
         for bone in self.bones:
-            if bone.name in angles or bone.name in offsets:
-                rest = self.local_position(bone)
-                positions = [[p + q for p, q in zip(rest, offset)] for offset in offsets.get(bone.name, [(0, 0, 0)])]
-                rotations = [quaternion(*key) for key in angles.get(bone.name, [(0, 0, 0)])]
+            if bone.name in angles:
+                positions = [self.local_position(bone)]
+                rotations = [quaternion(*key) for key in angles[bone.name]]
                 tracks.append(struct.pack("<I", self.index[bone.name]) + looping_keys(positions) + looping_keys(rotations))
         self.clips.append(text(name) + records(tracks))
         return self
