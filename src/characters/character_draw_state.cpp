@@ -19,6 +19,7 @@ void c_character_draw_state::get_look_rotations(const c_scene_object_character& 
 bool c_character_draw_state::aim_lamp(const c_scene_object_character& character)
 {
     lamp_transform = character.get_look_frame();
-    lamp_transform.columns[3].xyz = character.get_head_position();
+    // In front of the head, which would cast its shadow.
+    lamp_transform.columns[3].xyz = character.get_head_position() + lamp_transform.columns[2].xyz * 0.2;
     return false;
 }

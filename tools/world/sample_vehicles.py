@@ -133,7 +133,8 @@ def build_fishing_boat():
     boat.link(on, "On", monitor, "Power Switch")
     add_dial(boat, (1, deck + 5, 7), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 20)
     add_dial(boat, (2, deck + 5, 7), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
-    for lamp in ((0, roof + 4, 0), (-3, roof + 2, 0), (3, roof + 2, 0), (0, roof - 1, -3)):
+    boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, roof + 4, 0), Y_AHEAD), "Light Switch")
+    for lamp in ((-3, roof + 2, 0), (3, roof + 2, 0), (0, roof - 1, -3)):
         add_dim_lamp(boat, helm, lamp) # They shine through the roof.
     for x in (-3, 2): # also the ballast
         for z in (-6, 0, 6):
@@ -187,7 +188,7 @@ def build_speedboat():
     add_dial(boat, (1, deck + 2, 8), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 30)
     add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
-    boat.link(helm, "Hotkey 1", boat.add("light_small", (0, deck + 3, 9)), "Light Switch")
+    boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 3, 9), Y_AHEAD), "Light Switch")
     add_dim_lamp(boat, helm, (0, deck + 1, 6))
     for x in (-2, 1): # also the ballast
         boat.add("battery_large", (x, 1, 4))
@@ -245,7 +246,7 @@ def add_chassis(car, seat, length, color, speed, gates=None):
         car.link(brake, "Result", wheel, "Variable Brake")
     car.fill(span((-3, 0, -length), (3, 1, length)), color=color)
     for x in (-3, 3):
-        car.link(seat, "Hotkey 1", car.add("light_small", (x, 2, length)), "Light Switch")
+        car.link(seat, "Hotkey 1", car.add("light_spot", (x, 2, length), Y_AHEAD), "Light Switch")
     return meter
 
 
@@ -357,7 +358,7 @@ def build_helicopter():
     for x in (-3, 2):
         helicopter.add("battery_large", (x, 1, 0))
     helicopter.fill([(0, 2, 0)], color=DARK)
-    helicopter.link(seat, "Hotkey 1", helicopter.add("light_small", (0, 1, 6)), "Light Switch")
+    helicopter.link(seat, "Hotkey 1", helicopter.add("light_spot", (0, 1, 6), Y_AHEAD), "Light Switch")
     helicopter.connect_electrics()
     return helicopter
 
@@ -457,7 +458,7 @@ def build_plane():
     plane.fill([(x, 1, z) for x in (-3, -2, 2, 3) for z in range(-1, 3)], "battery_small")
     add_dial(plane, (-1, 2, 9), Y_ASTERN, *airspeed, "Airspeed (m/s)", 60)
     add_dial(plane, (1, 2, 9), Y_ASTERN, *altitude, "Altitude (m)", 300)
-    plane.link(seat, "Hotkey 1", plane.add("light_small", (0, 1, 10)), "Light Switch")
+    plane.link(seat, "Hotkey 1", plane.add("light_spot", (0, 1, 10), Y_AHEAD), "Light Switch")
     add_dim_lamp(plane, seat, (0, 1, 7))
     # Wings and fuselage are of foam, since blocks would be too heavy.
     foam = "float_block"
@@ -519,8 +520,9 @@ def build_submarine():
     submarine.link(seat, "Occupied", monitor, "Power Switch")
     dial = submarine.add("dial", (1, floor + 4, 2), Y_ASTERN, custom_name="Depth (m)", children=[typed_number("scale_max", 30)])
     submarine.compute("0-x", (0, deck + 1, -5), altimeter, "Altitude", (dial, "Value"), custom_name="Depth")
-    for place, rotation in (((-1, 6, bow + 1), Y_AHEAD), ((1, 6, bow + 1), Y_AHEAD), ((0, roof - 1, -4), UPSIDE_DOWN)):
-        submarine.link(seat, "Hotkey 1", submarine.add("light_small", place, rotation), "Light Switch")
+    for lamp, place, rotation in (("light_spot", (-1, 6, bow + 1), Y_AHEAD), ("light_spot", (1, 6, bow + 1), Y_AHEAD),
+                                  ("light_small", (0, roof - 1, -4), UPSIDE_DOWN)):
+        submarine.link(seat, "Hotkey 1", submarine.add(lamp, place, rotation), "Light Switch")
 
     submarine.add("rope_hook", (1, deck, bow))
 
@@ -585,7 +587,7 @@ def build_train():
     coupled = train.add("gate_not", (0, 2, 4), custom_name="Coupling")
     train.link(seat, "Hotkey 2", coupled, "A")
     for x in (-3, 3):
-        train.link(seat, "Hotkey 1", train.add("light_small", (x, 2, 12)), "Light Switch")
+        train.link(seat, "Hotkey 1", train.add("light_spot", (x, 2, 12), Y_AHEAD), "Light Switch")
     meter = train.add("sensor_speed", (1, 2, 11))
     add_dial(train, (-1, 2, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
     add_dim_lamp(train, seat, (0, 2, 9))

@@ -3,4 +3,4 @@
 #include "fragment.glsl"
 #include "flare.glsl"
 
-void main() { color_out = vec4(shade_flare(), 1); }
+void main() { color_out = vec4(shade_flare(3.0), 1); }

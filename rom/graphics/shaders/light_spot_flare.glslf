@@ -5,4 +5,4 @@
 
 uniform float camera_distance_factor;
 
-void main() { color_out = vec4(shade_flare() * camera_distance_factor * 0.3, 1); }
+void main() { color_out = vec4(shade_flare(40.0) * camera_distance_factor * 0.3, 1); }

@@ -21,10 +21,12 @@ void main()
         // The samples are denser at the start, where a narrow beam is crossed.
         float share = (float(i) + jitter) / float(num_sample_steps);
         vec3 point = camera_position + ray * mix(first, last, share * share);
-        float falloff = saturate(1.0 - distance(point, light_pos_range.xyz) / light_pos_range.w);
-        vec3 density = point.y < read_water_height(point) ? (underwater_color + 0.02) * 0.5 : vec3(fog_density + 0.001);
+        vec3 density = point.y < read_water_height(point) ? (underwater_color + 0.02) * 0.5 : vec3(fog_density * 0.5 + 0.0004);
         vec3 passed = is_underwater ? exp(-WATER_ABSORPTION * distance(point, camera_position)) : vec3(1);
-        sum += get_spot_light(point) * falloff * falloff * density * passed * 2.0 * share;
+        // Little light returns to the lamp, so that a beam doesn't blind those behind it.
+        vec3 beam = point - light_pos_range.xyz;
+        float scattered = 1.05 - saturate(dot(safe_normalize(beam), ray));
+        sum += get_spot_light(point) * get_lamp_light(length(beam), light_pos_range.w) * density * passed * scattered * 2.0 * share;
     }
-    color_out = vec4(light_color * sum * (last - first) / float(num_sample_steps), 1);
+    color_out = vec4(sum * (last - first) / float(num_sample_steps), 1);
 }

@@ -355,6 +355,7 @@ TEST(renderer_slow, night_scene_shows_a_spot_light_its_shadow_and_particles)
     c_draw_list_set& set = frame.set;
     set.sky_color_horizon = set.sky_color_zenith = set.light_color = {0.004f, 0.006f, 0.012f};
     set.ambient_color_low = set.ambient_color_high = {0, 0, 0, 255};
+    set.fog_density = 0.003f;
     frame.look({0, 4, 0}, 0.3);
     frame.add_box(set.opaque_items, {0, -1, 12}, {12, 1, 8});
     const test_image dark = frame.capture();
@@ -384,7 +385,7 @@ TEST(renderer_slow, night_scene_shows_a_spot_light_its_shadow_and_particles)
                                   e_texture_filter::linear);
     const test_image lit = frame.capture();
     EXPECT_GT(lit.at(320, 173).r, dark.at(320, 173).r + 100);
-    EXPECT_GT(lit.at(320, 290).r, dark.at(320, 290).r + 4); // The beam is faint in clear air.
+    EXPECT_GT(lit.at(320, 290).r, dark.at(320, 290).r + 4); // The beam is faint in a light haze.
     EXPECT_EQ(lit.at(100, 173), dark.at(100, 173));
 
     frame.add_box(set.shadow_casters, {0, 2, 12}, {0.5f, 0.1f, 0.5f}).rain_only = true;
