@@ -76,7 +76,7 @@
     row(inventory_equipment_shell_xl_ap, "Artillery Shell AP", large, .full_count = 1, .stack_limit = 1, .flags = item_used_up) \
     row(inventory_equipment_shell_xl_i, "Artillery Shell I", large, .full_count = 1, .stack_limit = 1, .flags = item_used_up) \
     row(inventory_equipment_glowstick, "Glowstick", small, .full_count = 4, .stack_limit = 12, .flags = item_used_up | item_merges_by_color, .description = "[$[action_equipment_use]] Throw") \
-    row(inventory_equipment_dog_whistle, "Dog Whistle", small, .description = "Hold [$[action_equipment_use]] to blow") \
+    row(inventory_equipment_dog_whistle, "Dog Whistle", small, .description = "[$[action_equipment_use]] twice to call dogs\nHold [$[action_equipment_use]] to stop them") \
     row(inventory_outfit_wep_bomb_disposal, "bomb disposal", outfit) \
     row(inventory_outfit_wep_chest_rig, "chest rig", outfit) \
     row(inventory_outfit_wep_black_hawk_vest, "black hawk vest", outfit) \
