@@ -40,7 +40,8 @@ void main()
     {
         // The ambient colors are stored divided by 5; half of the sky's light reaches a surface. A floor sees the zenith
         // and the horizon, and all light that the surroundings reflect is mixed in, so shades are nearly gray.
-        vec3 ambient = mix(ambient_color_low.rgb, ambient_color_high.rgb, normal.y * 0.25 + 0.25) * 2.5;
+        // Half a step makes up for their rounding down, which would leave nothing of the light at night.
+        vec3 ambient = (mix(ambient_color_low.rgb, ambient_color_high.rgb, normal.y * 0.25 + 0.25) + 0.5 / 255.0) * 2.5;
         ambient = mix(vec3(dot(ambient, vec3(1.0 / 3.0))), ambient, 0.2);
 #if ENABLE_SSAO
         if (is_ssao_enabled)
