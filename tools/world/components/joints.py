@@ -83,7 +83,7 @@ def make():
                "it in by 10 cm.", SPRING, [], tags="spring", **stroke)
     make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps oil from the well head below it when it is pulled up and let down.",
                PUMPJACK, [node_out(FLUID, "Oil", "Lets the oil out.", DOWN, RIGHT)], tags="oil rig",
-               links=[couplings(coupling("oil_rig", DOWN, DOWN, "pumpjack", 1))], **stroke)
+               links=couplings(coupling("oil_rig", DOWN, DOWN, "pumpjack", 1)), **stroke)
 
     make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
