@@ -7,6 +7,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
 #include "world_objects/weapons/projectiles.h"
 
@@ -42,6 +43,14 @@ void c_scene_vehicle_component_flare_launcher::build_property_panel(c_property_r
     for (const auto& choice : flare_colors)
         colors.emplace_back(colors.size(), choice.name);
     rows.add_dropdown(get_localized_text(e_text::color), &flare_color, std::move(colors));
+}
+
+mm_string c_scene_vehicle_component_flare_launcher::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    if (is_used)
+        propulsion::append_fault(text, "Used up");
+    return text;
 }
 
 auto c_scene_vehicle_component_flare_launcher::list_required_links() const -> std::vector<required_link>

@@ -18,6 +18,7 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     bool can_rename() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     void reset() override { is_used = false; }
     void update(const c_component_tick& context) override;
 

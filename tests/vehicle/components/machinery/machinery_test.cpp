@@ -363,6 +363,16 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
     EXPECT_EQ(booster.get_tooltip_text({}, 1), booster.get_name() + "\n<3>No fuel");
 }
 
+TEST_F(machinery, flare_launcher_fires_once_and_then_says_so)
+{
+    const c_scene_vehicle& vehicle = spawn(vehicle_design().add("flare_launcher", {}).fill({-2, -2, -2}, {2, -1, 2}));
+    const auto& launcher = get_component<c_machinery_component>(vehicle, {});
+    EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name());
+    set_input(vehicle, {}, true);
+    tick(1);
+    EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name() + "\n<3>Used up");
+}
+
 // Players' characters take their damage on the players' own machines.
 TEST(machinery_on_a_client, drill_and_rocket_touch_whoever_is_in_front_of_them)
 {
