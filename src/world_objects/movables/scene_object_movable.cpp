@@ -183,7 +183,8 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
     const float submersion = clamped(0.5f + depth / get_least_extent(size), 0.0f, 1.0f);
 
     const mm_vec3 current = water.velocity - body->linear_velocity;
-    const mm_vec3 drag = current * (submersion * mass * drag_share);
+    // A bomb that sticks to something doesn't brake it: a torpedo would hardly move.
+    const mm_vec3 drag = attachment ? mm_vec3() : current * (submersion * mass * drag_share);
     const mm_vec3 buoyancy = {0, mass * lift * submersion * movable_type_buoyancy(type), 0};
     // Leave objects at rest in still water asleep, unless their lift exceeds their weight.
     if (vec3_length_squared(drag) > least_drag_squared || buoyancy.y * ticks_per_second > mass * body->gravity)

@@ -76,6 +76,21 @@ TEST_F(detach_all, bomb_moves_with_its_crate_and_detaches_when_it_is_destroyed)
     EXPECT_EQ(count_joints(), 0u);
 }
 
+TEST_F(detach_all, bomb_under_water_does_not_brake_its_torpedo)
+{
+    constexpr double depth = -20;
+    player.sync_position.y = depth;
+    mm_physics_scene_object& torpedo =
+        *scene.physics->create_box({0, depth, 0}, {0.5f, 0.5f, 2}, 100, 0, 0, false, false);
+    const c_pseudo_object& bomb =
+        add(e_type::bomb, at(0, depth + 2, 0), [](c_pseudo_object& record) { record.bomb_unique_id = 12345; });
+    bomb.live->movable->attach(*scene.physics, torpedo);
+    scene.physics->set_linear_velocity(&torpedo, {0, 0, 10});
+    run(61);
+    EXPECT_GT(torpedo.linear_velocity.z, 7);
+    EXPECT_GT(bomb.movable_velocity.z, 7);
+}
+
 TEST_F(detach_all, bomb_reattaches_after_unloading_in_either_order)
 {
     for (const bool is_bomb_first : {false, true})
