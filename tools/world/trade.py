@@ -167,13 +167,10 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     if #hoppers == 0 then server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7) end
 end
 
--- Coupled hoppers share their contents, and what is taken out is gone only a few ticks later. So they are emptied one
--- after the other.
-local wait = 0
+-- Coupled hoppers share their contents, and what is taken out is gone only after the tick. So they are emptied one after
+-- the other.
 local function empty_next_hopper()
-    wait = wait - 1
-    if wait > 0 or #hoppers == 0 then return end
-    wait = 10
+    if #hoppers == 0 then return end
     local hopper = table.remove(hoppers)
     local data, found = server.getVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z)
     for material, price in pairs(PRICES) do

@@ -59,11 +59,8 @@ void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_
 
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_hopper_level& event)
 {
-    const auto* const hopper = find_machinery(session, event.component, &c_scene_vehicle_component_base::as_steam);
-    const auto material = static_cast<uint32_t>(event.resource_type);
-    if (hopper && hopper->coal_island && material < c_vehicle_coal_island::material_count)
-        hopper->coal_island->amount[material] =
-            static_cast<int32_t>(clamped(event.amount, 0.0f, static_cast<float>(hopper->coal_island->capacity)));
+    if (const auto* const hopper = find_machinery(session, event.component, &c_scene_vehicle_component_base::as_steam))
+        hopper->set_material(static_cast<uint32_t>(event.resource_type), event.amount);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_battery_level& event)

@@ -154,16 +154,22 @@ void c_script_operators::apply_component_action(mm_network_api& network, const c
                                                                                              i);
         return;
     }
+    // Scripts pay for what they take out. The contents change at once, so that no request can save them until then.
     case c_script_component_action::tank:
-        return network.send_to_all<c_server_to_client_event_set_vehicle_tank_level>(
+        component->as_water()->set_level(amount * tank_units_per_liter, static_cast<uint32_t>(action.value_c));
+        return network.send_to_remote_peers<c_server_to_client_event_set_vehicle_tank_level>(
             server, address, amount * tank_units_per_liter, action.value_c);
     case c_script_component_action::battery:
-        return network.send_to_all<c_server_to_client_event_set_vehicle_battery_level>(server, address, amount);
+        component->as_electric()->set_charge(amount);
+        return network.send_to_remote_peers<c_server_to_client_event_set_vehicle_battery_level>(server, address,
+                                                                                                amount);
     case c_script_component_action::hopper:
-        return network.send_to_all<c_server_to_client_event_set_vehicle_hopper_level>(
+        component->as_steam()->set_material(static_cast<uint32_t>(action.value_c), static_cast<float>(count));
+        return network.send_to_remote_peers<c_server_to_client_event_set_vehicle_hopper_level>(
             server, address, static_cast<float>(count), action.value_c);
     case c_script_component_action::weapon:
-        return network.send_to_all<c_server_to_client_event_set_vehicle_gun>(server, address, count);
+        component->as_weapon()->set_round_count(count);
+        return network.send_to_remote_peers<c_server_to_client_event_set_vehicle_gun>(server, address, count);
     }
 }
 

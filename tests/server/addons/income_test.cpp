@@ -84,6 +84,30 @@ TEST_F(income_slow, ore_is_bought_once)
     EXPECT_EQ(evaluate("getVehicleHopper(v, 20, 0, 0).values[0]"), "7.0") << "coal is fuel";
 }
 
+TEST_F(income_slow, ore_is_not_both_sold_and_kept)
+{
+    start("default_resource_trading");
+    write_vehicle("truck", part("coal_hopper", 0));
+    run("v = spawnVehicle(at(20, 30, 20), 'truck')");
+    scene.vehicles->records.back()->is_static = true;
+    scene.vehicles->records.back()->player_created = true; // its ore comes back with it
+    for (uint32_t delay = 0; delay < 4; ++delay)
+    {
+        ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+        run("setVehicleHopper(v, 0, 0, 0, 0, 0) setVehicleHopper(v, 0, 0, 0, 10, 1)");
+        session.run(5);
+        const int32_t before = get_money();
+        run("command('?sell')");
+        session.run(delay);
+        run("resetVehicleState(v)");
+        session.run(5);
+        ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+        session.run(60);
+        const int32_t left = std::stoi(evaluate("getVehicleHopper(v, 0, 0, 0).values[1]"));
+        EXPECT_EQ(get_money() + 60 * left, before + 10 * 60) << "reset after " << delay << " ticks";
+    }
+}
+
 TEST_F(income_slow, players_learn_where_and_how_to_sell_ore)
 {
     start("default_resource_trading");

@@ -409,6 +409,13 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
     return text;
 }
 
+void c_scene_vehicle_component_steam::set_material(uint32_t material, float amount) const
+{
+    if (coal_island && material < c_vehicle_coal_island::material_count)
+        coal_island->amount[material] =
+            static_cast<int32_t>(clamped(amount, 0.0f, static_cast<float>(coal_island->capacity)));
+}
+
 int c_scene_vehicle_component_steam::push_lua_data(lua_State* lua) const
 {
     const int table = c_machinery_component::push_lua_data(lua);

@@ -83,6 +83,7 @@ public:
     bool holds_coal() const; // or any other material
     // Returns the material with the smallest positive amount, which is the next to be taken out by hand.
     uint32_t get_content_kind() const;
+    void set_material(uint32_t material, float amount) const; // in the store
 
     c_vehicle_coal_island* coal_island = nullptr;
     c_vehicle_steam_piston_island* steam_piston_island = nullptr;
