@@ -329,6 +329,8 @@ void c_application_state_game::switch_game_state(const c_game_state_context& con
     if (game_states->current)
         game_states->current->enter(context);
     game_states->current_index = requested;
+    if (menus->mission_map && is_editor(requested))
+        menus->mission_map->close(); // It isn't drawn over an editor, but would take its input.
     if (menus->pause_menu && is_editor(requested) && menus->pause_menu->get_state() != e_pause_menu_state::main_page)
         menus->pause_menu->chat_fade_timer = 0;
     post_game_to_logic_set_audio_volumes(context.application_data);

@@ -36,7 +36,13 @@ struct map_screen_slow : testing::Test
         map = client->application.menus->mission_map.get();
         open_wide_screen(client->platform);
         EXPECT_TRUE(session.run_until(
-            [&] { return map->renderer.get_data() && !other->application.scene->map_data->map_tiles.empty(); }, 2000));
+            [&]
+            {
+                client->application.scene->is_local_appearance_ready = true; // Skips the character editor.
+                return map->renderer.get_data() && !other->application.scene->map_data->map_tiles.empty() &&
+                       client->application.get_game_state() == e_game_state::simulation;
+            },
+            2000));
         post_event(client->application.logic_to_game_queue, c_event_logic_to_game_toggle_map{});
         wait();
     }
@@ -78,6 +84,14 @@ struct map_screen_slow : testing::Test
     simulated_machine *client = nullptr, *other = nullptr;
     c_mission_map* map = nullptr;
 };
+
+TEST_F(map_screen_slow, closes_when_an_editor_opens)
+{
+    ASSERT_FALSE(map->is_minimised());
+    client->application.request_game_state(e_game_state::character_editor);
+    wait(2);
+    EXPECT_TRUE(map->is_minimised());
+}
 
 TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
 {
