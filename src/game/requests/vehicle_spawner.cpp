@@ -141,10 +141,15 @@ int32_t charge_for_vehicle(c_game_data& game_data, int64_t price)
 {
     if (get_game_mode_settings().infinite_money)
         return 0;
-    const int64_t limit = std::min<int64_t>(INT32_MAX, int64_t{game_data.currency} - INT32_MIN);
-    const auto charged = static_cast<int32_t>(std::min(price, limit));
-    game_data.currency -= charged;
-    return charged;
+    game_data.currency -= static_cast<int32_t>(price);
+    return static_cast<int32_t>(price);
+}
+
+// The refund is the whole price, so the debt must have room for all of it.
+bool can_be_charged(const c_game_data& game_data, int64_t price)
+{
+    return get_game_mode_settings().infinite_money ||
+           price <= std::min<int64_t>(INT32_MAX, int64_t{game_data.currency} - INT32_MIN);
 }
 } // namespace
 
@@ -351,6 +356,8 @@ const char* c_vehicle_spawner::find_objection(const order& spawn) const
         return "the player has too many vehicles in the world";
 
     const c_game_mode_settings& rules = get_game_mode_settings();
+    if (!can_be_charged(*scene.game_data, spawn.bill.get_price()))
+        return "it costs too much";
     if (rules.unlock_all_components)
         return nullptr;
     if (spawn.bill.has_locked_component())
