@@ -114,8 +114,10 @@ void c_ui_pause_menu_interface::fade_chat(mm_ui_draw_context& ui)
         chat_fade_timer = chat_shown_updates;
     if (chat_fade_timer != 0)
         --chat_fade_timer;
+    // It would lie under the controls of the other pages.
     const bool is_on_page = state == e_pause_menu_state::main_page && !chat_box->is_empty();
-    const bool is_in_play = state == e_pause_menu_state::chat_entry || !chat_box->is_empty();
+    const bool is_in_play =
+        state == e_pause_menu_state::chat_entry || (state == e_pause_menu_state::closed && !chat_box->is_empty());
     const uint32_t left = is_on_page ? chat_fade_updates : is_in_play ? chat_fade_timer : 0;
     const float room = ui.platform.aspect_ratio - c_ui_pause_menu_main_panel::column_width / 2; // beside the menu
     const float width_on_page = std::clamp(room - 2 * chat_position.x, min_chat_width, chat_size.x);

@@ -600,6 +600,14 @@ TEST_F(menus, show_the_chat_for_five_seconds_after_a_message)
     wait(30);
     EXPECT_EQ(count_drawings(), 0u);
 
+    escape();
+    click_button(pause_action_settings);
+    hear("Ada", "ahoy");
+    wait(1);
+    EXPECT_FALSE(shows("ahoy")) << "under the settings";
+    escape();
+    wait(300);
+
     application_data.settings.show_new_chat_messages = false;
     hear("Bob", "psst");
     wait(1);
