@@ -121,6 +121,33 @@ TEST_F(income_slow, players_learn_where_and_how_to_sell_ore)
     EXPECT_THAT(answer.message.view(), testing::HasSubstr("See your map"));
 }
 
+// Notes wait until there is room on the screen, so one player could bury what the others have to read.
+TEST_F(income_slow, notes_that_a_player_can_repeat_are_not_for_everybody)
+{
+    const auto ask_as_another_player = [&](const std::string& command)
+    {
+        const size_t before = player.get_events<c_server_to_client_event_add_hud_notification>().size();
+        run("onCustomCommand('" + command + "', 99, false, false, '" + command + "')");
+        session.run(10);
+        return player.get_events<c_server_to_client_event_add_hud_notification>().size() - before;
+    };
+    start("default_resource_trading");
+    write_vehicle("truck", part("coal_hopper", 0));
+    run("v = spawnVehicle(at(20, 30, 20), 'truck')");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    EXPECT_EQ(ask_as_another_player("?sell"), 0u);
+    run("setVehicleHopper(v, 0, 0, 0, 3, 1)");
+    session.run(5);
+    EXPECT_EQ(ask_as_another_player("?sell"), 1u) << "the money is everybody's";
+
+    start("default_cargo");
+    EXPECT_EQ(ask_as_another_player("?cargo"), 1u);
+    run("for i, crate in ipairs(g_savedata.delivery.crates) do setObjectPos(crate, at(-3000, 1, 40 * i)) end");
+    session.run(10);
+    EXPECT_EQ(ask_as_another_player("?cargo"), 0u);
+    EXPECT_EQ(evaluate("#g_savedata.delivery.crates"), "3");
+}
+
 // Otherwise new boats have empty tanks once players have spawned a few.
 TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
 {

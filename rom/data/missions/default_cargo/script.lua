@@ -49,7 +49,8 @@ local function give_up_lost_crates()
     if #crates == 0 then end_delivery() end
 end
 
-local function start_delivery()
+-- A player who replaces lost crates could otherwise fill everybody's screen with notes.
+local function start_delivery(reader)
     if g_savedata.delivery then return end
     g_savedata.countdown = PAUSE
     local yard = server.getStartTile()
@@ -71,16 +72,17 @@ local function start_delivery()
     g_savedata.delivery = {marker = server.getMapID(), x = first.x, y = first.y, z = first.z, reward = first.reward,
         stops = stops, crates = crates}
     show_marker(EVERYONE)
-    server.notify(EVERYONE, "Cargo", "Crates for " .. first.name .. " are on the dock. See your map.", 0)
+    server.notify(reader, "Cargo", "Crates for " .. first.name .. " are on the dock. See your map.", 0)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command ~= "?cargo" then return end
+    local reader = g_savedata.delivery and peer or EVERYONE
     if g_savedata.delivery then give_up_lost_crates() end
     if g_savedata.delivery then
         server.notify(peer, "Cargo", "There are still crates to deliver near you or another player.", 7)
     end
-    start_delivery()
+    start_delivery(reader)
 end
 
 function onPlayerJoin(account, name, peer)
@@ -91,7 +93,7 @@ function onTick(game_ticks)
     local delivery = g_savedata.delivery
     if not delivery then
         if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
-        if g_savedata.countdown <= 0 then start_delivery() end
+        if g_savedata.countdown <= 0 then start_delivery(EVERYONE) end
         return
     end
     for i = #delivery.crates, 1, -1 do

@@ -7,7 +7,7 @@ local EVERYONE = -1
 
 g_savedata = {vehicles = {}} -- the loaded ones
 local hoppers = {} -- still to be emptied
-local earned = 0
+local earned, seller = 0, nil
 
 local function is_at_yard(place)
     local yard = server.getStartTile()
@@ -44,6 +44,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
             end
         end
     end
+    seller = peer
     if #hoppers == 0 then server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7) end
 end
 
@@ -61,7 +62,11 @@ local function empty_next_hopper()
         end
     end
     if #hoppers > 0 then return end
-    if earned > 0 then server.setCurrency(server.getCurrency() + earned) end
+    if earned == 0 then
+        server.notify(seller, "Ore", "The hoppers near the boat yard hold no ore.", 7)
+        return
+    end
+    server.setCurrency(server.getCurrency() + earned)
     server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. ".", 4)
     earned = 0
 end
