@@ -4,9 +4,11 @@
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "serialisation/game_data.h"
+#include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 
 #include <fstream>
+#include <map>
 
 namespace
 {
@@ -158,4 +160,31 @@ TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
     run("setTileInventory(yard, 0, 7, 0, 6000)");
     session.run(3600);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 6000.0");
+}
+
+// Players couldn't recognize the refinery, which buys oil, or the stations, where crates go. The map itself names only
+// islands that are for sale.
+TEST_F(income_slow, map_names_every_place)
+{
+    start("default_landmarks");
+    run("onPlayerJoin(1, 'Ada', 1)");
+    session.run(5);
+    std::map<std::pair<double, double>, std::string> names;
+    for (const auto* const event : player.get_events<c_server_to_client_event_set_map_label>())
+        for (const c_map_script_label& label : event->labels)
+            names[{label.position.x, label.position.z}] = label.text.view();
+    size_t expected = 0;
+    for (const c_pseudo_data_tile* const tile : scene.tiles->tiles)
+    {
+        for (const auto& label : tile->map_labels)
+        {
+            if (tile->is_purchasable)
+                continue;
+            ++expected;
+            const std::string name = names[{label.position.x, label.position.z}];
+            EXPECT_THAT(name, testing::StartsWith(std::string(label.text.view())));
+        }
+    }
+    EXPECT_GT(expected, 3u);
+    EXPECT_EQ(names.size(), expected) << "others";
 }

@@ -1,4 +1,16 @@
--- Counts the drifting crates and the visits of each player.
+-- Counts the drifting crates and the visits of each player, and names the islands that aren't for sale, which the map
+-- itself doesn't. The fog hides the names until somebody has been there.
+local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
+local ISLANDS = {
+    {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
+    {tile = "island_15", icon = LIGHTHOUSE, name = "Gull Light"},
+    {tile = "island_harbor_station", icon = STATION, name = "Harbor Station"},
+    {tile = "mega_island_8_0", icon = STATION, name = "Southport Station"},
+    {tile = "mainland_container_depot", icon = STATION, name = "Container Depot"},
+    {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station"},
+    {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction"},
+}
+
 g_savedata = {pieces = 0, visits = {}}
 
 function onSpawnAddonComponent(id, name, kind)
@@ -11,7 +23,21 @@ function onCreate(is_world_create)
     debug.log(string.format("%d crates were lost at sea.", g_savedata.pieces))
 end
 
-function onPlayerJoin(account, name)
+local function name_islands(peer)
+    g_savedata.names = g_savedata.names or server.getMapID() -- a world of an earlier version has none
+    local yard = server.getStartTile()
+    local start = matrix.translation(yard.x, yard.y, yard.z)
+    for _, island in ipairs(ISLANDS) do
+        local place, exists = server.getTileTransform(start, "data/tiles/" .. island.tile .. ".xml", 200000)
+        if exists then
+            local x, _, z = matrix.position(place)
+            server.addMapLabel(peer, g_savedata.names, island.icon, island.name, x, z)
+        end
+    end
+end
+
+function onPlayerJoin(account, name, peer)
+    name_islands(peer)
     g_savedata.visits[account] = (g_savedata.visits[account] or 0) + 1
     debug.log(string.format("Visit %d of %s.", g_savedata.visits[account], name))
 end
