@@ -19,7 +19,9 @@ void c_character_draw_state::get_look_rotations(const c_scene_object_character& 
 bool c_character_draw_state::aim_lamp(const c_scene_object_character& character)
 {
     lamp_transform = character.get_look_frame();
-    // In front of the head, which would cast its shadow.
-    lamp_transform.columns[3].xyz = character.get_head_position() + lamp_transform.columns[2].xyz * 0.2;
+    // In front of the head, which would cast its shadow. In first person there is none, and the lamp would reach the
+    // wall that the player stands at.
+    const double distance = character.is_local && character.is_first_person ? 0 : 0.2;
+    lamp_transform.columns[3].xyz = character.get_head_position() + lamp_transform.columns[2].xyz * distance;
     return false;
 }

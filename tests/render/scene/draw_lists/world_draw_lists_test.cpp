@@ -267,6 +267,25 @@ TEST_F(world_draw_lists, character_is_drawn_with_items_and_lamp)
     EXPECT_TRUE(build().skinned_items.empty());
 }
 
+TEST_F(world_draw_lists, flashlight_shines_past_the_head_and_onto_a_wall_in_front_of_it)
+{
+    c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
+    c_scene_object_character& character = *record.get_character();
+    character.visual_data.is_generated = character.is_local = record.is_flashlight = true;
+    for (const bool is_first_person : {false, true})
+    {
+        character.is_first_person = is_first_person;
+        const c_draw_list_set set = build();
+        ASSERT_EQ(set.spot_lights.size(), 1u);
+        const mm_vec3d lamp = mat4d_get_translation(set.spot_lights[0].camera.transform) - set.render_offset;
+        const double distance = vec3d_distance(lamp, character.get_head_position());
+        if (is_first_person)
+            EXPECT_LT(distance, c_scene_object_character::radius / 2) << "the wall would stay dark";
+        else
+            EXPECT_GT(distance, 0.15) << "the head is drawn and casts a shadow";
+    }
+}
+
 TEST_F(world_draw_lists, first_person_player_has_a_head_for_other_cameras)
 {
     c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
