@@ -224,14 +224,20 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench))
         return;
 
+    // The prompt only counts the vehicles whose middle is in the zone, so it may have offered to edit one.
+    const auto refuse = [&](e_text reason)
+    {
+        sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning),
+                                                                   get_localized_text(reason), notification_warning);
+    };
     c_vehicle_record* taken = nullptr;
     for (c_vehicle_record* const record : find_vehicles_on(session.scene, *workbench.grid))
     {
         const bool is_static = record->entry->vehicle->is_static;
         if (workbench.grid->is_static && !is_static)
-            return;
+            return refuse(e_text::remove_vehicle_from_zone);
         if (record->entry->is_editable && is_static == workbench.grid->is_static && std::exchange(taken, record))
-            return; // there are several
+            return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
     const bool is_taken = taken && can_take(sender, *taken->entry->vehicle, workbench);
     open_editor(session, sender, workbench.grid->get_position(), workbench,

@@ -305,8 +305,10 @@ TEST_F(workbench, opens_with_the_vehicle_that_stands_on_it)
     spawn(raft);
     spawn(raft, {10, 7, 0});
     update_world(63);
+    take<c_server_to_client_event_add_hud_notification>(ada);
     ask<c_client_to_server_request_use_workbench>(ada, grid_key);
     EXPECT_THAT(take_opened_designs(), ElementsAre()) << "there are two";
+    EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(ada).size(), 1u) << "with the reason";
     ask<c_client_to_server_request_map_vehicle_pressed>(ada, 1u);
     EXPECT_EQ(take<c_server_to_client_event_set_map_vehicle_popup>(ada).at(0).fields(), std::tuple(2u));
     scene.vehicles->find_record(1)->edit_grid_id = "missing";
