@@ -178,19 +178,10 @@ TEST(magnet, holds_a_hanging_load_up_to_its_limit)
     }
 }
 
-TEST(magnet, keeps_its_load_on_a_stretched_cable_over_a_restart)
+static void expect_kept_over_restarts(const vehicle_design& design)
 {
     propulsion_rig rig;
-    c_scene_vehicle* crane = &rig.spawn(vehicle_design()
-                                            .add("winch_a", {})
-                                            .turn(turned::z_down)
-                                            .make_static()
-                                            .next_body()
-                                            .add("winch_b", {0, -2, 0})
-                                            .turn(turned::z_down)
-                                            .add("magall", {0, -4, 0})
-                                            .turn(turned::upside_down),
-                                        {0, 50, 0});
+    c_scene_vehicle* crane = &rig.spawn(design, {0, 50, 0});
     rig.set_input(*crane, {0, -4, 0}, true);
     c_scene_vehicle* load = &rig.spawn(vehicle_design().fill({-2, 0, -2}, {2, 0, 2}, "01_block"), {0, 48.7, 0});
     set_vehicle_mass(rig, *load, 500);
@@ -206,6 +197,15 @@ TEST(magnet, keeps_its_load_on_a_stretched_cable_over_a_restart)
         load = &rig.reload(*load);
         set_vehicle_mass(rig, *load, 500);
     }
+}
+
+TEST(magnet, keeps_its_load_on_a_stretched_cable_over_a_restart)
+{
+    vehicle_design crane;
+    crane.add("winch_a", {}).turn(turned::z_down).make_static().next_body();
+    crane.add("winch_b", {0, -2, 0}).turn(turned::z_down).add("magall", {0, -4, 0});
+    expect_kept_over_restarts(vehicle_design(crane).turn(turned::upside_down));
+    expect_kept_over_restarts(vehicle_design(crane).mirror(2));
 }
 
 TEST(magnet, releases_a_load_that_is_moved_elsewhere)

@@ -165,7 +165,8 @@ mm_physics_scene_object* c_scene_vehicle_component_magall::find_load(const c_com
     const auto is_skipped = [&](const mm_physics_scene_object& object)
     { return &object == &context.body_object || !is_magnetic(object); };
     if (recovery_ticks == 0 ||
-        !cast_ground_ray(context.physics, get_world_position(), get_world_direction({0, reach, 0}), is_skipped, hit))
+        !cast_ground_ray(context.physics, get_world_position(),
+                         get_world_direction({0, reach * mirror_signs(*this).y, 0}), is_skipped, hit))
         return nullptr;
     point = hit.point;
     return hit.object;
