@@ -58,6 +58,26 @@ TEST(connector, pulls_joins_survives_a_restart_and_parts)
     EXPECT_EQ(rig.sent<c_server_to_client_event_destroy_connection>().size(), 1u);
 }
 
+TEST(connector, glows_while_its_magnet_looks_for_a_partner)
+{
+    constexpr uint32_t additive = 2; // the layer
+    propulsion_rig rig;
+    for (const auto& [name, input] : std::initializer_list<std::pair<const char*, mm_vec3i>>{
+             {"connector_small", {}}, {"connector_large", {}}, {"magall", {}}, {"door_dock_small", {0, -2, 0}}})
+    {
+        c_scene_vehicle& vehicle = spawn_floating(rig, vehicle_design().add(name, {}), {0, 100, 0});
+        for (const bool is_on : {false, true})
+        {
+            rig.set_input(vehicle, input, is_on);
+            rig.tick(2);
+            c_mesh_render_list list;
+            vehicle.bodies[0]->dynamic_components[0]->render(list, {}, {}, {.is_forced = true});
+            EXPECT_EQ(std::ranges::count(list, additive, &c_mesh_render_instance::layer), is_on) << name;
+        }
+        rig.remove(vehicle);
+    }
+}
+
 TEST(connector, pairs_only_compatible_types_and_only_on_the_server)
 {
     const struct

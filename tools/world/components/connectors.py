@@ -16,7 +16,7 @@ def housing(cells):
 
 
 def lamp():
-    return {"mesh_0": Mesh().add_cylinder((0, 0.125, 0), 1, 0.08, 0.01, METAL)}
+    return {"mesh_0": Mesh().add_cylinder((0, 0.125, 0), 1, 0.08, 0.01, METAL).glow()}
 
 
 def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet_offset=FACE, **rest):

@@ -57,7 +57,7 @@ def make_hinged_door(name, title, description, type, nodes, price, **settings):
     part(name, title, description, type=type, category=MECHANICS, mass=len(ring), value=price,
          flags=HAS_PHYSICS | CAN_RENAME, cells=ring, passable_cells=[ORIGIN], nodes=nodes, mesh=blocks(ring),
          meshes={"mesh_0": Mesh().add_box((-0.375, -0.06, -0.5), (0.375, 0.06, 0.5), METAL),
-                 "mesh_1": Mesh().add_box((-0.1, 0.45, 0.12), (0.1, 0.55, 0.13), METAL)},
+                 "mesh_1": Mesh().add_box((-0.1, 0.45, 0.12), (0.1, 0.55, 0.13), METAL).glow()},
          door_size=(3, 0.5, 4), door_side_dist=2, door_up_dist=2, door_base_pos=(-1, -1, 0),
          constraint_pos_parent=(0, -0.5, 0), connector_axis=(1, 0, 0), connector_up=(0, 1, 0),
          extra=[sounds(door=15)], **settings)

@@ -160,7 +160,7 @@ def make():
     make_power_train()
     make_radios()
 
-    face = Mesh().add_box((-0.125, 0.125, -0.125), (0.125, 0.127, 0.125), PAINT)
+    face = Mesh().add_box((-0.125, 0.125, -0.125), (0.125, 0.127, 0.125), PAINT).glow()
     component("sign", "Paintable Sign", "A block with a face of 9 by 9 pixels, which can also glow.", type=28,
               tags="letter,decal,number plate", category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, mesh=False,
               meshes={"mesh_0": face})

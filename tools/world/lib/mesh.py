@@ -13,6 +13,7 @@ PAINT, PAINT_2, PAINT_3 = (255, 125, 0), (155, 125, 0), (55, 125, 0)
 METAL = (140, 145, 150)
 DARK = (40, 42, 46)
 ARROW = (240, 200, 40)  # of the arrows that only the editor shows
+OPAQUE, GLOWING = 0, 2 # materials
 
 
 def span(low, high):
@@ -32,6 +33,7 @@ class Mesh:
     def __init__(self):
         self.vertices = []
         self.indices = []
+        self.material = OPAQUE
 
     def add_surface(self, triangles, get_color):
         """Adds a smooth surface: corners at the same position share a normal, and get_color(position, normal)."""
@@ -120,6 +122,11 @@ class Mesh:
                 self.add_polygon(cap, color)
         return self
 
+    def glow(self):
+        """Makes the whole mesh shine in the color with which the game draws it."""
+        self.material = GLOWING
+        return self
+
     def write(self, path):
         data = struct.pack("<4sHHHI", b"MESH", 1, 1, len(self.vertices), 19)
         for position, color, normal in self.vertices:
@@ -127,5 +134,5 @@ class Mesh:
         data += struct.pack(f"<I{len(self.indices)}H", len(self.indices), *self.indices)
         positions = list(zip(*(position for position, _, _ in self.vertices)))
         bounds = [min(p) for p in positions] + [max(p) for p in positions]
-        data += struct.pack("<HIIHH6fHH3f", 1, 0, len(self.indices), 0, 0, *bounds, 0, 0, 0, 0, 0)
+        data += struct.pack("<HIIHH6fHH3f", 1, 0, len(self.indices), 0, self.material, *bounds, 0, 0, 0, 0, 0)
         write(path, data)

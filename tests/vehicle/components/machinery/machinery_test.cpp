@@ -698,6 +698,7 @@ TEST_F(machinery, sign_draws_each_glowing_pixel_once)
     sign.render(collector.items, {}, {}, {.is_forced = true, .collector = &collector});
     ASSERT_EQ(collector.items.size(), 1u);
     EXPECT_EQ(collector.items[0].colors.a, (mm_color8{197, 0, 1, 255}));
+    EXPECT_EQ(collector.items[0].layer, 2u); // the additive one
 }
 
 TEST_F(machinery, skis_slide_where_blocks_stop)
