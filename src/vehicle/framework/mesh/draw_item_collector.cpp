@@ -23,7 +23,17 @@ void c_moving_part_drawer::add_lit(const c_component_mesh* mesh, mm_color8 color
 {
     constexpr float unlit_brightness = 0.15f;
     const mm_color8 shown = color8_lerp({0, 0, 0, 255}, color, lerp(unlit_brightness, 1.0f, clamped(glow, 0.0f, 1.0f)));
+    const size_t first = list.size();
     add(mesh, local, {shown, shown, shown});
+    const size_t end = glow > 0 ? list.size() : first;
+    for (size_t i = first; i < end; ++i) // What is lit also shines in the dark.
+    {
+        constexpr uint32_t additive_layer = 2;
+        c_mesh_render_instance shine = list[i];
+        shine.layer = additive_layer;
+        shine.value = 0.7f * glow;
+        list.push_back(shine);
+    }
 }
 
 void c_moving_part_drawer::add(const c_component_mesh* mesh, const mm_mat4d& local,

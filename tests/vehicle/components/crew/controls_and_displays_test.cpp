@@ -162,6 +162,11 @@ TEST_F(crew_components, instrument_panel_shows_values_and_takes_two_presses)
     EXPECT_EQ(panel.find_instrument_color({-0.06f, 0.1f, -0.06f}, 3), &panel.displays[3].segment_colors[4]);
     for (const c_component_mesh* mesh : panel.definition->family_meshes->instrument_display_meshes)
         EXPECT_TRUE(mesh->loaded);
+    c_mesh_render_list parts;
+    panel.render(parts, {}, {}, {});
+    constexpr uint32_t additive_layer = 2;
+    EXPECT_EQ(std::ranges::count(parts, additive_layer, &c_mesh_render_instance::layer), 1 + 3 + 4)
+        << "the pressed button and the lit segments shine in the dark";
 
     auto& reloaded = reload(panel);
     rig.tick();
