@@ -375,11 +375,13 @@ void apply_event(const c_session& session, c_server_to_client_event_set_characte
     if (!record)
         return;
     record->pseudo_health = event.health;
+    c_scene_object_character* const character = record->get_character();
+    if (character && character->is_local)
+        send_character_health(session, *character); // replaces any report of an earlier health that is still under way
     if (record->char_type == e_char_type::player)
         return;
     record->is_ai = event.is_ai;
     record->char_type = event.is_interactable ? e_char_type::npc : e_char_type::inactive_npc;
-    c_scene_object_character* const character = record->get_character();
     if (character && character->char_type == e_char_type::npc && !event.is_interactable)
         free_character(session, *character);
     update_character_controller(session.scene, *record);

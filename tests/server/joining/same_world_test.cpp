@@ -586,3 +586,16 @@ TEST_F(fallen_people, lie_still_over_a_rail)
     for (const auto& [id, range] : heights)
         EXPECT_LT(range.second - range.first, 0.1) << id;
 }
+
+TEST_F(fallen_people, keep_the_health_that_a_script_gives_them)
+{
+    simulated_machine& healed = join(10);
+    const std::string id = std::to_string(shared_world::id_of(healed));
+    run_script("killCharacter(" + id + ")");
+    run(120);
+    run_script("reviveCharacter(" + id + ")");
+    run_script("setCharacterData(" + id + ", 90, true, false)");
+    run(120);
+    for (simulated_machine* const machine : {&server, &healed})
+        EXPECT_NEAR(shared_world::scene_of(*machine).dynamics->find_object(std::stoul(id))->pseudo_health, 90, 1);
+}
