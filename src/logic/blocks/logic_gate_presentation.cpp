@@ -213,16 +213,23 @@ void c_scene_vehicle_component_logic_gate::render(c_mesh_render_list& list, cons
         return;
 
     const c_moving_part_drawer drawer(*this, list, world_transform, previous_transform);
-    // A dial's backlight is the third layer of the static mesh.
+    // A dial's backlight is the third layer of the static mesh, if it has one, and a small lamp above the dial.
     const auto render_backlight = [&]
     {
         if (is_in_world() && !input_bool_1_val)
             return;
+        const float power = is_in_world() ? input_electric.get_power_factor() : 1;
         const mm_mat4d mirror = mat4d_init_from_mat4(definition->mirror_matrix());
-        definition->mesh_data->add_pieces_to_render_list(list, 2, world_transform * mirror, previous_transform * mirror,
-                                                         definition->mirror_flips_winding(),
-                                                         {color_additive, color_additive, color_additive}, false,
-                                                         is_in_world() ? input_electric.get_power_factor() : 1, false);
+        definition->mesh_data->add_pieces_to_render_list(
+            list, 2, world_transform * mirror, previous_transform * mirror, definition->mirror_flips_winding(),
+            {color_additive, color_additive, color_additive}, false, power, false);
+        constexpr mm_vec3d lamp = {0, 0.17, 0};
+        const mm_vec3i color = {color_additive.r, color_additive.g, color_additive.b};
+        if (options.collector && power > 0)
+            options.collector->lights.push_back({.position = world_transform * mirror * lamp,
+                                                 .previous_position = previous_transform * mirror * lamp,
+                                                 .color = vec3i_to_vec3(color) * (power / 255),
+                                                 .radius = 0.3f});
     };
     switch (gate_type)
     {

@@ -3,6 +3,7 @@
 #include "scene/track_graph.h"
 #include "serialisation/game_settings.h"
 #include "support/vehicle_rig.h"
+#include "vehicle/framework/mesh/draw_item_collector.h"
 
 namespace
 {
@@ -68,6 +69,22 @@ TEST_F(sensor_blocks, fixed_sensors_report_their_placement)
     EXPECT_NEAR(upright.output_float_1.value, 0.25, 1e-6);
     EXPECT_NEAR(lying.output_float_1.value, 0, 1e-6);
     EXPECT_NEAR(compass.output_float_1.value, -0.25, 1e-6);
+}
+
+TEST_F(sensor_blocks, backlight_lights_a_dial_while_it_is_on)
+{
+    for (const char* name : {"sensor_compass", "sensor_clock"})
+    {
+        sensor& dial = place(name, {0, 12, 0});
+        for (const bool is_on : {true, false})
+        {
+            dial.input_bool_1.value = is_on;
+            rig.tick(2);
+            c_draw_item_collector collector;
+            dial.render(collector.items, {}, {}, {.is_forced = true, .collector = &collector});
+            EXPECT_EQ(collector.lights.size(), uint32_t{is_on}) << name;
+        }
+    }
 }
 
 TEST_F(sensor_blocks, impact_sensor_ignores_the_first_second)

@@ -252,7 +252,7 @@ void draw_precipitation(const c_world_build& build)
 {
     // The vertices are relative to the camera, since a drop is thinner than a float's step far from the origin. A
     // second view would overwrite them, so it gets no precipitation.
-    if (build.is_frozen)
+    if (build.is_frozen || build.set.camera_underwater)
         return;
     constexpr float drop_radius = 0.006f, drop_half_length = 0.2f, flake_radius = 0.025f;
     const c_scene_weather_particles& weather = *build.scene.weather_particles;
