@@ -190,6 +190,8 @@ def build_speedboat():
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 3, 9), Y_AHEAD), "Light Switch")
     add_dim_lamp(boat, helm, (0, deck + 1, 6))
+    # In worlds with research, a new player has neither the large batteries nor the gyro. The boat runs without them.
+    boat.add("battery_small", (0, 1, 4))
     for x in (-2, 1): # also the ballast
         boat.add("battery_large", (x, 1, 4))
     for x in (-3, 3): # One ladder alone would turn the boat.
