@@ -154,13 +154,15 @@ c_editor_cell c_editor_placement::get_placement_origin(const mm_vec3i& hit, cons
 // Turns a transmission line so that one of its ends faces the direction. Returns false if none needs to or can turn.
 bool c_editor_placement::turn_line_toward(const mm_vec3i& direction)
 {
+    const auto get_facing = [&](const c_vehicle_component_surface& surface)
+    { return placement.rotation * voxel_direction_to_vector(surface.orientation); };
+    if (std::ranges::find(definition->surfaces, direction, get_facing) != definition->surfaces.end())
+        return false;
     for (const c_vehicle_component_surface& surface : definition->surfaces)
     {
-        const mm_vec3i facing = placement.rotation * voxel_direction_to_vector(surface.orientation);
+        const mm_vec3i facing = get_facing(surface);
         if (editing::dot(facing, direction) < 0)
             continue;
-        if (facing == direction)
-            return false;
         const mm_vec3i axis = cross_voxels(facing, direction);
         for (mm_vec3i& column : placement.base_rotation.columns)
             column += cross_voxels(axis, column) + cross_voxels(axis, cross_voxels(axis, column));

@@ -269,6 +269,19 @@ TEST_F(vehicle_editor, pipe_continues_the_pipe_that_it_is_placed_on)
         }
 }
 
+TEST_F(vehicle_editor, pipe_that_meets_its_neighbor_with_any_end_is_not_turned)
+{
+    enter(vehicle_design().add("trans_omni", {}));
+    editor.placement.choose_definition(*library.find_definition("trans_t"));
+    for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}}) // All three ends fit, the stem at the last.
+    {
+        const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
+                                vec3i_to_vec3(mm_vec3i{} - side)};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        EXPECT_TRUE(editor.placement.placement.rotation == mm_mat3i{}) << side.x << " " << side.z;
+    }
+}
+
 TEST_F(vehicle_editor, finds_the_parts_of_a_component_that_do_not_collide)
 {
     const auto place = [&](const char* name, const mm_ray_dir& ray)
