@@ -45,6 +45,7 @@ public:
         records.resize(position++);
         records.push_back(std::make_unique<edit_history_record>(std::move(record)));
     }
+    const edit_history_record* get_last() const { return can_undo() ? records[position - 1].get() : nullptr; }
     // Both return the record to apply, or null at the end of the history.
     edit_history_record* step_back() { return can_undo() ? records[--position].get() : nullptr; }
     edit_history_record* step_forward() { return can_redo() ? records[position++].get() : nullptr; }

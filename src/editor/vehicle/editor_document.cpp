@@ -262,6 +262,14 @@ void c_editor_document::record_states(std::vector<c_component_snapshot> before)
     commit();
 }
 
+void c_editor_document::record_property(const c_component_snapshot& before, bool extends_last)
+{
+    const edit_history_record* const last = history.get_last();
+    const bool is_continued = extends_last && last && last->kind == edit_history_record::e_kind::states &&
+                              last->items.size() == 1 && last->items.front().cell == before.cell;
+    record_states({is_continued ? history.step_back()->items.front() : before});
+}
+
 bool c_editor_document::merge(uint32_t body_id, uint32_t other_body_id)
 {
     c_scene_vehicle_body* target = vehicle->find_body_by_id(body_id);
@@ -301,7 +309,7 @@ void c_editor_document::add_items(const std::vector<c_component_snapshot>& items
             add_link(link);
 }
 
-// Takes new snapshots, since properties and links change without history records.
+// Takes new snapshots, since links change without history records.
 void c_editor_document::remove_items(std::vector<c_component_snapshot>& items)
 {
     for (c_component_snapshot& item : items)
@@ -315,6 +323,8 @@ void c_editor_document::restore_items(const std::vector<c_component_snapshot>& i
         if (c_editor_component* const component = find(item.cell);
             component && component->definition == item.info.definition)
         {
+            if (on_removing) // Its property rows show the old values.
+                on_removing(*component);
             editing::copy_design(*item.info.make_component(), *component);
             mark_changed(*component);
         }
@@ -337,11 +347,11 @@ void c_editor_document::split_bodies(const c_scene_object_construction_info_merg
     }
 }
 
-void c_editor_document::apply(edit_history_record* record, bool is_undo)
+bool c_editor_document::apply(edit_history_record* record, bool is_undo)
 {
     using enum edit_history_record::e_kind;
     if (!record)
-        return;
+        return false;
     if (record->kind == states)
         restore_items(is_undo ? record->items : record->after_items);
     else if (record->kind == merged)
@@ -359,16 +369,17 @@ void c_editor_document::apply(edit_history_record* record, bool is_undo)
     else
         add_items(record->items);
     commit();
+    return record->kind == states;
 }
 
-void c_editor_document::undo()
+bool c_editor_document::undo()
 {
-    apply(history.step_back(), /*is_undo*/ true);
+    return apply(history.step_back(), /*is_undo*/ true);
 }
 
-void c_editor_document::redo()
+bool c_editor_document::redo()
 {
-    apply(history.step_forward(), /*is_undo*/ false);
+    return apply(history.step_forward(), /*is_undo*/ false);
 }
 
 // ---- Derived data ----

@@ -82,10 +82,13 @@ public:
     // Removes the components as one undo step, or one each. The list may hold duplicates and both halves of a joint.
     void remove_and_record(const std::vector<c_editor_component*>& components, bool is_one_step = true);
     void record_states(std::vector<c_component_snapshot> before);
+    // `extends_last` makes one undo step of this change and the last one, if that was of the same component.
+    void record_property(const c_component_snapshot& before, bool extends_last);
     // Merges two touching bodies into the one that comes first.
     bool merge(uint32_t body_id, uint32_t other_body_id);
-    void undo();
-    void redo();
+    // Both return true if the step changed only the state of components.
+    bool undo();
+    bool redo();
 
     void mark_changed(const c_editor_component& component); // queues its mesh chunks
     void rebuild_changed_meshes();
@@ -97,7 +100,8 @@ public:
     c_vehicle_component_definition_library& library;
     c_vehicle_editor_options& options;
     c_resource_manager_deferred* resources = nullptr; // null without graphics
-    // Called before a component is destroyed, so that the interface can close its property rows and warning icon.
+    // Called before a component is destroyed or restored, so that the interface can close its property rows and
+    // warning icon.
     std::function<void(c_editor_component&)> on_removing;
 
     c_edit_grid edit_grid;
@@ -117,7 +121,7 @@ private:
     void remove_items(std::vector<c_component_snapshot>& items);
     void restore_items(const std::vector<c_component_snapshot>& items);
     void split_bodies(const c_scene_object_construction_info_merge_bodies& record);
-    void apply(edit_history_record* record, bool is_undo);
+    bool apply(edit_history_record* record, bool is_undo);
     void notify_link_ends();
 
     c_vehicle_chunk_queue changed_chunks;

@@ -305,8 +305,8 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
         case id::undo:
         case id::redo:
             merge_body.reset();
-            selected_component.reset();
-            action == id::undo ? document.undo() : document.redo();
+            if (!(action == id::undo ? document.undo() : document.redo()))
+                selected_component.reset();
             autosave_ticks = std::max(autosave_ticks, 300u);
             refresh_grid();
             break;

@@ -22,6 +22,7 @@
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
 #include "ui/selection/ui_element_dropdown_list.h"
+#include "ui/selection/ui_element_selector.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/drawn_widgets.h"
@@ -440,6 +441,37 @@ TEST_F(vehicle_panels, properties_close_before_their_component_is_deleted)
     editor.document.remove_and_record({editor.document.find({{0, 1, 0}, 1})});
     EXPECT_EQ(panels->panel->inspected, nullptr);
     EXPECT_FALSE(panels->panel->properties->is_open());
+}
+
+TEST_F(vehicle_panels, changes_of_properties_can_be_undone)
+{
+    const c_editor_cell cell = {{}, 1};
+    const std::string text = vehicle_design().add("seat_helm", {}).to_xml();
+    editor.enter({"bench", {}, {16, 16, 16}}, mm_buffer(text.data(), text.size()));
+    editor.set_tool(e_editor_tool::select);
+    editor.selected_component = cell;
+    tick(60);
+    const auto expect = [&](const char* name, int32_t hat)
+    {
+        tick(60);
+        const c_scene_vehicle_component_seat& seat = *editor.document.find(cell)->as_seat();
+        EXPECT_EQ(seat.custom_name, name);
+        EXPECT_EQ(static_cast<int32_t>(seat.outfit_style), hat);
+        ASSERT_EQ(panels->panel->inspected, &seat);
+        EXPECT_EQ(find_visible<c_ui_element_editbox>(*panels->panel->properties).at(0)->get_text(), name);
+    };
+    click_on(*find_visible<c_ui_element_editbox>(*panels->panel->properties).at(0));
+    type("a"), type("b"); // is one step
+    click_on(*find_visible<c_ui_element_selector_base>(*panels->panel->properties).at(0)->right_arrow);
+    expect("ab", 1);
+    editor.handle_action(action::undo);
+    expect("ab", 0);
+    editor.handle_action(action::undo);
+    expect("", 0);
+    EXPECT_FALSE(editor.document.history.can_undo());
+    editor.handle_action(action::redo);
+    editor.handle_action(action::redo);
+    expect("ab", 1);
 }
 
 TEST_F(vehicle_panels, looking_at_a_part_edits_nothing_and_leaves_no_open_list)

@@ -413,6 +413,7 @@ void c_ui_vehicle_editor_panel::show_properties(mm_ui_draw_context& ui)
         inspected = selected;
         if (selected)
         {
+            recorded_state.emplace(*selected);
             c_property_rows rows;
             selected->build_property_panel(rows);
             if (rows.empty() || rows.begin()->kind != e_property_row::title) // Most components have their own.
@@ -421,10 +422,18 @@ void c_ui_vehicle_editor_panel::show_properties(mm_ui_draw_context& ui)
             properties->show();
         }
     }
-    else if (selected && properties->apply_values(ui))
+    else if (selected)
     {
-        editor.document.mark_changed(*selected);
-        editor.document.commit();
+        const c_ui_properties_element* const previous = properties->last_changed;
+        if (properties->apply_values(ui))
+        {
+            editor.document.mark_changed(*selected);
+            const c_component_snapshot before = *std::exchange(recorded_state, c_component_snapshot(*selected));
+            if (before.info.state != recorded_state->info.state) // The preview of a sound changes nothing.
+                editor.document.record_property(before, /*extends_last*/ properties->last_changed == previous);
+            else
+                editor.document.commit();
+        }
     }
     edit_microcontroller->is_visible = selected && selected->as_microprocessor();
 }

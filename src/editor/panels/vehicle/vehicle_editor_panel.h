@@ -98,6 +98,7 @@ private:
     c_ui_element_composite_ext *toolbar = nullptr, *view_column = nullptr, *paint_column = nullptr,
                                *logic_column = nullptr, *empty_grid_column = nullptr, *filled_grid_column = nullptr,
                                *edit_microcontroller = nullptr;
+    std::optional<c_component_snapshot> recorded_state; // of the inspected component, as the history knows it
     std::vector<link_type_button> link_type_buttons;
     std::vector<c_ui_color_button*> custom_colors;
     uint32_t clicked_custom_color = 0;

@@ -52,6 +52,7 @@ void c_ui_properties_panel::show()
 
 void c_ui_properties_panel::clear(mm_ui_draw_context& ui)
 {
+    last_changed = nullptr;
     element_list.clear();
     conditional_rows.clear();
     current_section = nullptr;
@@ -78,8 +79,10 @@ bool c_ui_properties_panel::apply_values(mm_ui_draw_context& ui)
     std::vector<std::function<void()>> callbacks;
     for (c_ui_properties_element* const element : element_list)
     {
-        if (element->apply_value(ui))
-            callbacks.push_back(element->on_change);
+        if (!element->apply_value(ui))
+            continue;
+        callbacks.push_back(element->on_change);
+        last_changed = element;
     }
     for (const std::function<void()>& callback : callbacks)
     {

@@ -40,6 +40,7 @@ public:
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override; // Existing rows keep their width.
 
     c_ui_element_scroll_container* scroll = nullptr;
+    const c_ui_properties_element* last_changed = nullptr; // only compared
 
 private:
     struct conditional_row
