@@ -373,6 +373,7 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
     const btTransform target = to_bt_transform(transform);
     const bool has_moved_far = target.getOrigin().distance2(body->getWorldTransform().getOrigin()) > far_squared;
     body->setCenterOfMassTransform(target);
+    object->driven_target = transform; // a driven body would return to its old target, and fling what is on its way
     if (has_moved_far) // Bullet would keep the old contacts for a while, and push the body back out of them
         physics.bullet->world.mark_pairs_of(*body);
     if (has_moved_far || object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only

@@ -95,7 +95,7 @@ void mm_physics_scene_object::add_to_world(btSoftRigidDynamicsWorld& world, btCo
                                            bool keep_awake)
 {
     mass = finite_or_zero(mass); // both may have been set since the object was created
-    transform = finite_or_identity(transform);
+    transform = driven_target = finite_or_identity(transform);
     btRigidBody::btRigidBodyConstructionInfo info(mass, nullptr, &shape, compute_inertia(shape));
     info.m_startWorldTransform = to_bt_transform(transform);
     body = std::make_unique<btRigidBody>(info);

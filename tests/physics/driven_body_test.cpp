@@ -51,6 +51,22 @@ TEST(driven_body, reaches_its_target_through_obstacles)
     }
 }
 
+// Otherwise it would pass through the world's origin, and fling whoever is there.
+TEST(driven_body, stays_where_it_is_created_or_placed_until_it_gets_a_target)
+{
+    ticking_world world;
+    auto* driven = world.physics.create_box({100, 0, 0}, {0.5f, 0.5f, 0.5f}, 1000, 0, 0, true, false);
+    world.tick(2);
+    expect_near(driven->transform, at(100, 0, 0));
+    world.physics.set_transform(driven, turned({0, 0, 100}, 3));
+    for (int i = 0; i < 3; ++i)
+    {
+        world.tick();
+        expect_near(driven->transform, turned({0, 0, 100}, 3));
+        EXPECT_EQ(driven->linear_velocity, mm_vec3{});
+    }
+}
+
 TEST(driven_body, carries_a_load_and_stays_put_while_asleep)
 {
     ticking_world world;
