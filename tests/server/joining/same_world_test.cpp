@@ -232,7 +232,18 @@ void expect_same(const world_moments& truth, const world_moments& seen, const ch
             ADD_FAILURE() << whose << ": " << found.count << " of " << name << ", server / copy: " << found.example;
 }
 
-class same_world_slow : public testing::Test, public simulated_session
+// The layout of the islands depends on the content packs, so they are enabled before the world is created.
+class all_content_packs
+{
+public:
+    all_content_packs() { get_content_pack_flags() = {.weapons_content_enabled = true, .arid_content_enabled = true}; }
+    ~all_content_packs() { get_content_pack_flags() = saved; }
+
+private:
+    const c_content_pack_flags saved = get_content_pack_flags();
+};
+
+class same_world_slow : public testing::Test, all_content_packs, public simulated_session
 {
 protected:
     same_world_slow() : simulated_session(60, /*seed*/ 1, e_test_world::islands)
@@ -241,11 +252,8 @@ protected:
         connect_addon(*this, addon);
         addon.script.run_source("function onVehicleDamaged() end"); // otherwise it keeps millions of calls
         run(5);
-        get_content_pack_flags().arid_content_enabled = get_content_pack_flags().weapons_content_enabled = true;
-        scene.dlc = 3;
         server.settings.difficulty.vehicle_damage = true;
     }
-    ~same_world_slow() override { get_content_pack_flags() = saved_packs; }
 
     simulated_machine& join(uint64_t account)
     {
@@ -439,7 +447,6 @@ protected:
         player.ask<c_client_to_server_request_use_interactable>(static_cast<int32_t>(target.object_index), true);
     }
 
-    const c_content_pack_flags saved_packs = get_content_pack_flags();
     const uint32_t seed = std::getenv("SAME_WORLD_SEED") ? std::atoi(std::getenv("SAME_WORLD_SEED")) : 1;
     std::mt19937 random{seed};
     c_scene& scene = *server.application.scene;
