@@ -75,13 +75,15 @@ bool is_between_ghosts(const c_mesh_render_instance& piece, const c_ghost_entry&
     return piece.surface_shape == whole_side && cells.contains({entry.cell.voxel + direction, entry.cell.body_id});
 }
 
-void add_ghost(const c_editor_frame& frame, const c_editor_component& part, const c_ghost_entry& entry,
+void add_ghost(const c_editor_frame& frame, c_editor_component& part, const c_ghost_entry& entry,
                const std::set<c_editor_cell>& cells)
 {
     const mm_mat4d transform = get_ghost_transform(frame, entry, cells.empty());
     c_mesh_render_list pieces = frame.build_component(part, transform);
     if (frame.editor.document.options.toggles[show_direction_arrows])
         render_editor_mesh(*part.definition, pieces, transform);
+    if (part.as_composite()) // Its instruments are no part of its static mesh.
+        part.as_dynamic()->render(pieces, transform, transform, {});
     for (const c_mesh_render_instance& piece : pieces)
     {
         if (is_between_ghosts(piece, entry, cells))
@@ -223,7 +225,7 @@ void add_ghosts(const c_editor_frame& frame)
             cells.insert(entry.cell);
     for (const c_ghost_entry& entry : entries)
     {
-        if (const c_editor_component* const part = parts.find(*entry.definition))
+        if (c_editor_component* const part = parts.find(*entry.definition))
             add_ghost(frame, *part, entry, cells);
         const std::optional<c_ghost_entry> mirrored = get_mirrored(frame, entry);
         if (mirrored && !is_in_drag_box(frame, mirrored->cell.voxel))

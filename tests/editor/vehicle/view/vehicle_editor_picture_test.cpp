@@ -176,6 +176,18 @@ TEST_F(vehicle_editor_picture_slow, edits_show_before_and_after_they_are_made)
     EXPECT_LT(count_red(capture("grid_content")), unmoved - 2000); // nothing is in the way above
 }
 
+TEST_F(vehicle_editor_picture_slow, instrument_panel_shows_its_needles_before_it_is_placed)
+{
+    enter(vehicle_design().add("01_block", {}));
+    state.editor->document.options.toggles[show_rotation_labels] = false; // One of them is red.
+    state.editor->camera.target.distance = -2;
+    point_at({}); // while the camera moves
+    const int32_t plain = count_red(capture("block"));
+    state.editor->placement.choose_definition(*rig.scene.tech_tree->find_definition("instrument_panel"));
+    point_at({});
+    EXPECT_GT(count_red(capture("instrument_panel")), plain + 50);
+}
+
 TEST_F(vehicle_editor_picture_slow, mouse_moves_the_symmetry_plane_and_edits_nothing)
 {
     const c_vehicle_editor& editor = *state.editor;
