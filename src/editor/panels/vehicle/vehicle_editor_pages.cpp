@@ -139,21 +139,23 @@ void c_ui_vehicle_editor_pages::init(mm_ui_draw_context& ui)
     statistics_table->badge_width = 0.4f;
     add_cancel_button(statistics_part, ui, {0, -0.62f}, to_id(id::close_page));
 
-    const auto add_dialog = [&](e_editor_page page, e_text title, e_text message, id confirm, id cancel)
+    const auto add_dialog = [&](e_editor_page page, e_text title, const mm_string& message, id confirm, id cancel)
     {
-        auto& dialog =
-            add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog>(
-                              get_localized_text(title), get_localized_text(message), to_id(confirm), to_id(cancel)));
+        auto& dialog = add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog>(
+                                         get_localized_text(title), message, to_id(confirm), to_id(cancel)));
         pages[page] = &dialog;
         return &dialog;
     };
-    delete_dialog = add_dialog(confirm_delete, e_text::delete_vehicle, e_text::delete_vehicle_question, id::delete_file,
-                               id::close_page);
-    overwrite_dialog = add_dialog(confirm_overwrite, e_text::replace_vehicle, e_text::replace_vehicle_question,
-                                  id::overwrite, id::close_page);
-    add_dialog(confirm_microcontroller, e_text::edit_microcontroller, e_text::edit_microcontroller_question,
-               id::confirm_microcontroller, id::cancel_microcontroller);
-    add_dialog(spawn_blocked, e_text::cannot_spawn_vehicle, e_text::spawn_area_blocked, id::spawn, id::close_page)
+    delete_dialog = add_dialog(confirm_delete, e_text::delete_vehicle,
+                               get_localized_text(e_text::delete_vehicle_question), id::delete_file, id::close_page);
+    overwrite_dialog = add_dialog(confirm_overwrite, e_text::replace_vehicle,
+                                  get_localized_text(e_text::replace_vehicle_question), id::overwrite, id::close_page);
+    add_dialog(confirm_microcontroller, e_text::edit_microcontroller,
+               get_localized_text(e_text::edit_microcontroller_question), id::confirm_microcontroller,
+               id::cancel_microcontroller);
+    add_dialog(spawn_blocked, e_text::cannot_spawn_vehicle,
+               get_localized_text(e_text::spawn_area_blocked) + "\nSpawn your vehicle anyway?", id::spawn,
+               id::close_page)
         ->confirm_button->set_tooltip(ui, "Spawn Anyway", e_ui_side::below);
 
     const auto add_message = [&](uint32_t action)
