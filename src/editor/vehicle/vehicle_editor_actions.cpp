@@ -51,6 +51,9 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
     if (document.is_too_large(*document.vehicle))
     {
         new_vehicle({});
+        message =
+            "Your vehicle is too large for this workbench. It was saved: at a larger one, load it from the tab \"" +
+            get_localized_text(e_text::autosaves) + "\".";
         set_page(e_editor_page::load_error);
     }
     else if (!missing_components.entries.empty())

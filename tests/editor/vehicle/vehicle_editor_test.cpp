@@ -359,6 +359,7 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
 {
     enter(vehicle_design().fill({}, {32, 0, 0}));
     EXPECT_EQ(editor.page, e_editor_page::load_error);
+    EXPECT_FALSE(editor.message.empty()) << "says where the vehicle is";
     EXPECT_EQ(count(), 1u);
     editor.load_path = "data/vehicles/tmp/autosave.xml";
     editor.document.edit_grid.size = {10, 10, 10};

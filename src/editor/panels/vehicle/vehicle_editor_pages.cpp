@@ -206,7 +206,7 @@ void c_ui_vehicle_editor_pages::show_message(mm_ui_draw_context& ui, e_editor_pa
         message += take_list(editor.missing_components);
     else if (page == overlapping_components)
         message += take_list(editor.overlapping_components);
-    else if (page == export_complete && !editor.message.empty())
+    else if ((page == export_complete || page == load_error) && !editor.message.empty())
         message = std::exchange(editor.message, "");
     auto& dialog = found->color == affordable_color ? *info_dialog : *error_dialog;
     dialog.set_title(ui, get_localized_text(found->title), found->color);
