@@ -59,7 +59,7 @@ void c_microprocessor_editor::update(uint32_t now_ms)
     time_ms = now_ms;
     ui->update(now_ms);
     panel->design_view->commit();
-    panel->properties->apply_values(context);
+    apply_properties();
     update_view();
     update_hover();
     update_labels();
@@ -162,6 +162,7 @@ void c_microprocessor_editor::inspect_component(uint32_t id)
     mm_ui_draw_context& context = ui->context;
     set_chooser_open(false);
     inspected = id;
+    graph.watch(id);
     c_property_rows rows;
     component->build_property_panel(rows);
     panel->inspector_buttons->is_visible = true;
@@ -174,11 +175,19 @@ void c_microprocessor_editor::inspect_component(uint32_t id)
         panel->properties->show();
 }
 
+void c_microprocessor_editor::apply_properties()
+{
+    const c_ui_properties_element* const previous = panel->properties->last_changed;
+    if (panel->properties->apply_values(ui->context))
+        graph.record_change(/*extends_last*/ panel->properties->last_changed == previous);
+}
+
 void c_microprocessor_editor::close_inspector()
 {
     if (!std::exchange(inspected, 0))
         return;
-    panel->properties->apply_values(ui->context);
+    apply_properties();
+    graph.record_change(/*extends_last*/ false); // of a script
     panel->properties->clear(ui->context);
     panel->inspector_buttons->is_visible = false;
     labels_revision.reset();
@@ -268,8 +277,12 @@ void c_microprocessor_editor::toggle_chooser()
 
 void c_microprocessor_editor::step_history(bool is_redo)
 {
-    if (!dragged)
-        is_redo ? graph.redo() : graph.undo();
+    if (dragged)
+        return;
+    const uint32_t shown = inspected;
+    close_inspector(); // Its rows may show old values, and it records changes.
+    is_redo ? graph.redo() : graph.undo();
+    inspect_component(shown);
 }
 
 void c_microprocessor_editor::paste(mm_vec2 position)

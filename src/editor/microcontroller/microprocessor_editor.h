@@ -71,6 +71,7 @@ private:
 
     void go_back();
     void inspect_component(uint32_t id);
+    void apply_properties();
     void close_inspector();
     void forget_component(uint32_t id);
     const c_microprocessor_component_descriptor* get_picked_type() const

@@ -85,6 +85,8 @@ void c_node_graph::relink()
 {
     definition.resolve_node_components();
     ++revision;
+    if (!watched.empty())
+        watch(watched.front().id);
 }
 
 // ---- Snapshots ----
@@ -104,14 +106,27 @@ std::vector<c_node_graph::snapshot> c_node_graph::take_snapshots(const std::vect
     return snapshots;
 }
 
-c_microprocessor_component_base& c_node_graph::restore(const snapshot& stored)
+std::unique_ptr<c_microprocessor_component_base> c_node_graph::make_component(const snapshot& stored)
 {
-    c_microprocessor_component_base& component =
-        *definition.group.components.emplace_back(create_microprocessor_component(stored.type));
+    std::unique_ptr<c_microprocessor_component_base> component = create_microprocessor_component(stored.type);
     mm_archive archive(e_archive_format::binary, false);
     archive.load_buffer(stored.bytes);
-    component.serialize(archive, snapshot_context);
+    component->serialize(archive, snapshot_context);
     return component;
+}
+
+c_microprocessor_component_base& c_node_graph::restore(const snapshot& stored)
+{
+    return *definition.group.components.emplace_back(make_component(stored));
+}
+
+void c_node_graph::replace(const snapshot& stored)
+{
+    if (before_removal)
+        before_removal(stored.id);
+    for (std::unique_ptr<c_microprocessor_component_base>& component : definition.group.components)
+        if (component->id == stored.id)
+            component = make_component(stored);
 }
 
 // Takes all snapshots before the first removal, which clears the links between the components.
@@ -200,6 +215,29 @@ void c_node_graph::record_move(const std::vector<uint32_t>& ids, mm_vec2 offset)
         push({.kind = edit_record::move, .ids = ids, .offset = offset});
 }
 
+void c_node_graph::watch(uint32_t id)
+{
+    watched = take_snapshots({id});
+}
+
+void c_node_graph::record_change(bool extends_last)
+{
+    if (watched.empty())
+        return;
+    std::vector<snapshot> now = take_snapshots({watched.front().id});
+    if (now.empty() || now.front().bytes == watched.front().bytes)
+        return;
+    snapshot before = watched.front();
+    if (extends_last && can_undo())
+        if (const edit_record& last = history[history_position - 1];
+            last.kind == edit_record::change && last.snapshots.front().id == before.id)
+        {
+            before = last.snapshots.front();
+            --history_position;
+        }
+    push({.kind = edit_record::change, .snapshots = {std::move(before), std::move(now.front())}});
+}
+
 void c_node_graph::copy_selection(bool cut)
 {
     clipboard = take_snapshots(selection);
@@ -285,6 +323,8 @@ void c_node_graph::apply(edit_record& record, bool is_redo)
         move(record.ids, is_redo ? record.offset : -record.offset);
     else if (record.kind == edit_record::link_change)
         store_link(record.links[is_redo]);
+    else if (record.kind == edit_record::change)
+        replace(record.snapshots[is_redo]);
     else if ((record.kind == edit_record::place) == is_redo)
         put_back(record);
     else

@@ -45,6 +45,9 @@ public:
     // Links an input to an output, or removes that link if it exists. Ignores nodes that don't fit together.
     void toggle_link(const c_graph_node& a, const c_graph_node& b);
     void record_move(const std::vector<uint32_t>& ids, mm_vec2 offset); // For components that have already moved.
+    // Records what has changed in the watched component since the last edit. `extends_last` makes one step of this and
+    // the last change, if that was of the same component.
+    void record_change(bool extends_last);
     void copy_selection(bool cut);
     void paste(mm_vec2 position); // Selects the pasted components. They lie below what is already there.
     bool can_paste() const { return !clipboard.empty(); }
@@ -57,6 +60,7 @@ public:
     void redo();
     void clear_history();
 
+    void watch(uint32_t id);                                     // Call before the player edits its properties.
     void move(const std::vector<uint32_t>& ids, mm_vec2 offset); // Records nothing.
     void relink();                                               // Call after changing the definition directly.
     bool is_selected(uint32_t id) const;
@@ -80,16 +84,20 @@ private:
             place,
             removal,
             move,
-            link_change
+            link_change,
+            change
         } kind;
         std::vector<uint32_t> ids = {};
-        std::vector<snapshot> snapshots = {};          // Filled while the components are out of the graph.
+        // Filled while the components are out of the graph, or a changed component before and after.
+        std::vector<snapshot> snapshots = {};
         std::vector<c_microprocessor_link> links = {}; // The links from them, or a changed link before and after.
         mm_vec2 offset = {};
     };
 
     std::vector<snapshot> take_snapshots(const std::vector<uint32_t>& ids) const;
+    static std::unique_ptr<c_microprocessor_component_base> make_component(const snapshot& stored);
     c_microprocessor_component_base& restore(const snapshot& stored);
+    void replace(const snapshot& stored); // the component with its id
     void take_out(edit_record& record);
     void put_back(const edit_record& record);
     void store_link(const c_microprocessor_link& link);
@@ -100,7 +108,8 @@ private:
 
     c_microprocessor_definition& definition;
     std::vector<edit_record> history;
-    size_t history_position = 0; // The records below it are done.
+    size_t history_position = 0;   // The records below it are done.
+    std::vector<snapshot> watched; // at most one
     std::vector<snapshot> clipboard;
     mm_vec2 clipboard_center;
 };

@@ -15,6 +15,7 @@
 #include "ui/widgets/controls/ui_element_sliders.h"
 #include "ui/widgets/drawn_widgets.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
 #include "ui/widgets/text/ui_element_editbox_adv.h"
 
 #include <set>
@@ -219,6 +220,46 @@ TEST_F(microprocessor_editor, moves_deletions_and_unlinking_can_be_undone)
     drag_graph({1, 0.125f}, {-1, 0.125f}); // Two inputs don't link.
     click_text("UNDO");
     EXPECT_EQ(get_links(design), (link_list{{2, 1}, {1, 0}}));
+}
+
+TEST_F(microprocessor_editor, changes_of_properties_and_scripts_can_be_undone)
+{
+    click_text("LOGIC");
+    place("Constant Number", {-1, 0});
+    click_graph({-0.9f, 0.1f});
+    const auto get_value = [&]
+    { return find_visible<c_ui_element_editbox>(*editor.panel->properties).at(0)->get_text(); };
+    const mm_string first = get_value();
+    click_on(*find_visible<c_ui_element_editbox>(*editor.panel->properties).at(0));
+    for (const char digit : {'4', '2'})
+    {
+        root.handle_char(static_cast<uint8_t>(digit));
+        tick();
+    }
+    const mm_string typed = get_value();
+    EXPECT_NE(typed, first);
+    click_text("UNDO");
+    EXPECT_EQ(get_value(), first);
+    click_text("REDO");
+    EXPECT_EQ(get_value(), typed);
+    click_text("UNDO");
+    click_text("UNDO");
+    EXPECT_TRUE(design.group.components.empty());
+
+    place("Lua Script", {0, 0});
+    const auto get_script = [&]
+    { return dynamic_cast<c_microprocessor_component_lua_script&>(*design.group.components.at(0)).script_text; };
+    const mm_string template_text = get_script();
+    click_graph({0.5f, 0.6f});
+    tick(40);
+    click_action(mc_action_edit_script);
+    editor.panel->script_panel->code->editor->set_text(ui, "x = 1");
+    click_text("DONE");
+    EXPECT_EQ(get_script(), "x = 1");
+    click_text("UNDO");
+    EXPECT_EQ(get_script(), template_text);
+    click_text("REDO");
+    EXPECT_EQ(get_script(), "x = 1");
 }
 
 TEST_F(microprocessor_editor, menu_ends_a_drag_that_can_still_be_undone)
