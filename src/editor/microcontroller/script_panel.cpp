@@ -29,7 +29,8 @@ static constexpr char microprocessor_script_help[] =
     "-- onTick() runs once per logic tick. It reads and writes the composite channels 1 to 32:\n"
     "input.getBool(channel)\ninput.getNumber(channel)\n"
     "output.setBool(channel, value)\noutput.setNumber(channel, value)\n\n"
-    "-- The script starts afresh whenever the vehicle is loaded. A Memory Register keeps its number.\n\n"
+    "-- The script starts afresh whenever the vehicle is loaded, and for each player who comes near it.\n"
+    "-- A Memory Register keeps its number, which is the same for all.\n\n"
     "-- Property components are read by their name:\n"
     "property.getBool(name)\nproperty.getNumber(name)\nproperty.getText(name)\n\n"
     "-- onDraw() runs for each monitor that the video output reaches. Points are pixels from the top left:\n"
@@ -98,8 +99,13 @@ const mm_string& c_ui_microprocessor_script_panel::get_script() const
 
 void c_ui_microprocessor_script_panel::show_error(mm_ui_draw_context& ui, const mm_string& error)
 {
-    error_line->set_text(ui, error.empty() ? mm_string("no errors detected") : escape_style_tags(error));
-    error_line->set_color(ui, error.empty() ? ui_color::light : ui_color::error);
+    const bool is_full = get_script().length() >= settings.max_length; // A longer paste has lost its end.
+    mm_string text = error.empty() ? mm_string("no errors detected") : escape_style_tags(error);
+    if (is_full)
+        text = "The script is full (" + mm_string::from_int(static_cast<int32_t>(settings.max_length), "%u") +
+               " characters). " + text;
+    error_line->set_text(ui, text);
+    error_line->set_color(ui, error.empty() && !is_full ? ui_color::light : ui_color::error);
 }
 
 void c_ui_microprocessor_script_panel::update(mm_ui_draw_context& ui)

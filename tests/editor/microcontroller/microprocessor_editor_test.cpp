@@ -305,6 +305,11 @@ TEST_F(microprocessor_editor, script_page_keeps_a_long_script_and_reports_syntax
     editor.panel->script_panel->code->editor->set_text(ui, "x = = 1");
     tick(2);
     EXPECT_TRUE(editor.panel->script_panel->error_line->text.view().starts_with("line:1:"));
+
+    editor.panel->script_panel->code->editor->set_text(ui, std::string(9000, '-'));
+    tick(2);
+    EXPECT_TRUE(
+        editor.panel->script_panel->error_line->text.view().starts_with("The script is full (8192 characters)."));
 }
 
 TEST_F(microprocessor_editor, every_action_has_a_control)
