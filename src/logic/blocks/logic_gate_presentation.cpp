@@ -182,7 +182,7 @@ void c_scene_vehicle_component_logic_gate::render_laser(c_draw_item_collector& c
         const float flicker = (is_in_world() ? input_electric.get_power_factor() : 1) * random_range_f32(0.5f, 1);
         collector.lights.push_back({.position = sensor_position,
                                     .previous_position = sensor_position_previous,
-                                    .color = mm_vec3{20, 2, 2} * flicker,
+                                    .color = mm_vec3{2, 0.2f, 0.2f} * flicker,
                                     .radius = 5,
                                     .is_infrared = is_infrared});
     }
