@@ -1,4 +1,5 @@
 // Motion snapshots of objects that clients don't simulate.
+#include "game/game_logic.h"
 #include "network/events/vehicle_events.h"
 #include "support/simulated/simulated_session.h"
 #include "world_objects/movables/scene_object_movable.h"
@@ -43,6 +44,26 @@ TEST_F(object_motion, falling_drill_rod_moves_smoothly_on_a_client)
     EXPECT_GT(moves, 100u);
     EXPECT_LT(copy.get_position().y, 130);
     EXPECT_GT(copy.get_position().y, rod.get_position().y) << "a little behind";
+}
+
+// It would fling whoever is on the way.
+TEST_F(object_motion, teleported_drill_rod_passes_through_nothing_on_a_client)
+{
+    const c_scene& seen = *start_client(2).application.scene;
+    ASSERT_TRUE(run_until([&] { return seen.local_player != nullptr; }));
+    const c_pseudo_object& rod = add_rod({0, 150, 0});
+    ASSERT_TRUE(run_until([&] { return seen.dynamics->find_live_object(rod.id) != nullptr; }));
+    const c_pseudo_object& copy = *seen.dynamics->find_object(rod.id);
+    run(60);
+
+    constexpr double distance = 100;
+    server.application.logic->script_operators.set_object_pos(*server.network, rod.id, {distance, 150, 0});
+    ASSERT_TRUE(run_until([&] { return copy.get_position().x != 0; }));
+    for (int turn = 0; turn < 60; ++turn)
+    {
+        EXPECT_NEAR(copy.get_position().x, distance, 1) << "in turn " << turn;
+        run(1);
+    }
 }
 
 TEST_F(object_motion, nearer_objects_are_sent_more_often)
