@@ -87,6 +87,28 @@ mm_vec2 c_microprocessor_editor::graph_to_screen(mm_vec2 point) const
     return {(point.x - view_position.x) / half.x, (view_position.y - point.y) / half.y};
 }
 
+void c_microprocessor_editor::show_whole_graph()
+{
+    mm_vec2 low, high; // New nodes appear at the origin.
+    for (const c_microprocessor_component_base* const component : graph.get_boxes())
+    {
+        const mm_vec2 corner = component->position, end = corner + get_microprocessor_component_size(*component);
+        low = {std::min(low.x, corner.x), std::min(low.y, corner.y)};
+        high = {std::max(high.x, end.x), std::max(high.y, end.y)};
+    }
+    const auto limit = [](mm_vec2 point) {
+        return mm_vec2{std::clamp(point.x, -graph_extent, graph_extent),
+                       std::clamp(point.y, -graph_extent, graph_extent)};
+    };
+    low = limit(low);
+    high = limit(high);
+    constexpr float margin = 1.3f; // The toolbar and the hotbar cover the edges.
+    const mm_vec2 half = get_view_half_size() / zoom;
+    zoom = zoom_target =
+        std::clamp(margin / 2 * std::max((high.x - low.x) / half.x, (high.y - low.y) / half.y), 1.0f, 6.0f);
+    view_position = view_target = (low + high) / 2;
+}
+
 void c_microprocessor_editor::update_view()
 {
     zoom_target = std::clamp(zoom_target, 0.25f, 6.0f);

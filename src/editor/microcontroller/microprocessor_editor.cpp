@@ -147,6 +147,7 @@ bool c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
     definition.copy_from(source);
     graph.relink();
     panel->design_view->rebuild(ui->context);
+    show_whole_graph();
     saved_design = write_microprocessor(definition);
     return true;
 }

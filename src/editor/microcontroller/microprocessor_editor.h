@@ -104,6 +104,7 @@ private:
     // ---- graph_drawing.cpp ----
 
     mm_vec2 get_view_half_size() const;
+    void show_whole_graph(); // The design before may have left the view far from this one.
     void update_view();
     void update_labels();
     void release_labels();

@@ -342,6 +342,21 @@ TEST_F(microprocessor_editor, every_action_has_a_control)
     }
 }
 
+TEST_F(microprocessor_editor, shows_the_whole_design_that_replaces_another)
+{
+    place_linked_gates();
+    c_microprocessor_definition small;
+    small.copy_from(design);
+    editor.view_position = editor.view_target = {30, -30};
+    ASSERT_TRUE(editor.edit_copy_of(small));
+    tick();
+    for (const c_microprocessor_component_base* const box : editor.graph.get_boxes())
+    {
+        const mm_vec2 place = editor.graph_to_screen(box->position);
+        EXPECT_LT(std::max(std::abs(place.x), std::abs(place.y)), 0.9f);
+    }
+}
+
 TEST_F(microprocessor_editor, design_page_edits_nodes_and_keeps_an_oversized_width)
 {
     c_microprocessor_definition wide;
