@@ -1,5 +1,7 @@
 #include "logic/microprocessor/components/control_components.h"
 
+#include <cmath>
+
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
@@ -57,9 +59,10 @@ void c_microprocessor_pid::serialize(mm_archive& archive)
     archive.serialize("pes", has_previous_error);
 }
 
+// A script's 0/0 restarts the controller. In the integral, it would disable it permanently.
 float c_microprocessor_pid::tick(bool is_active, float error, const c_gains& gains)
 {
-    if (!is_active)
+    if (!is_active || !std::isfinite(integral + error))
     {
         *this = {};
         return 0;

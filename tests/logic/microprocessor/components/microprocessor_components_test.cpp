@@ -124,7 +124,7 @@ const c_component_case component_cases[] = {
     {c_microprocessor_component_numerical_junction, ">", "5 1 > 5 0; 5 0 > 0 5"},
     {c_microprocessor_component_numerical_switchbox, ">", "1 2 1 > 1; 1 2 0 > 2; nan 2 1 > nan"},
     {c_microprocessor_component_pid_controller, "><ki value='1'/>",
-     "4 2 1 > 2; 4 2 1 > 4; 4 2 1 > 6; 4 2 0 > 0; 4 2 1 > 2"},
+     "4 2 1 > 2; 4 2 1 > 4; 4 2 1 > 6; 4 2 0 > 0; 4 2 1 > 2; nan 2 1 > 0; 4 2 1 > 2"},
     {c_microprocessor_component_pid_controller, "><kp value='1'/><kd value='1'/>", "1 0 1 > 1; 3 0 1 > 5; 3 0 1 > 3"},
     {c_microprocessor_component_advanced_pid, ">",
      "10 4 1 0.5 2 1 > 9; 10 4 1 0.5 2 1 > 12; 11 4 1 0.5 2 1 > 18.5; "
