@@ -1,6 +1,7 @@
 #include "foundation/string.h"
 
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 
 #include "foundation/containers/ring_queue.h"
@@ -193,7 +194,11 @@ template <class number> static mm_string formatted(number value, const char* for
 
 mm_string mm_string::from_float(float value, const char* format)
 {
-    return formatted(static_cast<double>(value), format);
+    mm_string text = formatted(static_cast<double>(value), format);
+    if (std::signbit(value) && value > -1 &&
+        std::string_view(text).find_first_of("123456789") == std::string_view::npos)
+        text = formatted(0.0, format); // no "-0.0"
+    return text;
 }
 
 mm_string mm_string::from_int(int32_t value, const char* format)

@@ -130,6 +130,8 @@ TEST(string, formats_numbers)
     EXPECT_EQ(mm_string::from_int(-12, "a_rather_long_name_of_a_vehicle_%d.xml"),
               "a_rather_long_name_of_a_vehicle_-12.xml");
     EXPECT_EQ(mm_string::from_float(0.5f, "%.2f"), "0.50");
+    EXPECT_EQ(mm_string::from_float(-0.04f, "%.1fL/s"), "0.0L/s");
+    EXPECT_EQ(mm_string::from_float(-0.04f, "%.2f"), "-0.04");
     EXPECT_EQ(mm_string::from_float(-3.4028235e38f, "%f"), "-340282346638528859811704183484516925440.000000");
 }
 

@@ -142,7 +142,7 @@ public:
     {
         const mm_vec3 value = row.kind == e_property_row::rotation_display ? get_angles(get_bound<const mm_mat4>())
                                                                            : get_bound<const mm_vec3>();
-        const auto format = [](float number) { return mm_string::from_float(number + 0.0f, "%.2f"); }; // No "-0.00".
+        const auto format = [](float number) { return mm_string::from_float(number, "%.2f"); };
         text->set_text(ui, "[" + format(value.x) + ", " + format(value.y) + ", " + format(value.z) + "]");
         return false;
     }
