@@ -118,7 +118,8 @@ e_refusal check_handshake(const c_session& session, const c_application_state_ga
         return admitted;
     if (!is_known_version(peer, handshake.version))
         return other_version;
-    if (count_other_players(network, peer) >= network.max_players)
+    // Administrators must get in to remove somebody.
+    if (count_other_players(network, peer) >= network.max_players && !settings.is_admin(peer.steam_id))
         return server_full;
     if (!g_is_dedicated_server && count_other_players(network, peer) > 0)
         return second_guest;

@@ -182,6 +182,11 @@ TEST_F(admission, last_place_goes_to_one_client_and_silent_ones_time_out)
     run(round_trip);
     EXPECT_EQ(get_answers(first), "in");
     EXPECT_EQ(get_answers(second), "3");
+    network.settings.admins.push_back(13);
+    bare_client& administrator = connect(13);
+    administrator.shake_hands();
+    run(round_trip);
+    EXPECT_EQ(get_answers(administrator), "in");
 
     for (const auto& peer : network.peers)
         peer->connected_ms -= 60001;
