@@ -3,6 +3,7 @@
 #include "foundation/math/values.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_price.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 #include <unordered_set>
 
@@ -153,7 +154,11 @@ void c_editor_document::remove_locked_components(c_component_count_list& removed
             locked.push_back(component);
     for (c_editor_component* const component : locked)
     {
-        removed.add(component->definition->get_display_name(), 1);
+        mm_string name = component->definition->get_display_name();
+        const c_research_node* const node = library.find_component_node(component->definition->name);
+        if (node && node->parent->type == e_research_node_type::technology)
+            name += " (research " + node->parent->get_name() + ")";
+        removed.add(name, 1);
         remove(*component);
     }
     commit();

@@ -404,16 +404,17 @@ TEST_F(vehicle_editor, saves_a_vehicle_whose_editing_is_interrupted)
 TEST_F(vehicle_editor, names_the_unknown_and_locked_parts_that_it_leaves_out)
 {
     fill_localization_table(files);
+    library.load_definitions(files); // names the research in this language
     const vehicle_design design = vehicle_design()
                                       .add("01_block", {})
                                       .add("lost", {1, 0, 0})
                                       .add("gone", {2, 0, 0})
                                       .add("lost", {3, 0, 0})
-                                      .add("battery_small", {0, 1, 0});
+                                      .add("engine_diesel", {0, 5, 0});
     ASSERT_TRUE(files.write_user_text_file("parts.xml", design.to_xml()));
     editor.load_path = "parts.xml";
     get_game_mode_settings().unlock_all_components = false;
-    const_cast<c_vehicle_component_definition&>(*library.find_definition("battery_small")).unlocked = false;
+    const_cast<c_vehicle_component_definition&>(*library.find_definition("engine_diesel")).unlocked = false;
     for (const bool is_file : {false, true})
     {
         if (is_file)
@@ -424,7 +425,7 @@ TEST_F(vehicle_editor, names_the_unknown_and_locked_parts_that_it_leaves_out)
         std::string parts;
         for (const component_with_count& entry : editor.missing_components.entries)
             parts += std::to_string(entry.count) + " " + std::string(entry.name.view()) + ", ";
-        EXPECT_EQ(parts, "2 lost, 1 gone, 1 Small Battery, ");
+        EXPECT_EQ(parts, "2 lost, 1 gone, 1 Large Engine (research Shipping), ");
         EXPECT_EQ(count(), 1u);
         editor.handle_action(action::dismiss);
     }
