@@ -136,6 +136,7 @@ def build_fishing_boat():
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, roof + 4, 0), Y_AHEAD), "Light Switch")
     for lamp in ((-3, roof + 2, 0), (3, roof + 2, 0), (0, roof - 1, -3)):
         add_dim_lamp(boat, helm, lamp) # They shine through the roof.
+    boat.add("battery_small", (0, 1, 4)) # In worlds with research, the helm is available before large batteries.
     for x in (-3, 2): # also the ballast
         for z in (-6, 0, 6):
             boat.add("battery_large", (x, 1, z))
