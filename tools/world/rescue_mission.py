@@ -1,6 +1,6 @@
 """The example addon: a rescue off the start island, with a boat tied to the dock and a survivor in the water."""
 
-from world.lib.economy import RESCUE_REWARD
+from world.lib.economy import PAY_FUNCTION, RESCUE_REWARD
 from world.lib.output import write
 from world.lib.vehicle import Vehicle
 from world.sample_vehicles import build_fishing_boat
@@ -113,6 +113,7 @@ local function start_mission()
     server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map.", 0)
 end
 
+""" + PAY_FUNCTION + """
 local function end_mission(title, text, is_saved)
     local mission = g_savedata.mission
     server.notify(EVERYONE, title, text, 4)
@@ -168,8 +169,7 @@ function onTick()
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(yard.x, yard.y, yard.z)) < 20 then
-        server.setCurrency(server.getCurrency() + REWARD)
-        end_mission("Survivor rescued", "You have earned $" .. REWARD .. ".", true)
+        end_mission("Survivor rescued", pay(REWARD), true)
     end
 end
 """

@@ -1,6 +1,6 @@
 """The addons with which players earn money on the water: cargo to deliver, and a buyer of ore."""
 
-from world.lib.economy import CARGO_CRATES, CARGO_PRICE, ORE_PRICES
+from world.lib.economy import CARGO_CRATES, CARGO_PRICE, ORE_PRICES, PAY_FUNCTION
 from world.lib.output import write
 from world.stations import STATIONS
 
@@ -21,6 +21,7 @@ local EVERYONE, SERVER = -1, 0 -- as peers
 
 g_savedata = {countdown = PAUSE}
 
+""" + PAY_FUNCTION + """
 local function format_reward(reward)
     return "$" .. math.floor(reward) -- a loaded world's numbers have a decimal point
 end
@@ -108,8 +109,7 @@ function onTick(game_ticks)
         for _, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
             if exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150 then
                 server.despawnObject(delivery.crates[i], true)
-                server.setCurrency(server.getCurrency() + stop.reward)
-                server.notify(EVERYONE, "Crate delivered", "You have earned " .. format_reward(stop.reward) .. ".", 4)
+                server.notify(EVERYONE, "Crate delivered", pay(stop.reward), 4)
                 exists = false
             end
         end

@@ -41,12 +41,19 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     const int reward = std::stoi(evaluate("g_savedata.delivery.reward"));
     EXPECT_GT(reward, 1000);
     EXPECT_LT(reward, 6000);
-    const int32_t before = get_money();
+    const int32_t before = get_money(), points = scene.game_data->research_points;
     session.run(10);
     EXPECT_EQ(get_money(), before) << "on the dock";
+    run("setGameSetting('unlock_all_components', false)");
     run("d = g_savedata.delivery setObjectPos(d.crates[2], at(d.x + 20, d.y + 5, d.z))");
     session.run(10);
     EXPECT_EQ(get_money(), before + reward);
+    const int32_t earned_points = (reward + 999) / 1000;
+    EXPECT_EQ(scene.game_data->research_points, points + earned_points);
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
+              "You have earned $" + std::to_string(reward) + " and " + std::to_string(earned_points) +
+                  " research points.");
+    run("setGameSetting('unlock_all_components', true)");
     run("despawnObject(d.crates[1], true)"); // lost
     session.run(10);
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates"), "1");
@@ -55,6 +62,7 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     run("s = d.stops[2] setObjectPos(d.crates[1], at(s.x, s.y + 15, s.z))");
     session.run(10);
     EXPECT_EQ(get_money(), before + reward + far_reward);
+    EXPECT_EQ(scene.game_data->research_points, points + earned_points) << "nothing to research";
     EXPECT_EQ(evaluate("g_savedata.delivery"), "nil");
 
     run("command('?cargo') lost = g_savedata.delivery.crates[1]");

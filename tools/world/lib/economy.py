@@ -17,11 +17,24 @@ example vehicles measure; the time for loading and waiting is an estimate. A cra
 stops beyond Harbor Station, which a train reaches. A smelted lump pays about twice as much, but takes a furnace 10
 seconds. Players who type "?rescue" skip the waiting, and earn about three times as much. Whoever finds a drifting crate
 earns far less than by a rescue. A fireboat earns nothing by itself.
+
+In worlds with research, missions also pay a research point for every $1000, which is about 30 an hour. All research
+together costs 360 points and takes 26 hours.
 """
 
 RESCUE_REWARD = 7000
 CARGO_CRATES = 3
 CARGO_PRICE = 800  # for each crate and kilometer
+# Lua, for the scripts of the missions.
+PAY_FUNCTION = """\
+-- Pays the players, also in research points where components have to be researched. Returns what to tell them.
+local function pay(reward)
+    local has_research = not server.getGameSettings().unlock_all_components
+    local points = has_research and math.ceil(reward / 1000) or 0
+    server.setCurrency(server.getCurrency() + reward, server.getResearchPoints() + points)
+    return "You have earned $" .. math.floor(reward) .. (has_research and " and " .. points .. " research points." or ".")
+end
+"""
 # By material: the ores from 1, then the ingots. Coal and uranium ingots are fuel, and have no price.
 ORE_PRICES = {
     1: 60,    # iron ore

@@ -14,6 +14,14 @@ local EVERYONE, SERVER = -1, 0 -- as peers
 
 g_savedata = {countdown = PAUSE}
 
+-- Pays the players, also in research points where components have to be researched. Returns what to tell them.
+local function pay(reward)
+    local has_research = not server.getGameSettings().unlock_all_components
+    local points = has_research and math.ceil(reward / 1000) or 0
+    server.setCurrency(server.getCurrency() + reward, server.getResearchPoints() + points)
+    return "You have earned $" .. math.floor(reward) .. (has_research and " and " .. points .. " research points." or ".")
+end
+
 local function format_reward(reward)
     return "$" .. math.floor(reward) -- a loaded world's numbers have a decimal point
 end
@@ -101,8 +109,7 @@ function onTick(game_ticks)
         for _, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
             if exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150 then
                 server.despawnObject(delivery.crates[i], true)
-                server.setCurrency(server.getCurrency() + stop.reward)
-                server.notify(EVERYONE, "Crate delivered", "You have earned " .. format_reward(stop.reward) .. ".", 4)
+                server.notify(EVERYONE, "Crate delivered", pay(stop.reward), 4)
                 exists = false
             end
         end

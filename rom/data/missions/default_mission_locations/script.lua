@@ -103,6 +103,14 @@ local function start_mission()
     server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map.", 0)
 end
 
+-- Pays the players, also in research points where components have to be researched. Returns what to tell them.
+local function pay(reward)
+    local has_research = not server.getGameSettings().unlock_all_components
+    local points = has_research and math.ceil(reward / 1000) or 0
+    server.setCurrency(server.getCurrency() + reward, server.getResearchPoints() + points)
+    return "You have earned $" .. math.floor(reward) .. (has_research and " and " .. points .. " research points." or ".")
+end
+
 local function end_mission(title, text, is_saved)
     local mission = g_savedata.mission
     server.notify(EVERYONE, title, text, 4)
@@ -158,7 +166,6 @@ function onTick()
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(yard.x, yard.y, yard.z)) < 20 then
-        server.setCurrency(server.getCurrency() + REWARD)
-        end_mission("Survivor rescued", "You have earned $" .. REWARD .. ".", true)
+        end_mission("Survivor rescued", pay(REWARD), true)
     end
 end
