@@ -1,5 +1,7 @@
 #include "world_objects/pseudo_objects/object_motion.h"
 
+#include <utility>
+
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -15,18 +17,19 @@ void c_snapshot_buffer::add(uint32_t tick, const mm_mat4d& transform, const c_mo
     {
         const uint32_t last = snapshots.back().tick, last_gap = last - snapshots[snapshots.size() - 2].tick;
         if (last_gap >= max(shortest_skipped_gap, skipped_share * (tick - last)))
-        {
-            while (snapshots.size() > 1)
-                snapshots.pop_front();
-            playback_offset = 0;
-        }
+            skip_to(1);
     }
     if (snapshots.size() == max_snapshots)
-    {
-        snapshots.pop_front();
-        playback_offset = 0;
-    }
+        skip_to(max_snapshots - 1);
     snapshots.push_back({tick, transform, ground});
+}
+
+void c_snapshot_buffer::skip_to(uint32_t count)
+{
+    while (snapshots.size() > count)
+        snapshots.pop_front();
+    playback_offset = 0;
+    is_skipping = true;
 }
 
 // Advances playback: faster while many snapshots are buffered, slower while few are.
@@ -72,5 +75,8 @@ void c_snapshot_buffer::smooth_snapshot_object(mm_physics_scene& physics, mm_phy
         quat_to_mat4d_rotation(quat_slerp(quat_from_mat4d(shown), quat_from_mat4d(next), share), shown);
         mat4d_get_translation(shown) = lerp(mat4d_get_translation(shown), mat4d_get_translation(next), share);
     }
-    physics.set_transform_kinematic(&object, shown);
+    if (std::exchange(is_skipping, false))
+        physics.set_transform(&object, shown);
+    else
+        physics.set_transform_kinematic(&object, shown);
 }

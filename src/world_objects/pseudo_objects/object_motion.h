@@ -44,9 +44,11 @@ private:
 
     float get_first_gap() const { return static_cast<float>(snapshots[1].tick - snapshots[0].tick); }
     void advance();
+    void skip_to(uint32_t count); // keeps the newest ones
 
     mm_ring_queue<snapshot> snapshots; // oldest first
     float playback_offset = 0;         // ticks since the oldest snapshot
+    bool is_skipping = true;           // the object is put at its next place; moving there would fling what is between
 };
 
 // The motion record of an object that only the server simulates.
