@@ -40,7 +40,6 @@ static void deliver_signals(const c_radio_relay_entry& receiver, const c_radio_r
 
 void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint32_t tick)
 {
-    constexpr uint32_t mode_flags = c_radio_relay_entry::flag_video | c_radio_relay_entry::flag_second_mode;
     std::vector<const c_radio_relay_entry*> senders;
     for (const c_radio_relay_entry* radio : radios)
     {
@@ -62,7 +61,7 @@ void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint
             {
                 const c_radio_relay_entry* const sender = *next;
                 ++tests;
-                if (sender == receiver || ((sender->flags ^ receiver->flags) & mode_flags) == mode_flags)
+                if (sender == receiver || (sender->flags ^ receiver->flags) & sender->flag_video)
                     continue;
                 if (const float strength = get_signal_strength(*receiver, *sender); strength > best_strength)
                 {
@@ -87,8 +86,7 @@ void c_scene_vehicle_component_rx::on_vehicle_built(const c_vehicle_build_servic
 {
     constexpr std::pair<uint32_t, uint32_t> definition_flags[] = {{0x1000000, c_radio_relay_entry::flag_receives},
                                                                   {0x2000000, c_radio_relay_entry::flag_transmits},
-                                                                  {0x4000000, c_radio_relay_entry::flag_video},
-                                                                  {0x10000000, c_radio_relay_entry::flag_second_mode}};
+                                                                  {0x4000000, c_radio_relay_entry::flag_video}};
     relay_entry = {.gain = get_settings().rx_range,
                    .audio_source = &audio_input,
                    .audio_target = &audio_output,

@@ -635,6 +635,12 @@ TEST_F(machinery, radio_carries_data_to_another_vehicle_on_its_channel)
     data.channels[4] = 42;
     set_input(sender, {}, data);
     set_input(sender, {}, true);
+    const vehicle_design video_post = vehicle_design()
+                                          .add("radio_video_transmitter", {})
+                                          .add("battery_small", {1, 0, 0})
+                                          .link({1, 0, 0}, {}, electric)
+                                          .make_static();
+    spawn(video_post, {100, 10, 5}); // which is no source of data, though it is nearer
     const struct
     {
         mm_vec3d position;
