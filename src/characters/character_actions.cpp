@@ -56,6 +56,8 @@ mm_vec3d find_place_on_ladder(const c_scene_ladder_segment& segment, const mm_ve
     return segment.object->transform * (middle + along * clamped(vec3d_dot(local - middle, along), -limit, limit));
 }
 
+constexpr int32_t climber_overlap_group = INT32_MAX; // those of vehicles count up from 1
+
 void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                 const c_ladder_link& ladder)
 {
@@ -85,6 +87,8 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
     character.ladder_constraint =
         physics.create_constraint_slider(segment.object, character.get_body(), frame, on_character, false);
     physics.set_constraint_slider_power(character.ladder_constraint, true, 0, c_scene_object_character::ladder_force);
+    // Climbers in each other's way would push themselves along the ladder and off its end.
+    physics.set_overlap_group(character.get_body(), climber_overlap_group);
     physics.set_friction(character.get_body(), 0);
     character.ladder_speed = 0;
     character.is_leaving_ladder = character.has_friction = false;
@@ -110,6 +114,7 @@ void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_char
         return;
     record_ladder_waypoint(character, c_follow_waypoint::leave_ladder, exit_velocity);
     physics.destroy_constraint_slider(std::exchange(character.ladder_constraint, nullptr));
+    physics.set_overlap_group(character.get_body(), 0);
     character.ladder.segment->climbers.remove_value(&character);
     character.ladder = {};
     character.record->attach_state.scene_ladder = {};

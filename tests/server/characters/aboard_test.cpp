@@ -157,6 +157,28 @@ TEST_F(aboard, taking_a_ladder_across_the_rudder_flings_nobody)
     }
 }
 
+TEST_F(aboard, climbers_on_one_ladder_leave_each_other_in_place)
+{
+    const auto get_gap = [&] { return own(bob).get_position().y - own(ada).get_position().y; };
+    for (const double distance : {0.2, 0.6})
+    {
+        teleport(ada, position_of(ada, ladder_voxel) + mm_vec3d{0, 0, -0.7});
+        teleport(bob, position_of(bob, ladder_voxel) + mm_vec3d{0, distance, -0.7});
+        for (simulated_machine* const client : {&ada, &bob})
+        {
+            client->ask<c_client_to_server_request_attach_to_ladder>(id_of(*client),
+                                                                     c_component_address{id, 0, ladder_voxel}, -1);
+        }
+        ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder() && own(bob).is_on_ladder(); }, 30));
+        const double gap = get_gap();
+        session.run(120);
+        EXPECT_NEAR(get_gap(), gap, 0.1) << "distance " << distance;
+        for (simulated_machine* const client : {&ada, &bob})
+            client->ask<c_client_to_server_request_detach_from_ladder>(id_of(*client), mm_vec3{});
+        ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder() && !own(bob).is_on_ladder(); }, 60));
+    }
+}
+
 TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
 {
     test_addon addon(*server.scripts);
