@@ -129,7 +129,6 @@ struct field_range
 {
     std::vector<std::string> values;
     bool is_place = false; // in meters, far from 0
-    bool is_turn = false;  // of an object; each machine lets what it leans on settle by itself
 
     bool contains(const std::string& value) const
     {
@@ -146,7 +145,7 @@ struct field_range
             high = std::max(high, number);
         }
         const double number = std::strtod(value.c_str(), &end);
-        const double tolerance = (is_turn ? 0.1 : 0.05) + (is_place ? 0 : 0.01 * std::abs(low)) + (high - low);
+        const double tolerance = 0.05 + (is_place ? 0 : 0.01 * std::abs(low)) + (high - low);
         return !value.empty() && !*end && number > low - tolerance && number < high + tolerance;
     }
 };
@@ -198,7 +197,6 @@ std::map<std::string, difference> compare(const world_moments& truth, const worl
     {
         field_range range;
         range.is_place = path.find("transform[0].3") != std::string::npos;
-        range.is_turn = !range.is_place && path.find("transform[0].") != std::string::npos;
         for (const world_fields& moment : truth)
             range.values.push_back(get_field(moment, path));
         const auto is_wrong = [&](const world_fields& moment) { return !range.contains(get_field(moment, path)); };
@@ -284,14 +282,13 @@ protected:
             expect_same(truth, seen[player], players.begin()[player].second);
         }
     }
-    // A dead animal is limp and has another pose on each machine, so what lies on it is turned differently.
+    // An animal has another pose on each machine, so what lies on it or leans on it is turned differently.
     void leave_out_what_lies_on_animals(world_moments& moments) const
     {
         constexpr double reach = 2; // meters
         for (const c_pseudo_object* const animal : scene.dynamics->live_objects)
         {
-            if (!animal->is_living_thing() || animal->type == e_dynamic_object_type::character ||
-                animal->pseudo_incapacitated_ticks != 0)
+            if (!animal->is_living_thing() || animal->type == e_dynamic_object_type::character)
                 continue;
             for (const c_pseudo_object* const object : scene.dynamics->live_objects)
             {
