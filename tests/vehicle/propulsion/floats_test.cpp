@@ -97,3 +97,23 @@ TEST(floating_box, follows_the_waves_of_a_storm)
         }
     }
 }
+
+// A deck carries the weight of what stands on it, and isn't driven through the water by it.
+TEST(floating_deck, carries_the_weight_of_a_vehicle)
+{
+    constexpr mm_vec3i size = {25, 5, 41};
+    constexpr double area = size.x * size.z * voxel_size * voxel_size;
+    for (const char* wheel : {"wheel_medium", "wheel_advanced_3", "wheel_advanced_3_sus", "wheel_tank_drive_1"})
+    {
+        propulsion_rig rig;
+        c_scene_vehicle& barge = rig.spawn(vehicle_design().shell({}, size - mm_vec3i{1, 1, 1}), {3000, 0.5, 0});
+        rig.tick(600);
+        const mm_vec3d empty = place_of(barge);
+        const c_scene_vehicle& cart = rig.spawn(make_cart(wheel, 3), empty + mm_vec3d{1, 1.6, 3});
+        rig.tick(1200);
+        const mm_vec3d loaded = place_of(barge);
+        EXPECT_NEAR((empty.y - loaded.y) / (cart.total_mass / 100 / area), 1, 0.3) << wheel;
+        rig.tick(600);
+        EXPECT_LT(vec3d_length(place_of(barge) - loaded), 0.1) << wheel;
+    }
+}

@@ -1,6 +1,8 @@
 // The advanced wheel's per-tick suspension and tire model. A client runs it too, but applies no forces.
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 
+#include <algorithm>
+
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -145,8 +147,10 @@ void c_scene_vehicle_component_wheel_advanced::apply_suspension(const c_componen
         context.physics.set_impulse_threshold(&context.body_object, acceleration * -context.group_mass, memory,
                                               offset_from(context.body_object, hit.point), max_acceleration,
                                               context.group_mass);
-        if (hit.object->mass > 0)
-            context.physics.set_impulse_clamped(hit.object, acceleration * hit.object->mass,
+        // A deck carries the vehicle's weight, not its own. A light ramp would be thrown down by all of it.
+        const float reaction_mass = std::min(hit.object->mass, context.group_mass);
+        if (reaction_mass > 0)
+            context.physics.set_impulse_clamped(hit.object, acceleration * reaction_mass,
                                                 offset_from(*hit.object, hit.point), false, max_acceleration,
                                                 context.group_mass);
     };
