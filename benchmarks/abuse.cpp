@@ -1105,6 +1105,46 @@ void leave_characters(attack_run& run, const std::optional<mm_vec3d>& place)
     run.steps_left = 0;
 }
 
+// A hundred accounts join one after the other, and each drops 64 things in the same place.
+void drop_things(attack_run& run)
+{
+    constexpr uint32_t visitor_count = 100, thing_count = 64, group_size = 5;
+    run.is_under_way = true;
+    std::deque<raw_client> visitors;
+    for (uint32_t account = stranger; account < stranger + visitor_count; ++account)
+    {
+        raw_client& visitor = visitors.emplace_back(run.server, account);
+        if (!visitor.join() || !visitor.run_until(5000, [&] { return visitor.character_id != 0; }))
+        {
+            run.has_failed = true;
+            break;
+        }
+        visitor.request(
+            [&](c_request_list& requests)
+            {
+                for (uint32_t i = 0; i < thing_count; ++i)
+                {
+                    mm_mat4d place;
+                    place.columns[3].xyz = {0.4 * (i % 8) - 2, 4 + 0.5 * (i / 32), 0.4 * (i / 8 % 4) - 40};
+                    send_record<c_client_to_server_request_sync_item_slot>(
+                        requests, 1, c_item_data{.item = c_item_data::inventory_equipment_strobe_light});
+                    send_record<c_client_to_server_request_discard_inventory_item>(
+                        requests, 1, c_item_data(), visitor.character_id, place, mm_vec3());
+                }
+            });
+        visitor.run_until(200, [] { return false; });
+        if (visitors.size() == group_size)
+        {
+            visitors.front().link.post_disconnect();
+            visitors.front().run_until(1000, [&] { return visitors.front().link.is_closed(); });
+            visitors.pop_front();
+        }
+        for (raw_client& other : visitors)
+            other.run_until(1, [] { return false; });
+    }
+    run.steps_left = 0;
+}
+
 struct vehicle_attack
 {
     const char* name;
@@ -1149,6 +1189,7 @@ const vehicle_attack vehicle_attacks[] = {
      [] { return make_script_vehicles(100, "table.sort({1, 2, 3}, function() while true do end end)"); }, 5},
     {"16 designs of 5 MB at 10 Mbit/s", make_large_designs, 30, 1250},
     {"joining 250 small vehicles", make_small_fleet, 4, 1250, join_small_fleet},
+    {"6,400 things of 100 visitors", [] { return std::vector<std::string>(); }, 0, 0, drop_things},
     {"840 departed players", [] { return std::vector<std::string>(); }, 0, 0,
      [](attack_run& run) { leave_characters(run, std::nullopt); }},
     {"840 players who left at sea", [] { return std::vector<std::string>(); }, 0, 0,

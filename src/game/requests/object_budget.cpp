@@ -6,15 +6,40 @@
 #include "scene/scene.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-// A rod that a rig holds is part of a vehicle's work.
-static bool is_held_by_rig(const c_pseudo_object& object)
+namespace
 {
-    return object.drill_rod && !object.drill_rod->vehicle_constraints.empty();
+
+// Forgets the objects that are gone. Returns those of the others that are loose, oldest first. A rod that a rig holds
+// is part of a vehicle's work.
+std::vector<c_pseudo_object*> find_loose_objects(const c_pseudo_object_table& table, c_account_budget& budget)
+{
+    std::vector<c_pseudo_object*> loose;
+    std::erase_if(budget.loose_objects,
+                  [&](uint32_t id)
+                  {
+                      c_pseudo_object* const object = table.find_object(id);
+                      if (!object || object->is_marked_for_removal())
+                          return true;
+                      if (!object->drill_rod || object->drill_rod->vehicle_constraints.empty())
+                          loose.push_back(object);
+                      return false;
+                  });
+    return loose;
 }
+
+// Any number of accounts may join, drop things and leave, and thousands of things in a heap slow the server down.
+bool is_crowded(const c_pseudo_object_table& table)
+{
+    constexpr uint32_t max_live_objects = 1024; // a busy world has a few hundred
+    return table.live_objects.size() > max_live_objects;
+}
+
+} // namespace
 
 c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
                                    const mm_mat4d& transform, e_dynamic_object_type type)
 {
+    constexpr uint32_t max_loose_objects_in_crowd = 16;
     c_pseudo_object_table& table = *scene.dynamics;
     if (player.is_loopback)
         return &table.add_object(transform, type);
@@ -25,17 +50,18 @@ c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, cons
         return nullptr;
     }
 
-    std::vector<uint32_t>& loose = budget.loose_objects;
-    std::erase_if(loose,
-                  [&](uint32_t id)
-                  {
-                      const c_pseudo_object* const object = table.find_object(id);
-                      return !object || object->is_marked_for_removal();
-                  });
-    const auto is_loose = [&](uint32_t id) { return !is_held_by_rig(*table.find_object(id)); };
-    if (std::ranges::count_if(loose, is_loose) >= c_account_budget::max_loose_objects)
-        table.find_object(*std::ranges::find_if(loose, is_loose))->mark_for_removal();
+    const std::vector<c_pseudo_object*> loose = find_loose_objects(table, budget);
+    if (loose.size() >= (is_crowded(table) ? max_loose_objects_in_crowd : c_account_budget::max_loose_objects))
+        loose[0]->mark_for_removal();
     c_pseudo_object& added = table.add_object(transform, type);
-    loose.push_back(added.id);
+    budget.loose_objects.push_back(added.id);
     return &added;
+}
+
+void clean_up_after_player(const c_scene& scene, mm_network_api& network, const mm_network_peer& leaving)
+{
+    if (leaving.is_loopback || !is_crowded(*scene.dynamics))
+        return;
+    for (c_pseudo_object* const object : find_loose_objects(*scene.dynamics, network.get_budget(leaving)))
+        object->mark_for_removal();
 }

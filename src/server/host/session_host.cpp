@@ -5,6 +5,7 @@
 #include "game/characters/attachments.h"
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
+#include "game/requests/object_budget.h"
 #include "game/requests/request_table.h"
 #include "game/sync/sensor_feeds.h"
 #include "game/sync/shared_clock.h"
@@ -301,7 +302,10 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
     const auto disconnect = [&](uint16_t id, e_leave_reason reason)
     {
         if (const mm_network_peer* const player = network.find_joined_peer(id)) // scripts only know joined players
+        {
             session.scene.scripts->call_on_player_leave(*player);
+            clean_up_after_player(session.scene, network, *player);
+        }
         const mm_network_peer* const leaving = network.find_peer(id);
         if (leaving && leaving->state != mm_network_peer::connected && !leaving->is_loopback)
             log_line("Peer %u left: %s", id, leaving->name.c_str());

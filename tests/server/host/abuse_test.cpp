@@ -10,6 +10,8 @@
 #include "support/values.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
+#include <set>
+
 namespace
 {
 
@@ -249,6 +251,34 @@ TEST_F(abuse, rejoining_does_not_refill_the_object_budget_and_loose_objects_are_
         run(3);
     }
     EXPECT_EQ(count_bombs(), 128u);
+}
+
+TEST_F(abuse, visitors_who_drop_things_and_leave_do_not_fill_the_world)
+{
+    get_content_pack_flags().weapons_content_enabled = true;
+    place_bombs(join(10), 20);
+    run(3);
+    const auto get_bombs = [&]
+    {
+        std::set<uint32_t> ids;
+        for (const auto& object : server.application.scene->dynamics->objects)
+            if (object->type == e_dynamic_object_type::bomb && !object->is_marked_for_removal())
+                ids.insert(object->id);
+        return ids;
+    };
+    const std::set<uint32_t> own = get_bombs();
+    EXPECT_EQ(own.size(), 20u);
+    for (uint64_t visitor = 11; visitor < 35; ++visitor)
+    {
+        bare_client& client = join(visitor);
+        place_bombs(client, 64);
+        run(3);
+        client.link.post_disconnect();
+        run(3);
+    }
+    const std::set<uint32_t> left = get_bombs();
+    EXPECT_LE(left.size(), 1024u + 64u);
+    EXPECT_TRUE(std::ranges::includes(left, own));
 }
 
 TEST_F(abuse, a_player_who_leaves_and_returns_within_one_update_is_admitted)
