@@ -40,6 +40,7 @@ static void deliver_signals(const c_radio_relay_entry& receiver, const c_radio_r
 
 void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint32_t tick)
 {
+    constexpr uint32_t mode_flags = c_radio_relay_entry::flag_video | c_radio_relay_entry::flag_second_mode;
     std::vector<const c_radio_relay_entry*> senders;
     for (const c_radio_relay_entry* radio : radios)
     {
@@ -54,6 +55,7 @@ void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint
         const c_radio_relay_entry* const receiver = radios[static_cast<uint32_t>((first + i) % radios.size())];
         const c_radio_relay_entry* best = nullptr;
         float best_strength = 0;
+        bool is_best_of_kind = false;
         if (receiver->is_receiving())
         {
             for (auto next = std::ranges::lower_bound(senders, receiver->channel, {}, &c_radio_relay_entry::channel);
@@ -61,12 +63,15 @@ void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint
             {
                 const c_radio_relay_entry* const sender = *next;
                 ++tests;
-                if (sender == receiver || (sender->flags ^ receiver->flags) & sender->flag_video)
+                if (sender == receiver || ((sender->flags ^ receiver->flags) & mode_flags) == mode_flags)
                     continue;
-                if (const float strength = get_signal_strength(*receiver, *sender); strength > best_strength)
+                const bool is_of_kind = !((sender->flags ^ receiver->flags) & sender->flag_video);
+                const float strength = get_signal_strength(*receiver, *sender);
+                if (strength > 0 && std::pair(is_of_kind, strength) > std::pair(is_best_of_kind, best_strength))
                 {
                     best = sender;
                     best_strength = strength;
+                    is_best_of_kind = is_of_kind;
                 }
             }
         }
@@ -86,7 +91,8 @@ void c_scene_vehicle_component_rx::on_vehicle_built(const c_vehicle_build_servic
 {
     constexpr std::pair<uint32_t, uint32_t> definition_flags[] = {{0x1000000, c_radio_relay_entry::flag_receives},
                                                                   {0x2000000, c_radio_relay_entry::flag_transmits},
-                                                                  {0x4000000, c_radio_relay_entry::flag_video}};
+                                                                  {0x4000000, c_radio_relay_entry::flag_video},
+                                                                  {0x10000000, c_radio_relay_entry::flag_second_mode}};
     relay_entry = {.gain = get_settings().rx_range,
                    .audio_source = &audio_input,
                    .audio_target = &audio_output,

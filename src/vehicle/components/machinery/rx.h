@@ -5,7 +5,7 @@
 
 struct c_radio_relay_entry
 {
-    static constexpr uint32_t flag_receives = 2, flag_transmits = 4, flag_video = 8;
+    static constexpr uint32_t flag_receives = 2, flag_transmits = 4, flag_video = 8, flag_second_mode = 16;
 
     bool is_receiving() const { return flags & flag_receives || transmit_mode == 0; }
     bool is_transmitting() const { return flags & flag_transmits || transmit_mode == 1; }
@@ -25,8 +25,8 @@ struct c_radio_relay_entry
     c_vehicle_logic_slot_output_f32* strength_output = nullptr; // null if the radio has no such node
 };
 
-// Gives each receiver the signals of the strongest transmitter on its channel. Those of video and of data don't disturb
-// each other. Call once per tick.
+// Gives each receiver the signals of the strongest transmitter on its channel. All radios start on the same one, so for
+// video, those of data only count if there is no other, and the reverse. Call once per tick.
 void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint32_t tick);
 
 class c_scene_vehicle_component_rx final : public c_machinery_component

@@ -635,12 +635,6 @@ TEST_F(machinery, radio_carries_data_to_another_vehicle_on_its_channel)
     data.channels[4] = 42;
     set_input(sender, {}, data);
     set_input(sender, {}, true);
-    const vehicle_design video_post = vehicle_design()
-                                          .add("radio_video_transmitter", {})
-                                          .add("battery_small", {1, 0, 0})
-                                          .link({1, 0, 0}, {}, electric)
-                                          .make_static();
-    spawn(video_post, {100, 10, 5}); // which is no source of data, though it is nearer
     const struct
     {
         mm_vec3d position;
@@ -656,6 +650,11 @@ TEST_F(machinery, radio_carries_data_to_another_vehicle_on_its_channel)
                   row.strength > 0 ? 42 : 0);
         remove(receiver);
     }
+    spawn(vehicle_design().add("radio_video_transmitter", {}).make_static(), {100, 10, 5});
+    c_scene_vehicle& receiver = spawn(design, {100, 10, 0});
+    tick(2);
+    EXPECT_EQ(get_output<c_vehicle_logic_data_composite>(receiver, {0, 0, 1}).channels[4], 42)
+        << "A nearer transmitter of video disturbs the data";
 }
 
 TEST_F(machinery, sign_keeps_its_pixels)
