@@ -50,8 +50,13 @@ TEST_F(monitors_slow, script_draws_on_a_monitor)
 {
     EXPECT_EQ(count(take_picture(), is_magenta), 0);
     spawn_monitor("function onDraw() screen.setColor(255, 0, 255) screen.drawRectF(0, 1, 200, 200) "
+                  "screen.setColor(90, 120, 60) screen.drawRectF(0, 50, 200, 200) "
                   "screen.setColor(255, 255, 255) screen.drawText(4, 4, &quot;HELLO&quot;) end");
-    EXPECT_GT(count(take_picture("monitor_script"), is_magenta), 500);
+    const std::vector<mm_color8> pixels = take_picture("monitor_script");
+    EXPECT_GT(count(pixels, is_magenta), 500);
+    const auto is_olive = [](mm_color8 pixel)
+    { return std::abs(pixel.r - 90) < 15 && std::abs(pixel.g - 120) < 15 && std::abs(pixel.b - 60) < 15; };
+    EXPECT_GT(count(pixels, is_olive), 500) << "the display shows other colors than the script drew";
 }
 
 TEST_F(monitors_slow, camera_image_covers_the_dark_screen)
