@@ -12,6 +12,7 @@ from world.lib.mesh import ARROW, DARK, METAL, PAINT, PAINT_2, Mesh
 
 OWN_PHYSICS, CAN_RENAME = 0x1, 0x2000
 WHITE, RED = (235, 235, 235), (220, 40, 30)
+BLACK = (10, 10, 10)
 
 
 def part(name, title, description, type, category, value, nodes=(), cells=(ORIGIN,), mass=None, **settings):
@@ -28,6 +29,19 @@ def housing(cells, top=0.08):
 
 def disc(radius, color, height=0.09, thickness=0.02):
     return Mesh().add_cylinder((0, height, 0), 1, radius, thickness, color)
+
+
+def add_scale(mesh, radius, height):
+    """Adds marks at every tenth of a needle's sweep, which is three quarters of a turn. The first, the middle and the last
+    one are longer."""
+    for tenth in range(11):
+        angle = (tenth / 10 - 0.5) * 1.5 * math.pi
+        half_width, inner = (0.03, 0.72) if tenth % 5 == 0 else (0.02, 0.82)
+        mesh.add_polygon([(radius * (x * math.cos(angle) + z * math.sin(angle)), height,
+                           radius * (z * math.cos(angle) - x * math.sin(angle)))
+                          for x, z in ((-half_width, inner), (half_width, inner), (half_width, 0.95), (-half_width, 0.95))],
+                         DARK)
+    return mesh
 
 
 def top_arrow(x=0, z=0, y=0.13):
@@ -136,6 +150,8 @@ def make_buttons():
 def make_indicators():
     def indicator(name, title, description, kind, nodes, face, meshes, cells=(ORIGIN,), **settings):
         mesh = housing(cells).add_cylinder((0, 0.085, 0), 1, 0.11, 0.01, face)
+        if face == WHITE:
+            add_scale(mesh, 0.11, 0.0915)
         part(name, title, description, 21, DISPLAYS, 20, nodes, cells, mesh=mesh,
              meshes=meshes, flags=CAN_RENAME, indicator_type=kind, **settings)
 
@@ -164,17 +180,17 @@ def make_instrument_panel():
     round_face = lambda radius, color, y=0.002: Mesh().add_cylinder((0, y, 0), 1, radius, 0.004, color)
     arrow = Mesh().add_polygon([(-0.035, 0.01, -0.03), (0.035, 0.01, -0.03), (0, 0.01, 0.035)], PAINT)
     meshes = {
-        "panel": plate(0.06, DARK), "dial": round_face(0.055, WHITE, 0.004),
+        "panel": plate(0.06, DARK), "dial": add_scale(round_face(0.055, WHITE, 0.004), 0.055, 0.007),
         "dial_dynamic": bar(-0.003, 0, 0.003, 0.05, 0.012, RED),
         "dial_backlight": round_face(0.058, PAINT, 0.003), "indicator": round_face(0.045, METAL, 0.004),
         "indicator_dynamic": round_face(0.036, PAINT, 0.008), "gauge": bar(-0.02, -0.052, 0.02, 0.052, 0.006),
         "gauge_dynamic": bar(-0.03, -0.003, 0.03, 0.003, 0.012, RED),
         "gauge_backlight": bar(-0.024, -0.056, 0.024, 0.056, 0.005),
         "button": round_face(0.045, METAL, 0.004), "button_dynamic": bar(-0.028, -0.028, 0.028, 0.028, 0.02),
-        "seven_segment": plate(0.055, (10, 10, 10)), "arrow_up": plate(0.05, METAL), "arrow_up_dynamic": arrow,
+        "seven_segment": plate(0.055, BLACK), "arrow_up": plate(0.05, METAL), "arrow_up_dynamic": arrow,
         "flip_button": round_face(0.025, METAL, 0.004), "flip_button_dynamic": bar(-0.006, -0.006, 0.006, 0.006, 0.035),
-        "radial": round_face(0.058, (10, 10, 10), 0.003), "radial_dynamic": bar(-0.012, 0.035, 0.012, 0.052),
-        "bar": plate(0.055, (10, 10, 10)), "bar_dynamic": bar(-0.03, -0.005, 0.03, 0.005),
+        "radial": round_face(0.058, BLACK, 0.003), "radial_dynamic": bar(-0.012, 0.035, 0.012, 0.052),
+        "bar": plate(0.055, BLACK), "bar_dynamic": bar(-0.03, -0.005, 0.03, 0.005),
     }
     # Segments a to g: top, upper right, lower right, bottom, lower left, upper left, middle.
     for i, (x, z) in enumerate([(0, 2), (1, 1), (1, -1), (0, -2), (-1, -1), (-1, 1), (0, 0)], 1):
@@ -201,7 +217,8 @@ def make_monitors():
               node_out(COMPOSITE, "Touch", "On/off 1 is a touch, and numbers 1 and 2 its place from the left and the "
                        "top, from 0 to 1. On/off 2 and numbers 3 and 4 are a second touch."),
               electric()], cells, flags=CAN_RENAME, tags="screen", monitor_border=0.015, monitor_inset=0.02,
-             mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14), DARK),
+             mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14),
+                                              BLACK),
              meshes={"mesh_editor_only": top_arrow(0.125 * (width - 1), 0.25 * (height - 1) + 0.04)})
 
 
