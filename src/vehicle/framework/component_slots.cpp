@@ -130,9 +130,8 @@ bool c_scene_vehicle_component_extended_base::lacks_power() const
 {
     const std::vector<required_link> links = list_required_links();
     return std::ranges::any_of(electric_slots,
-                               [&](const c_vehicle_electric_slot* slot)
-                               {
-                                   return slot->node && slot->get_power_factor() == 0 &&
+                               [&](const c_vehicle_electric_slot* slot) {
+                                   return slot->node && slot->lacks_power() &&
                                           std::ranges::find(links, slot, &required_link::slot) != links.end();
                                });
 }

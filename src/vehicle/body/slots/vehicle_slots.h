@@ -115,6 +115,8 @@ public:
     c_vehicle_electric_slot* as_electric_slot() override { return this; }
     // Returns the fraction of full power available to a consumer. An EMP counter of 300 or more gives 0.
     float get_power_factor(bool ignore_supply = false) const;
+    // Returns whether too little power is left for sensors and lamps. A battery never discharges completely.
+    bool lacks_power() const { return get_power_factor() <= 0.01f; }
     // Draws charge for this tick from the pool and returns the fraction of `wanted` that was supplied.
     float draw_power(float wanted, bool ignore_supply = false);
     void serialize(mm_archive& archive);

@@ -52,7 +52,7 @@ protected:
     std::vector<required_link> list_required_links() const override;
     virtual mm_mat4d get_moving_part_pose() const { return {}; } // in component space
     virtual bool uses_power() const { return !electrics.empty(); }
-    bool lacks_power() const override { return uses_power() && electrics[0].get_power_factor() == 0; }
+    bool lacks_power() const override { return uses_power() && electrics[0].lacks_power(); }
 
     // These return `absent`, or do nothing, if the definition has no such node.
     bool read_bool(uint32_t index, bool absent = false) const;

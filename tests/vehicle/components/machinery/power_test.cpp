@@ -213,12 +213,16 @@ TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
                                                .link(battery, lamp, e_logic_node_type::electric)
                                                .make_static(),
                                            above_the_sea);
-    const auto& part = get_component<c_scene_vehicle_component_electric>(vehicle, battery);
+    auto& part = get_component<c_scene_vehicle_component_electric>(vehicle, battery);
     const auto& motor = get_component<c_machinery_component>(vehicle, lamp);
     const c_vehicle_electric_slot& user = motor.electrics[0];
     tick(2);
     EXPECT_EQ(user.supply, 1);
     EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name());
+    part.set_charge(0.005f);
+    tick(2);
+    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + "\n<3>No power") << "with an empty battery";
+    part.set_charge(1);
     get_component(vehicle, battery).set_damage(2);
     tick(2);
     EXPECT_EQ(user.supply, 0);
