@@ -1,6 +1,7 @@
 // Which places count as inside the ground, from where a vehicle of a saved world has to be raised.
 #include "physics/physics_scene_object.h"
 #include "physics/solid_ray.h"
+#include "serialisation/world/tile_edit_grid_info.h"
 #include "tile_world.h"
 #include "tiles/tile_grid.h"
 
@@ -13,6 +14,21 @@ static bool is_ground(const mm_raycast_hit& hit)
 {
     const auto* const mesh = dynamic_cast<const mm_physics_scene_object_triangle_mesh*>(hit.object);
     return mesh && mesh->mesh_bounds.max.y - mesh->mesh_bounds.min.y > 0.1;
+}
+
+// Players must be able to stand at both long sides, and the workbench must not hang in the air.
+static void expect_floor_around_workbenches(mm_physics_scene& physics, const c_pseudo_data_tile& tile, const char* name)
+{
+    constexpr double center_height = 0.6, distance = 0.6; // from the middle of the long sides
+    for (const c_tile_edit_grid_info& workbench : tile.workbenches)
+        for (const double side : {-distance, distance})
+        {
+            const mm_mat4d& transform = workbench.workbench_transform;
+            const mm_vec3d beside = transform.columns[3].xyz + transform.columns[2].xyz * side;
+            mm_ring_queue<mm_raycast_hit> hits;
+            ASSERT_TRUE(physics.raycast_all({beside, beside - mm_vec3d{0, 100, 0}}, hits, -1, -1)) << name;
+            EXPECT_NEAR(beside.y - hits[0].point.y, center_height, 0.15) << name << ": " << workbench.grid_id.c_str();
+        }
 }
 
 // On every shipped tile: above each surface on which something can stand, whatever is above it, and deep below it.
@@ -54,5 +70,6 @@ TEST_F(solid_ground, has_nothing_standing_in_it_on_any_tile)
                 solid_columns += is_inside(ground->point - mm_vec3d{0, 2, 0});
             }
         EXPECT_GT(solid_columns, 0.95 * columns) << name << ": others are below the foot of a building or rock";
+        expect_floor_around_workbenches(*scene.physics, *home, name);
     }
 }

@@ -12,6 +12,7 @@ from world.lib.vehicle import Y_AHEAD, Y_ASTERN, Vehicle
 from world.lib.xml import element
 
 GROUND = railway.RAIL_HEIGHT - 0.2  # level with the track's deck
+GRASS = GROUND - 0.1  # the yard beside it
 SIDING = 6  # its distance from the main track
 # Each stop with the exits of its track, numbered as in railway.py, and its name on the map.
 STATIONS = {
@@ -97,24 +98,28 @@ def make_station(models, name, exits, label, seed):
         tile.add_model(models["buffer"], (x, GROUND, z), yaw)
 
     radius, quay = 125, -85
-    land = island_height(seed, radius, 0, yard=[(-70, -40, 70, 70)], yard_height=GROUND - 0.1, quay=quay)
+    land = island_height(seed, radius, 0, yard=[(-70, -40, 70, 70)], yard_height=GRASS, quay=quay)
     ground = tile.add_terrain(land, get_reach(radius), 20)
-    add_dock(tile, models, quay - 18, x=40)
+    add_dock(tile, models, quay - 17, x=40) # starts where the ground is as high
     add_lamp(tile, models, (37.4, YARD, quay + 1))
     add_perches(tile, ground, radius, seed)
 
-    # Trains face the exit, and not the end of the track.
-    x, z = at(50)
-    bench = at(50, -4.5)
-    add_workbench(tile, models, (bench[0], GROUND, bench[1]), (x, railway.RAIL_HEIGHT + 3.1, z), TRAIN, bench_yaw=yaw,
+    # Trains face the exit, and not the end of the track. The workbench stands on the yard, which ends 40 m south of the
+    # center.
+    x, z = at(38)
+    bench = at(38, -4.5)
+    add_workbench(tile, models, (bench[0], GRASS, bench[1]), (x, railway.RAIL_HEIGHT + 3.1, z), TRAIN, bench_yaw=yaw,
                   area_yaw=yaw + math.pi, purchase="")
-    lamp = at(45, -5)
-    add_lamp(tile, models, (lamp[0], GROUND, lamp[1]))
+    # One lamp for the workbench and one for the rail switch. Worlds from before the second have a state of another size for
+    # this tile. If it fitted, it would put the workbench and the dock back to where they stood then.
+    for along in (33, -29):
+        lamp = at(along, -5)
+        add_lamp(tile, models, (lamp[0], GRASS, lamp[1]))
     arrival = at(40, -10)
     tile.add("tile_markers", (arrival[0], GROUND + 1, arrival[1]), marker_type=FAST_TRAVEL, string_data=label)
     tile.add("tile_markers", (0, GROUND, 0), marker_type=MAP_LABEL, string_data=label, icon=11)
     x, z = at(-25, -4)
-    tile.add("edit_areas", (x, GROUND + 0.13, z), yaw, id="rail_switch", size=(2, 2, 2), is_static=True, default_vehicle="rail_switch")
+    tile.add("edit_areas", (x, GRASS + 0.13, z), yaw, id="rail_switch", size=(2, 2, 2), is_static=True, default_vehicle="rail_switch")
     tile.write()
 
 

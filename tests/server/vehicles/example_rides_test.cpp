@@ -472,7 +472,7 @@ TEST_F(example_rides_slow, train)
         go(*client, center + mm_vec3d{-8, 1, 40});
     ASSERT_TRUE(session.run_until([&] { return scene_of(ada).tiles->find_simulating_definition(center); }, 100000));
     session.run(120);
-    const c_ride trip = {"Train", center + mm_vec3d{-4.5, 0.5, 50}, {-2, 2, 8}, {2, 2, 8}, {}};
+    const c_ride trip = {"Train", center + mm_vec3d{-4.5, 0.5, 38}, {-2, 2, 8}, {2, 2, 8}, {}};
     board(trip);
     ASSERT_FALSE(HasFatalFailure());
     hold_until({"w"}, [&] { return get_distance() > 320; });
