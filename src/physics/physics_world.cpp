@@ -381,6 +381,18 @@ void mm_physics_world::refresh_pairs()
     cache.processAllOverlappingPairs(&refresh, m_dispatcher1);
 }
 
+// Bullet's counterpart leaves out sleeping bodies. One that is woken during the step would then feel only the forces
+// that carry it: a ship at rest would jump up whenever something on its deck moves.
+void mm_physics_world::applyGravity()
+{
+    for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i)
+    {
+        btRigidBody& body = *m_nonStaticRigidBodies[i];
+        if (body.isActive() || !body.getTotalForce().isZero())
+            body.applyGravity();
+    }
+}
+
 void mm_physics_world::updateAabbs()
 {
     for (int i = 0; i < m_collisionObjects.size(); ++i)

@@ -98,6 +98,7 @@ class mm_physics_world final : public btSoftRigidDynamicsWorld
 public:
     using btSoftRigidDynamicsWorld::btSoftRigidDynamicsWorld;
 
+    void applyGravity() override;
     void solveConstraints(btContactSolverInfo& solver_info) override;
     void updateAabbs() override;
     // Keeps the broadphase's bounds of a body around its shape. They leave room for its motion in the next ticks, since

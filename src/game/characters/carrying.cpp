@@ -19,12 +19,18 @@ static mm_vec3 rotate_by(const mm_mat4d& frame, const mm_vec3& direction)
     return vec3_init_from_vec3d(mat4d_transform_vector(frame, vec3d_init_from_vec3(direction)));
 }
 
-static void pull_carried_object(mm_physics_scene& physics, c_scene_object_character& character,
+static c_scene_vehicle_body* find_deck(const c_character_context& context, const c_scene_object_character& character)
+{
+    return context.scene.local_vehicles->find_body(character.ground.vehicle_id, character.ground.body_index);
+}
+
+static void pull_carried_object(const c_character_context& context, c_scene_object_character& character,
                                 c_scene_object_movable& movable)
 {
     constexpr float max_distance = 5;
     constexpr float max_turn_acceleration = 20;
 
+    mm_physics_scene& physics = context.physics;
     mm_physics_scene_object& body = *movable.body;
     const mm_vec3 to_character =
         vec3_init_from_vec3d(character.get_position() - movable.transform * vec3d_init_from_vec3(movable.grab_offset));
@@ -38,12 +44,25 @@ static void pull_carried_object(mm_physics_scene& physics, c_scene_object_charac
     const mm_vec3 direction = vec3_normalized(rotate_by(heading, {0, 0, reach}) + mm_vec3{0, lift, 0});
     const mm_vec3 error = direction * reach + to_character - (body.linear_velocity - character.velocity) * 0.1f;
 
+    // The feet pass on to the deck what the hands exert, or a crate pressed against a wall on board would drive the
+    // vehicle. It acts where the hands are: the lever of a whole person would capsize a small boat.
+    const c_scene_vehicle_body* const deck = find_deck(context, character);
+    const auto exert = [&](const mm_vec3& force, const mm_vec3& lever, float max_acceleration, float deck_share)
+    {
+        physics.set_impulse_clamped(&body, force, lever, true, max_acceleration, body.mass);
+        if (!deck || !deck->physics_object)
+            return;
+        const mm_vec3 offset =
+            vec3_init_from_vec3d(movable.get_position() - deck->physics_object->transform.columns[3].xyz);
+        physics.set_impulse_clamped(deck->physics_object, force * -deck_share, offset + lever, false,
+                                    max_acceleration * deck_share, body.mass);
+    };
     const auto turn = [&](const mm_vec3& axis, const mm_vec3& wanted)
     {
         const mm_vec3 now = rotate_by(movable.transform, axis);
         const mm_vec3 relative_velocity = body.get_point_velocity(now) - character.ground_velocity;
         const mm_vec3 force = (rotate_by(heading, wanted) - now - relative_velocity * 0.1f) * (movable.mass * 10);
-        physics.set_impulse_clamped(&body, force, now, true, max_turn_acceleration, movable.mass);
+        exert(force, now, max_turn_acceleration, 1);
     };
     if (movable.type != e_movable_type::drill_rod)
     {
@@ -51,16 +70,17 @@ static void pull_carried_object(mm_physics_scene& physics, c_scene_object_charac
         turn({0, 1, 0}, character.carry_axis_2);
     }
 
+    constexpr float carrier_share = 0.25f; // a driven character has no weight to pass it on
     const mm_vec3 force = vec3_normalized(error) * (min(vec3_length(error), 0.5f) * movable.mass * 250);
-    physics.set_impulse_clamped(&body, force, rotate_by(movable.transform, movable.grab_offset), true,
-                                max_carry_acceleration, body.mass);
-    physics.set_impulse_clamped(character.get_body(), force * -0.25f, {}, true, max_carry_acceleration,
+    exert(force, rotate_by(movable.transform, movable.grab_offset), max_carry_acceleration,
+          character.is_driven ? 1 : 1 - carrier_share);
+    physics.set_impulse_clamped(character.get_body(), force * -carrier_share, {}, true, max_carry_acceleration,
                                 character.get_body()->mass);
     physics.set_angular_velocity(&body, body.angular_velocity * 0.98f); // also wakes it
 }
 
-static void push_held_body(const c_character_context& context, c_scene_vehicle_body& body, const mm_vec3& force,
-                           const mm_vec3& point)
+static void push_vehicle(const c_character_context& context, const c_scene_vehicle_body& body, const mm_vec3& force,
+                         const mm_vec3& point)
 {
     constexpr float max_acceleration = 150;
     if (!g_is_server || force == mm_vec3())
@@ -69,6 +89,20 @@ static void push_held_body(const c_character_context& context, c_scene_vehicle_b
                                         body.physics_object->mass);
     context.network.send_to_remote_peers<c_server_to_client_event_handle_force>(
         body.physics_user.id, static_cast<int32_t>(body.physics_user.index), force, point);
+}
+
+// Braced on a deck, the character pushes that the other way. Without this, a handle aboard would drive its own boat.
+static void push_held_body(const c_character_context& context, const c_scene_object_character& character,
+                           const c_scene_vehicle_body& body, const mm_vec3& force, const mm_vec3& point, bool is_braced)
+{
+    const c_scene_vehicle_body* const deck = is_braced ? find_deck(context, character) : nullptr;
+    if (deck == &body)
+        return;
+    push_vehicle(context, body, force, point);
+    if (deck && deck->physics_object)
+        push_vehicle(context, *deck, -force,
+                     point + vec3_init_from_vec3d(body.physics_object->transform.columns[3].xyz -
+                                                  deck->physics_object->transform.columns[3].xyz));
 }
 
 // Returns false if the handle is out of reach. A loose hold only keeps the character near the handle; a firm grip
@@ -100,7 +134,8 @@ static bool update_handle_hold(const c_character_context& context, c_scene_objec
             const mm_vec3 relative_velocity = object->get_point_velocity(lever + now) - character.ground_velocity;
             const mm_vec3 force =
                 (rotate_by(heading, wanted) - now - relative_velocity * 0.1f) * min(0.5f * mass + 0.1f, 100.0f);
-            push_held_body(context, *handle.body, force * mm_vec3{1, vertical_gain, 1}, lever + now);
+            push_held_body(context, character, *handle.body, force * mm_vec3{1, vertical_gain, 1}, lever + now,
+                           /*is_braced*/ true);
         };
         turn({0, 0, 1}, character.carry_axis_1, 4);
         turn({0, 1, 0}, character.carry_axis_2, 1);
@@ -114,14 +149,14 @@ static bool update_handle_hold(const c_character_context& context, c_scene_objec
         vec3_normalized(error) * mm_vec3{0.25f, 2, 0.25f} * (min((mass + 0.1f) * 40, 800.0f) * strain * strain);
     context.physics.set_impulse_clamped(character.get_body(), force, {}, true, max_carry_acceleration,
                                         character.get_body()->mass);
-    push_held_body(context, *handle.body, -force, lever);
+    push_held_body(context, character, *handle.body, -force, lever, /*is_braced*/ character.is_driven);
     return true;
 }
 
 void update_carry_and_handles(const c_character_context& context, c_scene_object_character& character)
 {
     if (character.action_state == e_character_action::carrying_object)
-        pull_carried_object(context.physics, character, *character.carried_object->as_movable());
+        pull_carried_object(context, character, *character.carried_object->as_movable());
     if (character.handle_1 && !update_handle_hold(context, character, *character.handle_1, character.grip_flag_1))
         character.release_handle_1();
     if (character.handle_2 && !update_handle_hold(context, character, *character.handle_2, character.grip_flag_2))

@@ -87,6 +87,49 @@ TEST_F(carrying_slow, a_cart_follows_its_handle_until_the_player_leaves)
     }
 }
 
+// The crate touches the bulwark, and the handle's direction isn't the player's.
+TEST_F(carrying_slow, hands_do_not_drive_the_boat_that_the_player_stands_on)
+{
+    constexpr mm_vec3d mooring = {origin.x, 0, origin.z + 300};
+    constexpr mm_vec3i handle = {0, 3, 6};
+    constexpr e_dynamic_object_type container{27}; // 100 kg
+    session.server.ask<c_client_to_server_request_set_weather_parameters>(0.0f, 0.0f, /*wind*/ 0.0f);
+    for (const bool is_crate : {true, false})
+    {
+        vehicle_design design;
+        design.shell({-6, -1, -12}, {6, 2, 12}).fill({-6, 3, 12}, {6, 10, 12});
+        if (!is_crate)
+            design.add("handle", handle);
+        id = session.place_vehicle(make_rigid_transform(mooring, {}), design.to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(300);
+        const mm_physics_scene_object& hull = *server.local_vehicles->find_vehicle(id)->bodies[0]->physics_object;
+        teleport(ada, hull.transform * mm_vec3d{0, 1.4, 0.3});
+        session.run(120);
+        if (is_crate)
+        {
+            const uint32_t crate =
+                server.dynamics->spawn_object(make_rigid_transform(hull.transform * mm_vec3d{0, 1.4, 2}, {}), container)
+                    ->id;
+            const auto find_crate = [&] { return scene_of(ada).dynamics->find_live_object(crate); };
+            ASSERT_TRUE(session.run_until([&] { return find_crate() != nullptr; }, 300));
+            session.run(60);
+            player.look_at(find_crate()->get_position());
+        }
+        else
+            look_at(handle);
+        player.tap(action_interact_right);
+        ASSERT_TRUE(is_crate ? ada_on_server().carried_object != nullptr : ada_on_server().handle_1 != nullptr);
+        player.look_at(own(ada).get_position() + mm_vec3d{is_crate ? 0.0 : 5.0, 0.6, is_crate ? 5.0 : 0.0});
+        const mm_vec3d before = hull.transform.columns[3].xyz;
+        session.run(480);
+        const mm_vec3d moved = hull.transform.columns[3].xyz - before;
+        EXPECT_LT(std::hypot(moved.x, moved.z), 2) << moved.x << " " << moved.z;
+        server.vehicles->find_record(id)->request_removal();
+        session.run(60);
+    }
+}
+
 TEST_F(carrying, hostile_items_leave_a_hopper_as_it_was)
 {
     constexpr mm_vec3i hopper = {0, 0, 0}, hook = {5, 0, 0};

@@ -117,3 +117,37 @@ TEST(floating_deck, carries_the_weight_of_a_vehicle)
         EXPECT_LT(vec3d_length(place_of(barge) - loaded), 0.1) << wheel;
     }
 }
+
+// Neither one that drives against the bulwark nor one that brakes on a slanting deck moves the ferry, or makes it bob.
+TEST(floating_deck, lies_still_whatever_a_vehicle_aboard_does)
+{
+    vehicle_design ferry;
+    ferry.shell({-10, 0, -20}, {10, 4, 20});
+    for (const int32_t z : {-20, 20})
+        ferry.fill({-10, 5, z}, {10, 10, z});
+    for (const char* wheel : {"wheel_medium", "wheel_advanced_3", "wheel_tank_drive_1"})
+        for (const bool drives : {false, true})
+        {
+            propulsion_rig rig;
+            const c_scene_vehicle& deck = rig.spawn(ferry, {3000, 0.2, 0});
+            rig.tick(300);
+            const c_scene_vehicle& car = rig.spawn(drives ? make_electric_car(wheel) : make_cart(wheel, 1),
+                                                   place_of(deck) + mm_vec3d{0.5, 1.5, 2});
+            rig.tick(60);
+            if (drives)
+                rig.set_input(car, {0, 3, 0}, 1.0f);
+            else
+                for (const int32_t x : {-5, 5})
+                    for (const int32_t z : {-5, 5})
+                        rig.set_input(car, {x, 0, z}, true);
+            rig.tick(900);
+            const mm_vec3d before = place_of(deck);
+            double moved = 0;
+            for (int i = 0; i < 300; ++i)
+            {
+                rig.tick();
+                moved = std::max(moved, vec3d_length(place_of(deck) - before));
+            }
+            EXPECT_LT(moved, 0.02) << wheel << (drives ? " drives" : " brakes");
+        }
+}

@@ -147,6 +147,11 @@ void c_scene_vehicle_component_wheel::apply_friction(const c_component_tick& con
                                         context.group_mass);
     context.physics.set_impulse_threshold(&context.body_object, record->force * 5, impulse_memory,
                                           offset_from(context.body_object, point), 100, context.group_mass);
+    // Without its reaction, the grip would drive a ferry whose deck is aslant, or whose bulwark stops the vehicle.
+    constexpr float steady_mass = 100; // a lighter object would be flung to and fro
+    if (ground.mass > 0)
+        context.physics.set_impulse_clamped(&ground, record->force * (-6 * min(ground.mass / steady_mass, 1.0f)),
+                                            offset_from(ground, point), false, 100, context.group_mass);
 }
 
 void c_scene_vehicle_component_wheel::post_update(const c_component_tick& context)
