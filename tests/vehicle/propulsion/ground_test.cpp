@@ -42,6 +42,61 @@ TEST(wheel, rolls_freely_and_brakes)
     }
 }
 
+TEST(advanced_wheel, parked_vehicle_stays_still_on_six_axles)
+{
+    const struct
+    {
+        const char* wheel;
+        float mass;
+        bool brakes;
+    } cases[] = {{"wheel_tank_drive_1", 800, false},
+                 {"wheel_tank_drive_1", 4000, true},
+                 {"wheel_advanced_3", 4000, false},
+                 {"wheel_advanced_3_sus", 4000, false}};
+    for (const auto& row : cases)
+    {
+        propulsion_rig rig;
+        rig.add_ground(10);
+        vehicle_design design;
+        for (int32_t z = -10; z <= 10; z += 4)
+        {
+            design.add(row.wheel, {-5, 0, z}).turn(turned::as_wheel);
+            design.add(row.wheel, {5, 0, z}).turn(turned::as_wheel).mirror(2);
+        }
+        c_scene_vehicle& car = rig.spawn(design.fill({-4, 0, -12}, {4, 1, 12}), {0, 10.6, 0});
+        set_vehicle_mass(rig, car, row.mass);
+        for (int32_t z = -10; z <= 10; z += 4)
+            for (const int32_t x : {-5, 5})
+                rig.set_input(car, {x, 0, z}, row.brakes);
+        rig.tick(600);
+        const mm_vec3d before = place_of(car);
+        for (int i = 0; i < 600; ++i)
+        {
+            rig.tick();
+            ASSERT_LT(speed_of(car), 0.05f) << row.wheel << " " << row.mass;
+        }
+        EXPECT_LT(vec3d_distance(place_of(car), before), 0.01) << row.wheel << " " << row.mass;
+    }
+}
+
+TEST(advanced_wheel, runs_over_loose_things_without_flinging_them_away)
+{
+    propulsion_rig rig;
+    rig.add_ground(10);
+    c_scene_vehicle& car = rig.spawn(make_electric_car("wheel_tank_drive_1"), {0, 10.9, 0});
+    set_vehicle_mass(rig, car, 4000);
+    rig.tick(120);
+    const mm_physics_scene_object_box& plank =
+        *rig.physics.create_box({-1.25, 10.1, 5}, {0.4f, 0.08f, 0.6f}, 3, 0, 0, false, false);
+    rig.set_input(car, {0, 3, 0}, 1.0f);
+    for (int i = 0; i < 1500; ++i)
+    {
+        rig.tick();
+        ASSERT_LT(vec3_length(plank.linear_velocity), 10) << i;
+    }
+    EXPECT_GT(place_of(car).z, 5);
+}
+
 TEST(track, wraps_the_outer_wheels_of_one_plane_and_shares_their_speed)
 {
     propulsion_rig rig;

@@ -4,6 +4,7 @@
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 
+#include <algorithm>
 #include <map>
 
 namespace
@@ -83,11 +84,15 @@ void measure_track(c_vehicle_track& track, float link_length)
 void c_scene_vehicle_body::build_tracks()
 {
     tracks.clear();
+    const auto wheel_count = static_cast<uint32_t>(
+        std::ranges::count_if(dynamic_components, [](auto* component) { return component->as_wheel_advanced(); }));
     std::vector<c_vehicle_track> sets;
     std::map<std::array<int32_t, 5>, size_t> set_indices;
     for (c_scene_vehicle_component_base* component : dynamic_components)
     {
         c_scene_vehicle_component_wheel_advanced* const wheel = component->as_wheel_advanced();
+        if (wheel)
+            wheel->wheel_count = wheel_count;
         if (!wheel || !wheel->is_track_wheel() || !wheel->has_valid_rotation())
             continue;
         const mm_vec3i u = get_signed_axis(*wheel, 0), s = get_signed_axis(*wheel, 1), w = get_signed_axis(*wheel, 2);

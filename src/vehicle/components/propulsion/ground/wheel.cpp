@@ -139,8 +139,8 @@ void c_scene_vehicle_component_wheel::apply_friction(const c_component_tick& con
         is_on ? limit_length(to_f32(sphere->transform * record->anchor_local - point), 1) : mm_vec3();
     record->anchor = point + to_f64(stretch);
     record->anchor_local = to_object_space(*sphere, record->anchor);
-    record->force =
-        (stretch + record->slip) * (100 * grip_factor * (definition->settings->revision == 1 ? 0.6f : 0.4f));
+    const float grip = 100 * grip_factor * (definition->settings->revision == 1 ? 0.6f : 0.4f);
+    record->force = (stretch + record->slip) * grip;
     if (!g_is_server)
         return;
     context.physics.set_impulse_clamped(sphere, record->force, offset_from(*sphere, point), false, 100,
@@ -148,9 +148,8 @@ void c_scene_vehicle_component_wheel::apply_friction(const c_component_tick& con
     context.physics.set_impulse_threshold(&context.body_object, record->force * 5, impulse_memory,
                                           offset_from(context.body_object, point), 100, context.group_mass);
     // Without its reaction, the grip would drive a ferry whose deck is aslant, or whose bulwark stops the vehicle.
-    constexpr float steady_mass = 100; // a lighter object would be flung to and fro
     if (ground.mass > 0)
-        context.physics.set_impulse_clamped(&ground, record->force * (-6 * min(ground.mass / steady_mass, 1.0f)),
+        context.physics.set_impulse_clamped(&ground, record->force * (-6 * get_reaction_share(ground, 6 * grip)),
                                             offset_from(ground, point), false, 100, context.group_mass);
 }
 

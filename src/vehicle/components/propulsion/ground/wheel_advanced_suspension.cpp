@@ -156,8 +156,11 @@ void c_scene_vehicle_component_wheel_advanced::apply_suspension(const c_componen
     };
     const ray_zones zones = get_ray_zones();
     const float compression_step = contact_distance - distance;
+    // The bump stops of more wheels than this would throw a vehicle up and down between them.
+    constexpr float steady_count = 8;
+    const float bump_share = min(steady_count / static_cast<float>(wheel_count), 1.0f);
     if (distance < zones.bump_end)
-        push_apart(compression_step * 4 + zones.bump_end - distance, bump_memory);
+        push_apart((compression_step * 4 + zones.bump_end - distance) * bump_share, bump_memory);
     if (distance < zones.length && !has_rigid_mount())
         push_apart(compression_step * (4.5f * damping_factor + 0.5f) +
                        (zones.length - distance) * (0.45f * stiffness_factor + 0.05f),
@@ -192,7 +195,10 @@ c_tire_slip c_scene_vehicle_component_wheel_advanced::apply_friction(const c_com
 
     const bool is_revised = definition->settings->revision == 1;
     const float tread = get_tread_coefficient();
-    friction_force = (stretch * 2000 + slip * 100) * (tread * grip_factor * (is_revised ? 75 : 50) / radius);
+    // More would reverse the slip within a tick, so that a light vehicle with many wheels trembles and creeps about.
+    const float steadiest = context.group_mass * ticks_per_second / static_cast<float>(wheel_count);
+    const float grip = min(100 * tread * grip_factor * (is_revised ? 75 : 50) / radius, steadiest);
+    friction_force = (stretch * 20 + slip) * grip;
     if (g_is_server)
     {
         constexpr float max_acceleration = 4;
@@ -200,8 +206,9 @@ c_tire_slip c_scene_vehicle_component_wheel_advanced::apply_friction(const c_com
                                               offset_from(context.body_object, mount), max_acceleration,
                                               context.group_mass);
         if (ground.mass > 0)
-            context.physics.set_impulse_clamped(&ground, -friction_force, offset_from(ground, hit.point), false,
-                                                max_acceleration, context.group_mass);
+            context.physics.set_impulse_clamped(&ground, friction_force * -get_reaction_share(ground, grip),
+                                                offset_from(ground, hit.point), false, max_acceleration,
+                                                context.group_mass);
     }
     rotation_speed = finite_or_zero(rotation_speed + vec3_dot(roll, slip) / (two_pi * radius) *
                                                          (is_revised ? 1 : tread) * grip_factor * 0.5f);

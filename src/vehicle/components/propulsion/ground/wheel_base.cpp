@@ -75,6 +75,12 @@ void c_scene_vehicle_component_wheel_base::move_physics_parts(mm_physics_scene& 
         physics.set_transform(sphere, delta * sphere->transform);
 }
 
+float c_scene_vehicle_component_wheel_base::get_reaction_share(const mm_physics_scene_object& ground, float grip)
+{
+    constexpr float wheels_on_it = 4; // together, they shouldn't reverse the slip within a tick
+    return min(ground.mass * ticks_per_second / max(wheels_on_it * grip, 1.0f), 1.0f);
+}
+
 void c_scene_vehicle_component_wheel_base::update_steering()
 {
     if (damage == 0)

@@ -42,6 +42,9 @@ public:
     c_tire_effects effects;
 
 protected:
+    // Returns how much of a tire's grip pushes the object below it back. All of it would fling a light one away. The
+    // grip is in newtons for each m/s of slip.
+    static float get_reaction_share(const mm_physics_scene_object& ground, float grip);
     void update_steering(); // a damaged wheel keeps its direction
     // Wakes a parked vehicle whose wheels are driven. Their force alone only does if it changes a lot.
     void wake_if_turned(const c_component_tick& context, float brake) const;
