@@ -179,8 +179,9 @@ void c_microprocessor_editor::inspect_component(uint32_t id)
 void c_microprocessor_editor::apply_properties()
 {
     const c_ui_properties_element* const previous = panel->properties->last_changed;
-    if (panel->properties->apply_values(ui->context))
-        graph.record_change(/*extends_last*/ panel->properties->last_changed == previous);
+    if (panel->properties->apply_values(ui->context) &&
+        !graph.record_change(/*extends_last*/ panel->properties->last_changed == previous))
+        panel->properties->last_changed = previous; // a slider may not have reached its next value yet
 }
 
 void c_microprocessor_editor::close_inspector()

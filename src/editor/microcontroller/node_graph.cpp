@@ -220,13 +220,13 @@ void c_node_graph::watch(uint32_t id)
     watched = take_snapshots({id});
 }
 
-void c_node_graph::record_change(bool extends_last)
+bool c_node_graph::record_change(bool extends_last)
 {
     if (watched.empty())
-        return;
+        return false;
     std::vector<snapshot> now = take_snapshots({watched.front().id});
     if (now.empty() || now.front().bytes == watched.front().bytes)
-        return;
+        return false;
     snapshot before = watched.front();
     if (extends_last && can_undo())
         if (const edit_record& last = history[history_position - 1];
@@ -236,6 +236,7 @@ void c_node_graph::record_change(bool extends_last)
             --history_position;
         }
     push({.kind = edit_record::change, .snapshots = {std::move(before), std::move(now.front())}});
+    return true;
 }
 
 void c_node_graph::copy_selection(bool cut)

@@ -46,8 +46,8 @@ public:
     void toggle_link(const c_graph_node& a, const c_graph_node& b);
     void record_move(const std::vector<uint32_t>& ids, mm_vec2 offset); // For components that have already moved.
     // Records what has changed in the watched component since the last edit. `extends_last` makes one step of this and
-    // the last change, if that was of the same component.
-    void record_change(bool extends_last);
+    // the last change, if that was of the same component. Returns false if nothing has changed.
+    bool record_change(bool extends_last);
     void copy_selection(bool cut);
     void paste(mm_vec2 position); // Selects the pasted components. They lie below what is already there.
     bool can_paste() const { return !clipboard.empty(); }

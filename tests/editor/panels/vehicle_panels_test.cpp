@@ -25,6 +25,7 @@
 #include "ui/selection/ui_element_selector.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/controls/ui_element_sliders.h"
 #include "ui/widgets/drawn_widgets.h"
 #include "ui/widgets/panels/ui_color_picker.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
@@ -472,6 +473,29 @@ TEST_F(vehicle_panels, changes_of_properties_can_be_undone)
     editor.handle_action(action::redo);
     editor.handle_action(action::redo);
     expect("ab", 1);
+}
+
+TEST_F(vehicle_panels, undo_takes_back_one_slider_at_a_time)
+{
+    const std::string text = vehicle_design().add("gyro", {}).to_xml();
+    editor.enter({"bench", {}, {16, 16, 16}}, mm_buffer(text.data(), text.size()));
+    editor.set_tool(e_editor_tool::select);
+    editor.selected_component = {{}, 1};
+    tick(60);
+    const auto get_slider = [&](size_t index) -> c_ui_element_slider&
+    { return *find_visible<c_ui_element_slider>(*panels->panel->properties).at(index); };
+    get_slider(0).handle.set_position(0.3f);
+    tick();
+    for (const float position : {0.998f, 0.5f}) // A drag begins within a step of the old value.
+    {
+        get_slider(1).handle.set_position(position);
+        tick();
+    }
+    EXPECT_NEAR(get_slider(1).get_value(), 50, 0.01f);
+    editor.handle_action(action::undo);
+    tick(60);
+    EXPECT_NEAR(get_slider(0).get_value(), 30, 0.01f);
+    EXPECT_NEAR(get_slider(1).get_value(), 100, 0.01f);
 }
 
 TEST_F(vehicle_panels, looking_at_a_part_edits_nothing_and_leaves_no_open_list)

@@ -429,10 +429,13 @@ void c_ui_vehicle_editor_panel::show_properties(mm_ui_draw_context& ui)
         {
             editor.document.mark_changed(*selected);
             const c_component_snapshot before = *std::exchange(recorded_state, c_component_snapshot(*selected));
-            if (before.info.state != recorded_state->info.state) // The preview of a sound changes nothing.
+            if (before.info.state != recorded_state->info.state)
                 editor.document.record_property(before, /*extends_last*/ properties->last_changed == previous);
-            else
+            else // the preview of a sound, or a slider that hasn't reached its next value yet
+            {
+                properties->last_changed = previous;
                 editor.document.commit();
+            }
         }
     }
     edit_microcontroller->is_visible = selected && selected->as_microprocessor();
