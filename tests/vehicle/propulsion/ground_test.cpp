@@ -79,6 +79,33 @@ TEST(advanced_wheel, parked_vehicle_stays_still_on_six_axles)
     }
 }
 
+TEST(advanced_wheel, braked_side_turns_a_tank_with_six_axles)
+{
+    propulsion_rig rig;
+    rig.add_ground(10);
+    vehicle_design design;
+    for (const int32_t x : {-3, 3})
+    {
+        design.add("motor_large", {x, 1, -1}).add("gearbox", {x, 1, -2}, R"(gear_ratio_1="7")").turn(turned::back);
+        design.add("trans_omni", {x, 1, -3}).fill({x, 0, -12}, {x, 0, 12}, "trans_omni");
+    }
+    for (int32_t z = -10; z <= 10; z += 4)
+    {
+        design.add("wheel_tank_drive_1", {-4, 0, z}).turn(turned::as_wheel);
+        design.add("wheel_tank_drive_1", {4, 0, z}).turn(turned::as_wheel).mirror(2);
+    }
+    c_scene_vehicle& tank = rig.spawn(design.fill({-2, 0, -12}, {2, 1, 12}), {0, 10.7, 0});
+    set_vehicle_mass(rig, tank, 4000);
+    for (const int32_t x : {-3, 3})
+        rig.set_input(tank, {x, 1, -1}, 1.0f);
+    rig.tick(300);
+    rig.set_input(tank, {3, 1, -1}, 0.0f);
+    for (int32_t z = -10; z <= 10; z += 4)
+        rig.set_input(tank, {4, 0, z}, true);
+    rig.tick(300);
+    EXPECT_GT(std::abs(object_of(tank).angular_velocity.y), 0.05f);
+}
+
 TEST(advanced_wheel, runs_over_loose_things_without_flinging_them_away)
 {
     propulsion_rig rig;

@@ -87,6 +87,8 @@ private:
     void update_contact(const c_component_tick& context, float brake);
     bool find_ground(const c_component_tick& context, const mm_vec3d& mount, mm_vec3& direction,
                      mm_raycast_hit& hit) const;
+    // Returns whether the wheel stands on the ground, and neither slides nor turns.
+    bool is_parked(const c_component_tick& context, const mm_physics_scene_object& ground, const mm_vec3d& point) const;
     void apply_suspension(const c_component_tick& context, const mm_raycast_hit& hit, const mm_vec3& direction,
                           float distance);
     c_tire_slip apply_friction(const c_component_tick& context, const mm_raycast_hit& hit, const mm_vec3d& mount,

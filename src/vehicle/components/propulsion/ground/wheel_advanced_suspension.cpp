@@ -134,6 +134,16 @@ bool c_scene_vehicle_component_wheel_advanced::find_ground(const c_component_tic
     return true;
 }
 
+bool c_scene_vehicle_component_wheel_advanced::is_parked(const c_component_tick& context,
+                                                         const mm_physics_scene_object& ground,
+                                                         const mm_vec3d& point) const
+{
+    constexpr float max_speed = 0.3f;
+    const mm_vec3 velocity = velocity_at(context.body_object, point) - velocity_at(ground, point);
+    return std::hypot(velocity.x, velocity.z) < max_speed &&
+           std::abs(rotation_speed) * two_pi * get_radius() < max_speed;
+}
+
 void c_scene_vehicle_component_wheel_advanced::apply_suspension(const c_component_tick& context,
                                                                 const mm_raycast_hit& hit, const mm_vec3& direction,
                                                                 float distance)
@@ -156,9 +166,10 @@ void c_scene_vehicle_component_wheel_advanced::apply_suspension(const c_componen
     };
     const ray_zones zones = get_ray_zones();
     const float compression_step = contact_distance - distance;
-    // The bump stops of more wheels than this would throw a vehicle up and down between them.
+    // The bump stops of more wheels than this would throw a parked vehicle up and down between them.
     constexpr float steady_count = 8;
-    const float bump_share = min(steady_count / static_cast<float>(wheel_count), 1.0f);
+    const float bump_share =
+        is_parked(context, *hit.object, hit.point) ? min(steady_count / static_cast<float>(wheel_count), 1.0f) : 1;
     if (distance < zones.bump_end)
         push_apart((compression_step * 4 + zones.bump_end - distance) * bump_share, bump_memory);
     if (distance < zones.length && !has_rigid_mount())
@@ -195,9 +206,10 @@ c_tire_slip c_scene_vehicle_component_wheel_advanced::apply_friction(const c_com
 
     const bool is_revised = definition->settings->revision == 1;
     const float tread = get_tread_coefficient();
+    float grip = 100 * tread * grip_factor * (is_revised ? 75 : 50) / radius;
     // More would reverse the slip within a tick, so that a light vehicle with many wheels trembles and creeps about.
-    const float steadiest = context.group_mass * ticks_per_second / static_cast<float>(wheel_count);
-    const float grip = min(100 * tread * grip_factor * (is_revised ? 75 : 50) / radius, steadiest);
+    if (is_parked(context, ground, hit.point))
+        grip = min(grip, context.group_mass * ticks_per_second / static_cast<float>(wheel_count));
     friction_force = (stretch * 20 + slip) * grip;
     if (g_is_server)
     {
