@@ -25,13 +25,15 @@ struct edit_history_record
         added = 2,
         removed = 3,
         states = 4,
-        merged = 5
+        merged = 5,
+        linked = 6
     };
 
     e_kind kind = e_kind::added;
     std::vector<c_component_snapshot> items;       // for `states`, as they were before the change
     std::vector<c_component_snapshot> after_items; // only for `states`
     c_scene_object_construction_info_merge_bodies merge;
+    std::vector<c_vehicle_logic_node_link> links, after_links; // only for `linked`: the removed and the added ones
 };
 
 class edit_history

@@ -275,6 +275,17 @@ void c_editor_document::record_property(const c_component_snapshot& before, bool
     record_states({is_continued ? history.step_back()->items.front() : before});
 }
 
+void c_editor_document::replace_links(std::vector<c_vehicle_logic_node_link> removed,
+                                      std::vector<c_vehicle_logic_node_link> added)
+{
+    swap_links(removed, added);
+    edit_history_record record = {edit_history_record::e_kind::linked};
+    record.links = std::move(removed);
+    record.after_links = std::move(added);
+    history.push(std::move(record));
+    commit();
+}
+
 bool c_editor_document::merge(uint32_t body_id, uint32_t other_body_id)
 {
     c_scene_vehicle_body* target = vehicle->find_body_by_id(body_id);
@@ -314,7 +325,23 @@ void c_editor_document::add_items(const std::vector<c_component_snapshot>& items
             add_link(link);
 }
 
-// Takes new snapshots, since links change without history records.
+void c_editor_document::swap_links(const std::vector<c_vehicle_logic_node_link>& removed,
+                                   const std::vector<c_vehicle_logic_node_link>& added)
+{
+    for (const c_vehicle_logic_node_link& link : std::exchange(vehicle->logic_node_links, {}))
+    {
+        const auto is_same = [&](const c_vehicle_logic_node_link& other) {
+            return link.type == other.type && link.voxel_pos_0 == other.voxel_pos_0 &&
+                   link.voxel_pos_1 == other.voxel_pos_1;
+        };
+        if (std::ranges::none_of(removed, is_same))
+            vehicle->logic_node_links.push_back(link);
+    }
+    for (const c_vehicle_logic_node_link& link : added)
+        add_link(link);
+}
+
+// Takes new snapshots, since pasting changes links without history records.
 void c_editor_document::remove_items(std::vector<c_component_snapshot>& items)
 {
     for (c_component_snapshot& item : items)
@@ -359,6 +386,8 @@ bool c_editor_document::apply(edit_history_record* record, bool is_undo)
         return false;
     if (record->kind == states)
         restore_items(is_undo ? record->items : record->after_items);
+    else if (record->kind == linked)
+        is_undo ? swap_links(record->after_links, record->links) : swap_links(record->links, record->after_links);
     else if (record->kind == merged)
     {
         c_scene_vehicle_body* const target = vehicle->find_body_by_id(record->merge.body_id);
@@ -374,7 +403,7 @@ bool c_editor_document::apply(edit_history_record* record, bool is_undo)
     else
         add_items(record->items);
     commit();
-    return record->kind == states;
+    return record->kind == states || record->kind == linked;
 }
 
 bool c_editor_document::undo()

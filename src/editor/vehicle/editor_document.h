@@ -84,9 +84,10 @@ public:
     void record_states(std::vector<c_component_snapshot> before);
     // `extends_last` makes one undo step of this change and the last one, if that was of the same component.
     void record_property(const c_component_snapshot& before, bool extends_last);
+    void replace_links(std::vector<c_vehicle_logic_node_link> removed, std::vector<c_vehicle_logic_node_link> added);
     // Merges two touching bodies into the one that comes first.
     bool merge(uint32_t body_id, uint32_t other_body_id);
-    // Both return true if the step changed only the state of components.
+    // Both return true if the step kept all components and changed only their state or links.
     bool undo();
     bool redo();
 
@@ -118,6 +119,8 @@ private:
     void prepare(c_scene_vehicle_component_dynamic_base& component) const;
     c_component_snapshot remove(c_editor_component& owner);
     void add_items(const std::vector<c_component_snapshot>& items);
+    void swap_links(const std::vector<c_vehicle_logic_node_link>& removed,
+                    const std::vector<c_vehicle_logic_node_link>& added);
     void remove_items(std::vector<c_component_snapshot>& items);
     void restore_items(const std::vector<c_component_snapshot>& items);
     void split_bodies(const c_scene_object_construction_info_merge_bodies& record);

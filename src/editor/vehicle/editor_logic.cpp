@@ -128,20 +128,21 @@ void c_editor_logic::toggle_link(c_editor_node from, c_editor_node to)
         std::swap(from, to);
 
     bool existed = false;
-    mm_ring_queue<c_vehicle_logic_node_link>& links = document.vehicle->logic_node_links;
-    for (const c_vehicle_logic_node_link& link : std::exchange(links, {}))
+    std::vector<c_vehicle_logic_node_link> removed;
+    for (const c_vehicle_logic_node_link& link : document.vehicle->logic_node_links)
     {
         const auto touches = [&](const c_editor_node& node)
         { return link.type == type && (link.voxel_pos_0 == node.cell.voxel || link.voxel_pos_1 == node.cell.voxel); };
         const bool is_same = touches(from) && touches(to);
         existed |= is_same;
-        if (!is_same && !(is_exclusive && (touches(from) || touches(to))) &&
-            !(is_directed && link.type == type && link.voxel_pos_1 == to.cell.voxel))
-            links.push_back(link);
+        if (is_same || (is_exclusive && (touches(from) || touches(to))) ||
+            (is_directed && link.type == type && link.voxel_pos_1 == to.cell.voxel))
+            removed.push_back(link);
     }
+    std::vector<c_vehicle_logic_node_link> added;
     if (!existed)
-        links.push_back({.voxel_pos_0 = from.cell.voxel, .voxel_pos_1 = to.cell.voxel, .type = type});
-    document.commit();
+        added.push_back({.voxel_pos_0 = from.cell.voxel, .voxel_pos_1 = to.cell.voxel, .type = type});
+    document.replace_links(std::move(removed), std::move(added));
 }
 
 e_replacement_result replace_microcontroller(c_editor_document& document, c_editor_cell& cell,

@@ -459,6 +459,35 @@ TEST_F(vehicle_editor, links_toggle_and_survive_a_cut_turn_and_paste)
     EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{2, 0, 0}));
 }
 
+TEST_F(vehicle_editor, links_can_be_undone)
+{
+    enter(vehicle_design().add("gate_not", {}).add("gate_not", {3, 0, 0}).add("gate_not", {6, 0, 0}));
+    editor.set_tool(e_editor_tool::logic);
+    std::vector<std::vector<int32_t>> steps; // the x of the outputs that are linked
+    const auto expect_step = [&](size_t step)
+    {
+        std::vector<int32_t> sources;
+        for (const c_vehicle_logic_node_link& link : vehicle().logic_node_links)
+            sources.push_back(link.voxel_pos_0.x);
+        if (step == steps.size())
+            steps.push_back(sources);
+        EXPECT_EQ(sources, steps[step]) << step;
+    };
+    expect_step(0);
+    const int32_t outputs[] = {3, 6, 6}; // The second takes the input of the first, the third removes it.
+    for (size_t i = 0; i < std::size(outputs); ++i)
+    {
+        drag({0, 0, 1}, {outputs[i], 0, 0}, 0);
+        expect_step(i + 1);
+    }
+    ASSERT_EQ(steps, (std::vector<std::vector<int32_t>>{{}, {3}, {6}, {}}));
+    for (const size_t step : {2, 1, 0})
+        editor.handle_action(action::undo), expect_step(step);
+    EXPECT_FALSE(editor.document.history.can_undo());
+    for (const size_t step : {1, 2, 3})
+        editor.handle_action(action::redo), expect_step(step);
+}
+
 TEST_F(vehicle_editor, pasted_parts_join_what_they_touch_and_only_joined_parts_are_linked)
 {
     const auto paste_at = [&](double x)
