@@ -30,6 +30,7 @@ struct edit_history_record
     };
 
     e_kind kind = e_kind::added;
+    bool extends_last = false;                     // is one step with the record before it
     std::vector<c_component_snapshot> items;       // for `states`, as they were before the change
     std::vector<c_component_snapshot> after_items; // only for `states`
     c_scene_object_construction_info_merge_bodies merge;
@@ -47,6 +48,8 @@ public:
         records.resize(position++);
         records.push_back(std::make_unique<edit_history_record>(std::move(record)));
     }
+    // Whether the next record belongs to the step of the last one.
+    bool is_within_step() const { return can_undo() && can_redo() && records[position]->extends_last; }
     const edit_history_record* get_last() const { return can_undo() ? records[position - 1].get() : nullptr; }
     // Both return the record to apply, or null at the end of the history.
     edit_history_record* step_back() { return can_undo() ? records[--position].get() : nullptr; }

@@ -227,9 +227,9 @@ c_component_snapshot c_editor_document::remove(c_editor_component& owner)
     return snapshot;
 }
 
-void c_editor_document::record_added(const std::vector<c_editor_component*>& components)
+void c_editor_document::record_added(const std::vector<c_editor_component*>& components, bool extends_last)
 {
-    edit_history_record record = {edit_history_record::e_kind::added};
+    edit_history_record record = {edit_history_record::e_kind::added, extends_last};
     for (c_editor_component* const component : components)
         record.items.emplace_back(*component);
     if (!record.items.empty())
@@ -249,7 +249,7 @@ void c_editor_document::remove_and_record(const std::vector<c_editor_component*>
     {
         record.items.push_back(remove(*owner));
         if (!is_one_step)
-            history.push({record.kind, std::exchange(record.items, {})});
+            history.push({.kind = record.kind, .items = std::exchange(record.items, {})});
     }
     if (!record.items.empty())
         history.push(std::move(record));
@@ -258,7 +258,7 @@ void c_editor_document::remove_and_record(const std::vector<c_editor_component*>
 
 void c_editor_document::record_states(std::vector<c_component_snapshot> before)
 {
-    edit_history_record record = {edit_history_record::e_kind::states, std::move(before)};
+    edit_history_record record = {.kind = edit_history_record::e_kind::states, .items = std::move(before)};
     for (const c_component_snapshot& item : record.items)
         if (c_editor_component* const component = find(item.cell))
             record.after_items.emplace_back(*component);
@@ -408,12 +408,18 @@ bool c_editor_document::apply(edit_history_record* record, bool is_undo)
 
 bool c_editor_document::undo()
 {
-    return apply(history.step_back(), /*is_undo*/ true);
+    bool keeps_components = apply(history.step_back(), /*is_undo*/ true);
+    while (history.is_within_step())
+        keeps_components &= apply(history.step_back(), /*is_undo*/ true);
+    return keeps_components;
 }
 
 bool c_editor_document::redo()
 {
-    return apply(history.step_forward(), /*is_undo*/ false);
+    bool keeps_components = apply(history.step_forward(), /*is_undo*/ false);
+    while (history.is_within_step())
+        keeps_components &= apply(history.step_forward(), /*is_undo*/ false);
+    return keeps_components;
 }
 
 // ---- Derived data ----

@@ -78,7 +78,7 @@ public:
                             std::unique_ptr<c_editor_component> second = {}, const mm_mat4& second_transform = {});
     // Adds the link if both its nodes exist and match. Does nothing if it exists, or if its input is taken.
     void add_link(const c_vehicle_logic_node_link& link);
-    void record_added(const std::vector<c_editor_component*>& components);
+    void record_added(const std::vector<c_editor_component*>& components, bool extends_last = false);
     // Removes the components as one undo step, or one each. The list may hold duplicates and both halves of a joint.
     void remove_and_record(const std::vector<c_editor_component*>& components, bool is_one_step = true);
     void record_states(std::vector<c_component_snapshot> before);

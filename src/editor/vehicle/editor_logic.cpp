@@ -174,7 +174,7 @@ e_replacement_result replace_microcontroller(c_editor_document& document, c_edit
         return e_replacement_result::refused;
     for (const c_vehicle_logic_node_link& link : links)
         document.add_link(link);
-    document.record_added({added});
+    document.record_added({added}, /*extends_last*/ true);
     cell = editing::get_cell(*added);
     return e_replacement_result::replaced;
 }

@@ -273,7 +273,7 @@ void c_selection_grid::paste()
                            .voxel_pos_1 = link.is_inside_first ? link.outside : inside,
                            .type = link.type});
     }
-    document.record_added(placed);
+    document.record_added(placed, /*extends_last*/ !in_the_way.empty());
     update_open_face_markers();
 }
 

@@ -1,6 +1,7 @@
 #include "editor/vehicle/vehicle_editor.h"
 
 #include "foundation/io/state_file.h"
+#include "logic/microprocessor/microprocessor_definition.h"
 #include "platform/text/localization.h"
 #include "support/full_disk.h"
 #include "support/process_state.h"
@@ -486,6 +487,34 @@ TEST_F(vehicle_editor, links_can_be_undone)
     EXPECT_FALSE(editor.document.history.can_undo());
     for (const size_t step : {1, 2, 3})
         editor.handle_action(action::redo), expect_step(step);
+}
+
+TEST_F(vehicle_editor, replacing_parts_is_one_undo_step)
+{
+    enter(vehicle_design().add("microprocessor", {}).add("01_block", {0, 0, 4}));
+    const auto first = describe();
+    const auto expect_one_step = [&]
+    {
+        const auto changed = describe();
+        EXPECT_FALSE(changed == first);
+        editor.handle_action(action::undo);
+        EXPECT_TRUE(describe() == first);
+        editor.handle_action(action::redo);
+        EXPECT_TRUE(describe() == changed);
+        editor.handle_action(action::undo);
+    };
+    editor.selected_component = editing::get_cell(get_component(vehicle(), {}));
+    c_microprocessor_definition design;
+    design.name = "Other";
+    editor.apply_microcontroller(design);
+    expect_one_step();
+
+    editor.grid.fit_to(get_component(vehicle(), {0, 0, 4}), false);
+    editor.grid.take(false);
+    editor.grid.content_transform.columns[3].xyz = {0, 0, -1};
+    editor.grid.paste();
+    editor.grid.clear();
+    expect_one_step();
 }
 
 TEST_F(vehicle_editor, pasted_parts_join_what_they_touch_and_only_joined_parts_are_linked)
