@@ -8,6 +8,8 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "world_objects/movables/scene_object_movable.h"
