@@ -128,7 +128,8 @@ def make_modular_engine():
          [node_out(POWER, "Shaft", "The drive shaft.", side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,
          [node_in(ON_OFF, "Start", "Runs the starter."), electric()])
-    part("coolant", "Coolant Port", "Circulates coolant through a radiator. It needs no pump.", 8, 20, any_side,
+    part("coolant", "Coolant Port", "Circulates coolant through a radiator, which cools up to three cylinders. It needs "
+         "no pump.", 8, 20, any_side,
          [node_in(FLUID, "In", "From the radiator's outlet.", side=LEFT),
           node_out(FLUID, "Out", "To the radiator's inlet.", side=RIGHT)])
     part("air_intake", "Air Intake", "Feeds air to the cylinders that it is joined to.", 9, 20, any_side,

@@ -196,7 +196,7 @@ bool c_machinery_component::update_overheating(float temperature, float limit)
 }
 
 float c_machinery_component::exchange_fluid(uint32_t index, e_port port, c_vehicle_fluid_contents& store,
-                                            float capacity, uint32_t kind_mask)
+                                            float capacity, uint32_t kind_mask, float opening)
 {
     constexpr float port_pressure = 10;
     if (index >= fluids.size() || !fluids[index].is_connected())
@@ -208,6 +208,7 @@ float c_machinery_component::exchange_fluid(uint32_t index, e_port port, c_vehic
                                            .reservoir_pressure = is_intake   ? -port_pressure
                                                                  : is_outlet ? port_pressure
                                                                              : 0,
+                                           .opening = opening,
                                            .intake_only = is_intake,
                                            .outlet_only = is_outlet,
                                            .kind_mask = kind_mask},

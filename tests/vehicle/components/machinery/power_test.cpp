@@ -241,6 +241,7 @@ struct modular_engine_design
     bool has_exhaust = true;
     bool has_radiator = false;
     int32_t generators = 0;
+    int32_t radiator_drop = 0; // voxels below the coolant port
 };
 
 // The cylinders stand in a row along +z, with the drive and a speed meter behind the last one.
@@ -262,10 +263,11 @@ vehicle_design make_modular_engine_with(const modular_engine_design& parts)
     {
         // The pipes pass above the tank.
         design.fill({0, 2, 1}, {0, 6, 1}, "engine_manifold");
-        design.add("engine_coolant", {0, 7, 1}).add("radiator", {1, 7, 4});
-        design.fill({1, 7, 1}, {1, 7, 3}, "trans_omni");
-        design.fill({-1, 7, 1}, {-1, 7, 6}, "trans_omni");
-        design.fill({0, 7, 6}, {1, 7, 6}, "trans_omni");
+        const int32_t y = 7 - parts.radiator_drop;
+        design.add("engine_coolant", {0, 7, 1}).add("radiator", {1, y, 4});
+        design.fill({1, 7, 1}, {1, 7, 3}, "trans_omni").fill({1, y, 3}, {1, 7, 3}, "trans_omni");
+        design.fill({-1, 7, 1}, {-1, 7, 6}, "trans_omni").fill({-1, y, 6}, {-1, 7, 6}, "trans_omni");
+        design.fill({0, y, 6}, {1, y, 6}, "trans_omni");
     }
     design.add("engine_drive", {0, 0, parts.cylinders}).add("shaft_meter", {0, 0, parts.cylinders + 1});
     for (int32_t x = 0; x < parts.generators; ++x)
@@ -332,12 +334,16 @@ TEST_F(power, modular_engine_is_as_strong_thirsty_and_hot_as_its_parts)
     EXPECT_GT(strong.fuel, 3 * loaded.fuel);
     EXPECT_LT(run({.cylinders = 1, .has_exhaust = false}, 1200).rps, 1);
 
-    const result hot = run({.cylinders = 2}, 7200), cooled = run({.cylinders = 2, .has_radiator = true}, 7200);
+    const result hot = run({.cylinders = 2}, 7800);
     EXPECT_GT(hot.temperature, 105);
     EXPECT_GT(hot.damage, 1u);
-    EXPECT_LT(cooled.temperature, 110);
-    EXPECT_GT(cooled.temperature, 30);
-    EXPECT_EQ(cooled.damage, 0u);
+    for (const int32_t drop : {0, 1})
+    {
+        const result cooled = run({.cylinders = 3, .has_radiator = true, .radiator_drop = drop}, 14400);
+        EXPECT_LT(cooled.temperature, 80) << "in air of -15 degrees, with the radiator " << drop << " lower";
+        EXPECT_GT(cooled.temperature, 30);
+        EXPECT_EQ(cooled.damage, 0u);
+    }
 }
 
 TEST_F(power, boiler_holds_the_water_that_its_setting_says)

@@ -89,8 +89,10 @@ void c_scene_vehicle_component_modular_engine::update_manifold_part(c_vehicle_ma
     else if (get_module() == e_engine_module::coolant_port)
     {
         const float capacity = 2 * (static_cast<float>(manifold.coolant_ports.size()) + 0.01f * manifold.capacity);
+        // A radiator below the engine would drain it if the outlet didn't close between half and a quarter full.
+        const float opening = clamped(4 * manifold.coolant.vol_total / capacity - 1, 0.0f, 1.0f);
         exchange_fluid(0, e_port::intake, manifold.coolant, capacity);
-        exchange_fluid(1, e_port::outlet, manifold.coolant, capacity);
+        exchange_fluid(1, e_port::outlet, manifold.coolant, capacity, ~0u, opening);
     }
     if (is_cylinder())
         write_number(0, temperature);
@@ -131,7 +133,7 @@ void c_scene_vehicle_component_modular_engine::crank(c_vehicle_engine_island& en
 void c_scene_vehicle_component_modular_engine::fire(c_vehicle_engine_island& engine)
 {
     constexpr float firing_rps = 2, full_torque_rps = 20, max_rps = 30;
-    constexpr float torque_per_force = 0.02f, heat_per_rps = 0.05f, cylinders_per_exhaust = 4;
+    constexpr float torque_per_force = 0.02f, heat_per_rps = 0.02f, cylinders_per_exhaust = 4;
     c_vehicle_manifold_island& manifold = *manifold_island;
     float vented = 0;
     for (const c_scene_vehicle_component_modular_engine* exhaust : manifold.exhausts)
