@@ -256,6 +256,8 @@ bool mm_ui_element_editbox::handle_key(mm_ui_draw_context& ui, int32_t key, int3
     edit(ui, key);
     if (is_enter_key(key) && enter_action != 0)
         ui.actions.push_back(enter_action);
+    if (key == key_escape && ui.focus_element == this)
+        ui.set_focus(nullptr);
     return true;
 }
 

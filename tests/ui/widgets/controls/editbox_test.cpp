@@ -3,6 +3,7 @@
 #include <map>
 #include <utility>
 
+#include "platform/input/key_codes.h"
 #include "render/base/resources/resource_geometry.h"
 #include "ui/widgets/widgets_on_screen.h"
 
@@ -89,6 +90,14 @@ TEST_F(edit_box, is_left_with_enter_if_it_has_a_single_line)
     play("\n");
     EXPECT_EQ(box.get_text(), "a");
     EXPECT_FALSE(ui.focus_element);
+}
+
+TEST_F(edit_box, is_left_with_escape)
+{
+    begin_with("a");
+    EXPECT_TRUE(root.handle_key(key_escape, press_action)) << "it would also open the menu";
+    EXPECT_EQ(box.get_text(), "a");
+    EXPECT_FALSE(root.handle_key(key_escape, press_action));
 }
 
 TEST_F(edit_box, confirms_with_enter_or_begins_a_line)
