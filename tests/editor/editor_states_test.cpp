@@ -7,6 +7,7 @@
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
 #include "platform/input/input_action.h"
+#include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
 
 namespace
@@ -86,6 +87,15 @@ TEST_F(vehicle_editor_state, spawn_key_places_no_vehicle_onto_another)
     state.update(context, logic_to_game);
     EXPECT_EQ(state.editor->page, e_editor_page::spawn_blocked);
     EXPECT_EQ(states.requested_index, e_game_state::vehicle_editor);
+}
+
+TEST_F(vehicle_editor_state, escape_drops_the_selection_before_it_opens_the_menu)
+{
+    state.editor->set_tool(e_editor_tool::select);
+    state.editor->selected_component = c_editor_cell{{}, 1};
+    EXPECT_TRUE(state.on_key(context, key_escape, press_action));
+    EXPECT_FALSE(state.editor->selected_component);
+    EXPECT_FALSE(state.on_key(context, key_escape, press_action));
 }
 
 TEST_F(vehicle_editor_state, microcontroller_editor_leaves_no_camera_key_held)

@@ -235,12 +235,25 @@ bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
     }
     if (ui->handle_key(key, action))
         return true;
+    if (is_press && key == key_escape && is_logic && cancel_selection())
+        return true;
     if (is_press && is_enter_key(key) && screen == e_microprocessor_screen::confirm_overwrite)
         ui->context.actions.push_back(mc_action_confirm_overwrite);
     if (is_press && is_logic)
         handle_shortcut(key);
     // Enter would open the chat behind a page or question.
     return is_press && is_enter_key(key) && !is_logic && screen != e_microprocessor_screen::design;
+}
+
+bool c_microprocessor_editor::cancel_selection()
+{
+    if (dragged || (!picked && !link_source && !inspected && graph.selection.empty()))
+        return false;
+    pick_item(nullptr);
+    link_source.reset();
+    close_inspector();
+    graph.selection.clear();
+    return true;
 }
 
 void c_microprocessor_editor::handle_shortcut(int32_t key)

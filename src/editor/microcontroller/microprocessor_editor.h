@@ -99,6 +99,7 @@ private:
     void update_drag();
     void press_on_graph();
     void release_on_graph();
+    bool cancel_selection(); // For Escape. Returns false if nothing was selected, picked or being linked.
     void handle_shortcut(int32_t key);
 
     // ---- graph_drawing.cpp ----

@@ -278,6 +278,16 @@ void c_vehicle_editor::click_merge()
         merge_body.reset();
 }
 
+bool c_vehicle_editor::cancel_selection()
+{
+    if (page != e_editor_page::main || (!selected_component && !logic.selected && !merge_body))
+        return false;
+    selected_component.reset();
+    logic.selected.reset();
+    merge_body.reset();
+    return true;
+}
+
 // ---- The keyboard ----
 
 void c_vehicle_editor::on_key(int32_t key, bool is_press)

@@ -304,7 +304,7 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
         editor->on_key(key, false);
     if (ui->handle_key(key, action))
         return true;
-    if (panels->on_key(key, action))
+    if (panels->on_key(key, action) || (is_press && key == key_escape && editor->cancel_selection()))
         return true;
     // Queued like the spawn button's action, which looks for a vehicle on the workbench first.
     const bool spawns = is_press && editor->page == e_editor_page::main &&

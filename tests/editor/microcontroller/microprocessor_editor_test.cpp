@@ -262,6 +262,24 @@ TEST_F(microprocessor_editor, changes_of_properties_and_scripts_can_be_undone)
     EXPECT_EQ(get_script(), "x = 1");
 }
 
+TEST_F(microprocessor_editor, escape_drops_what_is_selected_before_it_opens_the_menu)
+{
+    place_linked_gates();
+    const auto expect_two_steps = [&](const char* what)
+    {
+        EXPECT_TRUE(editor.on_key(key_escape, press_action)) << what;
+        EXPECT_EQ(editor.inspected, 0u) << what;
+        EXPECT_TRUE(editor.graph.selection.empty()) << what;
+        EXPECT_FALSE(editor.on_key(key_escape, press_action)) << what;
+    };
+    click_graph({-0.5f, 0.3f});
+    ASSERT_NE(editor.inspected, 0u);
+    expect_two_steps("properties");
+    drag_graph({-1.5f, -0.5f}, {2.5f, 1});
+    ASSERT_FALSE(editor.graph.selection.empty());
+    expect_two_steps("a group");
+}
+
 TEST_F(microprocessor_editor, menu_ends_a_drag_that_can_still_be_undone)
 {
     place_linked_gates();
