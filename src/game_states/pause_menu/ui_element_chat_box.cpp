@@ -6,6 +6,8 @@
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
 
+#include <cmath>
+
 static constexpr float scroll_bar_space = 0.02f;
 static constexpr const char* chat_characters =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 _:!$%&^*()-+=/?|\\@#~'\"[].,";
@@ -84,14 +86,16 @@ void c_ui_element_chat_box::add_message(mm_ui_draw_context& ui, const mm_string&
     message_list->scroll_to((row.size.y - message_list->size.y) / 2 - row.position.y);
 }
 
-void c_ui_element_chat_box::set_history_width(mm_ui_draw_context& ui, float width)
+void c_ui_element_chat_box::set_history_size(mm_ui_draw_context& ui, mm_vec2 new_size)
 {
-    if (std::exchange(size.x, width) == width)
+    if (size == new_size)
         return;
-    background->size.x = message_list->size.x = width;
+    background->size = size = new_size;
+    message_list->size = size - mm_vec2{0, ui_size::row};
     for (c_ui_element_composite_ext* const row : message_list->get_content())
-        static_cast<chat_message&>(*row).set_width(ui, width - scroll_bar_space);
+        static_cast<chat_message&>(*row).set_width(ui, size.x - scroll_bar_space);
     message_list->layout_children(ui);
+    message_list->scroll_to(INFINITY); // The newest message is the last one.
 }
 
 bool c_ui_element_chat_box::is_empty() const

@@ -17,7 +17,7 @@ public:
 
     // Ignores invalid UTF-8.
     void add_message(mm_ui_draw_context& ui, const mm_string& sender, const mm_string& message);
-    void set_history_width(mm_ui_draw_context& ui, float width); // Wraps the messages again if it has changed.
+    void set_history_size(mm_ui_draw_context& ui, mm_vec2 new_size); // Wraps the messages again if it has changed.
     bool is_empty() const;
     void set_chat_entry(mm_ui_draw_context& ui, bool is_typing); // Shows and focuses the input line, or hides it.
     mm_string take_line(mm_ui_draw_context& ui);                 // Returns the input line and clears it.

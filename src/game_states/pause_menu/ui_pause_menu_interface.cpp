@@ -121,7 +121,11 @@ void c_ui_pause_menu_interface::fade_chat(mm_ui_draw_context& ui)
     const uint32_t left = is_on_page ? chat_fade_updates : is_in_play ? chat_fade_timer : 0;
     const float room = ui.platform.aspect_ratio - c_ui_pause_menu_main_panel::column_width / 2; // beside the menu
     const float width_on_page = std::clamp(room - 2 * chat_position.x, min_chat_width, chat_size.x);
-    chat_box->set_history_width(ui, is_on_page ? width_on_page : chat_size.x);
+    // Above a seat's controls it is low, because it would hide the view ahead.
+    const bool is_above_controls = !is_on_page && controls_top != 0;
+    const float height = is_above_controls ? 4 * ui_size::row : chat_size.y;
+    chat_box->set_history_size(ui, {is_on_page ? width_on_page : chat_size.x, height});
+    chat_box->position.y = is_above_controls ? controls_top + ui_size::gap : chat_position.y;
     if (left != 0 || chat_box->is_visible)
         chat_box->set_visible(ui, static_cast<uint8_t>(std::min(left, chat_fade_updates) * 255 / chat_fade_updates));
 }

@@ -46,6 +46,7 @@ public:
     mm_ui_element* find_element_at(mm_vec2 point) override;
 
     uint32_t chat_fade_timer = 0; // Updates until the chat is hidden.
+    float controls_top = 0;       // Of the list of a seat's controls, which is in the chat's corner.
     c_ui_pause_menu_main_panel* main_panel = nullptr;
     c_ui_element_save_game_dialog* save_dialog = nullptr;
     c_ui_element_chat_box* chat_box = nullptr;

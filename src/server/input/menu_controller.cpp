@@ -31,6 +31,7 @@
 #include "ui/screens/research/ui_map_research_view.h"
 #include "ui/screens/settings/ui_main_menu_settings_view.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/panels/ui_driving_controls.h"
 #include "ui/widgets/ui_helpers.h"
 #include "ui/widgets/ui_images.h"
 
@@ -100,6 +101,8 @@ void c_menu_controller::update_interface(uint32_t now_ms)
     }
     const c_game_state* const state = application.game_states->current;
     version_label->is_visible = !state || state->is_interface_shown();
+    if (application.simulation->interface)
+        pause_menu->controls_top = application.simulation->interface->driving_controls->get_top();
     ui->update(now_ms);
     if (!mission_map->is_minimised() || mission_map->active_mission)
         update_map(now_ms);

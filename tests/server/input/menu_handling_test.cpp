@@ -655,6 +655,27 @@ TEST_F(menus, keep_the_chat_off_the_volumes_on_every_screen)
     }
 }
 
+TEST_F(menus, keep_the_chat_above_the_controls_of_a_seat)
+{
+    c_ui_pause_menu_interface& menu = *application.menus->pause_menu;
+    for (int32_t i = 1; i <= 20; ++i)
+        hear("Ada", mm_string::from_int(i, "%d"));
+    wait(1);
+    const mm_vec2 place = menu.chat_box->position, size = menu.chat_box->size;
+    menu.controls_top = 0.6f;
+    wait(1);
+    EXPECT_GT(menu.chat_box->position.y, menu.controls_top);
+    const auto texts = find_visible<c_ui_element_text>(*menu.chat_box);
+    ASSERT_EQ(texts.back()->text, "20");
+    const float bottom = menu.chat_box->get_absolute_position().y;
+    EXPECT_GT(texts.back()->get_absolute_position().y, bottom);
+    EXPECT_LT(texts.back()->get_absolute_position().y, bottom + menu.chat_box->size.y);
+
+    menu.controls_top = 0;
+    wait(1);
+    EXPECT_TRUE(menu.chat_box->position == place && menu.chat_box->size == size);
+}
+
 TEST_F(menus, show_a_client_why_it_is_waiting)
 {
     using notice = c_event_logic_to_game_refresh_multiplayer_ui;

@@ -15,6 +15,8 @@ public:
     bool is_collapsed() const { return collapsed; }
     void set_collapsed(mm_ui_draw_context& ui, bool is_now_collapsed); // Ignored while the height is still changing.
 
+    float get_top() const { return is_visible && opacity_blend.current > 0 ? position.y + size.y : 0; }
+
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
     using c_ui_element_composite_ext::set_visible;
