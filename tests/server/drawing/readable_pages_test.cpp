@@ -467,6 +467,7 @@ TEST_P(readable_pages_slow, map)
                                      {e_map_view::purchase, "purchase"},
                                      {e_map_view::fast_travel, "fast_travel"},
                                      {e_map_view::workbench, "take_to_workbench"},
+                                     {e_map_view::confirm_clean_up, "clean_up"},
                                      {e_map_view::begin_research, "begin_research"}})
     {
         play([&] { map.screen->set_view_mode(ui.context, view, true); });

@@ -410,6 +410,8 @@ void c_mission_map::handle_action(uint32_t action)
     case map_action_vehicle_pressed:
         send<c_client_to_server_request_map_vehicle_pressed>(teleport_vehicle_id);
         break;
+    case map_action_ask_clean_up:
+        return show(e_map_view::confirm_clean_up);
     case map_action_take_to_workbench:
     case map_action_clean_up_vehicle:
         send<c_client_to_server_request_teleport_vehicle>(teleport_vehicle_id, action == map_action_clean_up_vehicle);

@@ -31,7 +31,8 @@ enum e_map_action : uint32_t
     map_action_temperature = 28, // These four are in the order of e_map_overlay.
     map_action_rain = 29,
     map_action_fog = 30,
-    map_action_wind = 31
+    map_action_wind = 31,
+    map_action_ask_clean_up = 32
 };
 
 enum class e_map_overlay : uint32_t
@@ -50,7 +51,8 @@ enum class e_map_view : uint32_t
     purchase = 3,
     workbench = 4,
     research = 8,
-    begin_research = 9
+    begin_research = 9,
+    confirm_clean_up = 10
 };
 
 class c_ui_map_purchase_view final : public c_ui_screen_view
@@ -116,7 +118,7 @@ public:
     c_ui_map_research_view* research_view = nullptr;
     c_ui_map_purchase_view* purchase_view = nullptr;
     c_ui_element_confirm_cancel_dialog_basic *fast_travel_view = nullptr, *workbench_dialog = nullptr,
-                                             *begin_research_dialog = nullptr;
+                                             *begin_research_dialog = nullptr, *clean_up_dialog = nullptr;
     c_ui_element_map_context_menu* context_menu = nullptr;
     c_ui_element_text* tooltip_text = nullptr;
     c_ui_element_mission_tooltip* mission_tooltip = nullptr;
