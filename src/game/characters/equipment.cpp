@@ -23,6 +23,7 @@
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "serialisation/characters/item_definition.h"
@@ -247,8 +248,15 @@ void prepare_held_equipment(const c_character_context& context, c_scene_object_c
                              character.action_state == e_character_action::carrying_creature;
     for (uint32_t slot = 1; slot < c_character_inventory::slot_count; ++slot)
     {
-        if (record.inventory.refresh_in_hand(slot, hands_taken))
-            apply_item_state(context, record, slot, c_item_data(record.inventory.slots[slot]));
+        if (!record.inventory.refresh_in_hand(slot, hands_taken))
+            continue;
+        const c_item_data item = record.inventory.slots[slot];
+        if (character.is_local && hands_taken && is_line(item.item) && context.scene.ropes->find_held_rope(record.id))
+            post_event(context.logic_to_game,
+                       c_event_logic_to_game_notification{get_item_display_name(item.item),
+                                                          "You let go of it, because your hands are taken.",
+                                                          notification_warning});
+        apply_item_state(context, record, slot, item);
     }
     hold_line(context, character);
     character.recoil *= 0.9f;

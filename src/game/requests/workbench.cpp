@@ -121,6 +121,19 @@ void log_use_by_others(mm_network_api& network, const mm_network_peer& sender, c
     is_repeatable ? network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
 }
 
+// Tells the others on the vehicle why it is gone.
+void notify_passengers(const mm_network_api& network, const mm_network_peer& sender, uint32_t vehicle_id)
+{
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
+        if (peer != &sender && character && character->get_support().vehicle_id == vehicle_id)
+            peer->send<c_server_to_client_event_add_hud_notification>(
+                get_localized_text(e_text::warning), sender.name + " has taken away the vehicle that you were on.",
+                notification_warning);
+    }
+}
+
 void clear_vehicle_fires(c_scene_vehicle& vehicle)
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
@@ -134,6 +147,7 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     c_scene& scene = session.scene;
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     log_use_by_others(session.network, sender, record, "edited", /*is_repeatable*/ false);
+    notify_passengers(session.network, sender, record.id);
     clear_vehicle_fires(vehicle);
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
     session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
@@ -287,6 +301,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                       /*is_repeatable*/ !request.remove);
     if (vehicle)
     {
+        notify_passengers(session.network, sender, record->id);
         for (const auto& [body_index, seat] : vehicle->registries.seats)
             vacate_seat(scene, session.network, *seat);
         detach_characters_from_vehicle(session, record->id);

@@ -1,23 +1,25 @@
 #include "physics/physics_scene_object.h"
+#include "scene/events/logic_to_game_events.h"
 #include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
 #include "support/test_addon.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/seat.h"
+#include "world_objects/ropes/ropes.h"
 
 namespace
 {
-// A 5 by 10 m pontoon with a seat on deck and a ladder at the stern.
+// A 5 by 10 m pontoon with a seat and a rope hook on deck and a ladder at the stern.
 struct aboard : shared_world
 {
     static constexpr mm_vec3d mooring = {origin.x, 0, origin.z + 300};
-    static constexpr mm_vec3i seat_voxel = {0, 4, 8}, ladder_voxel = {0, 0, -21};
+    static constexpr mm_vec3i seat_voxel = {0, 4, 8}, ladder_voxel = {0, 0, -21}, hook_voxel = {8, 4, -6};
 
     aboard()
     {
         vehicle_design design;
-        design.add("seat", seat_voxel);
+        design.add("seat", seat_voxel).add("rope_hook", hook_voxel);
         for (int y = -4; y <= 8; ++y)
             design.add("ladder", {0, y, -21}).turn("1,0,0,0,0,-1,0,1,0");
         design.shell({-10, -1, -20}, {10, 3, 20});
@@ -177,6 +179,41 @@ TEST_F(aboard, climbers_on_one_ladder_leave_each_other_in_place)
             client->ask<c_client_to_server_request_detach_from_ladder>(id_of(*client), mm_vec3{});
         ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder() && !own(bob).is_on_ladder(); }, 60));
     }
+}
+
+TEST_F(aboard, players_read_why_they_lose_a_rope_or_the_vehicle_below_them)
+{
+    std::vector<mm_string> notes;
+    bob.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        if (const auto* const note = event.get_if<c_event_logic_to_game_notification>())
+            notes.push_back(note->text);
+    };
+    const auto has_read = [&](std::string_view end)
+    {
+        const auto fits = [&](const mm_string& note) { return note.view().ends_with(end); };
+        return session.run_until([&] { return std::ranges::count_if(notes, fits) == 1; }, 60);
+    };
+
+    board(bob);
+    session.run(60);
+    c_character_inventory& items = own(bob).record->inventory;
+    items.slots[c_character_inventory::large_slot].item = c_item_data::inventory_equipment_rope;
+    items.active_item_index = c_character_inventory::large_slot;
+    bob.ask<c_client_to_server_request_use_rope_hook>(c_component_address{id, 0, hook_voxel}, 0,
+                                                      items.get_active_item(), true);
+    ASSERT_TRUE(session.run_until([&] { return scene_of(bob).ropes->find_held_rope(id_of(bob)); }, 60));
+    bob.ask<c_client_to_server_request_attach_to_ladder>(id_of(bob), c_component_address{id, 0, ladder_voxel}, -1);
+    EXPECT_TRUE(has_read("You let go of it, because your hands are taken."));
+
+    c_vehicle_record& record = *server.vehicles->find_record(id);
+    record.player_created = true;
+    record.edit_grid_id = "bench";
+    session.server.settings.difficulty.teleport_vehicle = session.server.settings.mode.cleanup_vehicle = true;
+    for (mm_network_peer* const peer : session.network.joined_peers)
+        peer->is_authorized = true;
+    ada.ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ true);
+    EXPECT_TRUE(has_read(" has taken away the vehicle that you were on."));
 }
 
 TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
