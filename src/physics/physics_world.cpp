@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <BulletCollision/BroadphaseCollision/btCollisionAlgorithm.h>
+#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
 #include <BulletCollision/CollisionShapes/btConcaveShape.h>
 #include <LinearMath/btTransformUtil.h>
@@ -56,12 +57,22 @@ static bool is_driven_character(const btCollisionObject& object)
     return object.getCollisionFlags() & physics_flag_driven && object.getUserIndex() == physics_character_body_index;
 }
 
-// A driven character doesn't yield. Inside a vehicle, for instance after a teleport, it would fling the vehicle away,
-// and one that is driven relative to the vehicle would push it on forever.
-static void limit_penetration(const btBroadphasePair& pair)
+// Returns true for a limb of a kraken, or a whale, on scenery.
+static bool is_large_animal_on_ground(const btCollisionObject& animal, const btCollisionObject& ground)
 {
-    constexpr btScalar max_depth = 0.1;
+    constexpr btScalar min_radius = 0.6; // meters; people and fish are thinner
+    return ground.getCollisionShape()->isConcave() &&
+           animal.getCollisionShape()->getShapeType() == CAPSULE_SHAPE_PROXYTYPE &&
+           static_cast<const btCapsuleShape*>(animal.getCollisionShape())->getRadius() > min_radius;
+}
 
+// Drops the contacts that are deeper than `max_depth`, and lets the others push no harder than at `pushing_depth`.
+//
+// A driven character doesn't yield. Inside a vehicle, for instance after a teleport, it would fling the vehicle away,
+// and one that is driven relative to the vehicle would push it on forever. A kraken that appears with its tentacles in
+// the sea floor would be thrown out of the sea.
+static void limit_penetration(const btBroadphasePair& pair, btScalar max_depth, btScalar pushing_depth)
+{
     btManifoldArray manifolds;
     if (pair.m_algorithm)
         pair.m_algorithm->getAllContactManifolds(manifolds);
@@ -73,7 +84,7 @@ static void limit_penetration(const btBroadphasePair& pair)
             if (point.getDistance() < -max_depth)
                 manifolds[i]->removeContactPoint(j);
             else
-                point.setDistance(btMax(point.getDistance(), -tolerated_penetration));
+                point.setDistance(btMax(point.getDistance(), -pushing_depth));
         }
     }
 }
@@ -184,7 +195,9 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
             keep_deepest_manifolds(pair);
         // A ghost has to report its contacts as they are.
         if ((is_driven_character(a) || is_driven_character(b)) && a.hasContactResponse() && b.hasContactResponse())
-            limit_penetration(pair);
+            limit_penetration(pair, 0.1f, tolerated_penetration);
+        else if (is_large_animal_on_ground(a, b) || is_large_animal_on_ground(b, a))
+            limit_penetration(pair, BT_LARGE_FLOAT, 2 * tolerated_penetration);
         return;
     }
     if (!pair.m_algorithm)

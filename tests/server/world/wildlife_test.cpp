@@ -8,6 +8,9 @@
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
+#include "physics/physics_mesh_data.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
 #include "platform/input/input_action.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/objects/marker_objects.h"
@@ -603,6 +606,46 @@ TEST_F(wildlife, killed_creature_collapses_on_both_sides)
     const c_scene_object_creature& copy = *seen().dynamics->find_creature(victim.id);
     EXPECT_LT(vec3d_distance(copy.get_position(), victim.get_position()), 0.5);
     EXPECT_LT(vec3d_distance(copy.ragdoll.get_position(), victim.ragdoll.get_position()), 1.5);
+
+    victim.ragdoll.set_velocity(*scene.physics, {0, 30, 0});
+    run(1);
+    const mm_vec3d target = start + mm_vec3d{0, 50, 0};
+    run_script("server.setObjectPos(" + std::to_string(victim.id) + ", matrix.translation(" + std::to_string(target.x) +
+               ", " + std::to_string(target.y) + ", " + std::to_string(target.z) + "))");
+    run(20);
+    EXPECT_NEAR(victim.get_position().y, target.y, 1) << "what a script moves starts at rest";
+}
+
+// It is 100 m long, and scripts and players put it into water of any depth.
+TEST_F(wildlife, kraken_with_its_tentacles_in_the_ground_stays_in_the_sea)
+{
+    constexpr float half = 120, step = 12;
+    std::vector<mm_vec3> triangles;
+    for (float x = -half; x < half; x += step)
+        for (float z = -half; z < half; z += step)
+            for (const mm_vec2& corner : {mm_vec2{0, 0}, {0, step}, {step, 0}, {step, 0}, {0, step}, {step, step}})
+                triangles.push_back({x + corner.x, 0, z + corner.y});
+    std::vector<const c_pseudo_object*> krakens;
+    for (const double depth : {32, 46})
+    {
+        const mm_vec3d surface = sea + mm_vec3d{krakens.size() * 300.0, 0, 0};
+        auto mesh =
+            std::make_unique<mm_physics_scene_object_triangle_mesh>(surface - mm_vec3d{0, depth, 0}, 0.0f, 0, 0);
+        mesh->build_shape(triangles);
+        auto set = std::make_unique<mm_physics_mesh_data>();
+        set->mesh_objects.push_back(mesh.release());
+        set->update_bounds();
+        mm_physics_scene_object& seabed = *set->mesh_objects[0];
+        scene.physics->add_triangle_mesh_set(std::move(set));
+        scene.physics->set_collision_flags(&seabed, physics_flag_static); // as scenery does
+        krakens.push_back(&wait_until_live(*objects.spawn_animal(1, placed_at(surface - mm_vec3d{0, 6, 0}), kraken)));
+    }
+    for (int second = 0; second < 5; ++second)
+    {
+        run(60);
+        for (const c_pseudo_object* const animal : krakens)
+            EXPECT_LT(animal->get_position().y, sea.y + 5);
+    }
 }
 
 TEST_F(wildlife_slow, shark_attacks_a_swimmer)
