@@ -120,6 +120,7 @@ void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& r
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     const bool is_first_spawn = record.is_first_spawn;
+    const bool starts_at_rest = std::exchange(record.starts_at_rest, false);
     if (record.entry->saved_state && !is_first_spawn)
         read_saved_transform(*record.entry->saved_state, vehicle);
     scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene, network), is_first_spawn);
@@ -141,6 +142,8 @@ void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& r
     }
     else
         vehicle.read_back(*scene.physics);
+    if (starts_at_rest)
+        vehicle.stop(*scene.physics);
     // The record has the transform of the first body, not of the frame that the vehicle was built in.
     vehicle.set_transform(*scene.physics, record.transform);
 }

@@ -162,6 +162,7 @@ bool c_script_operators::set_vehicle_pos(mm_network_api& network, uint32_t id, c
     if (const c_scene_vehicle_body* const body = get_tracked_body(*record))
         position += record->get_position() - mat4d_get_translation(body->physics_object->transform);
     const mm_mat4d source = std::exchange(record->transform, target);
+    record->starts_at_rest = true;
     if (record->entry)
         record->entry->remove_requested = true;
     detach_all_from_vehicle(network, id);

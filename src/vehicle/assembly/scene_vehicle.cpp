@@ -167,6 +167,19 @@ std::vector<c_component_motion_part> c_scene_vehicle::collect_motion_parts() con
     return parts;
 }
 
+void c_scene_vehicle::stop(mm_physics_scene& physics)
+{
+    const auto stop_object = [&](mm_physics_scene_object* object)
+    {
+        physics.set_linear_velocity(object, {});
+        physics.set_angular_velocity(object, {});
+    };
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        stop_object(body->physics_object);
+    for (const c_component_motion_part& part : collect_motion_parts())
+        stop_object(part.object);
+}
+
 mm_mat4d c_scene_vehicle::set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform)
 {
     const mm_mat4d delta = new_transform * mat4d_inverse(transform);

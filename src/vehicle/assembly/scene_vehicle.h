@@ -203,6 +203,7 @@ public:
     // Returns the physics objects of components whose motion is sent after that of the bodies.
     std::vector<c_component_motion_part> collect_motion_parts() const;
 
+    void stop(mm_physics_scene& physics); // sets the velocities of all its physics objects to 0
     // Moves all bodies. Returns the transform that was applied to them.
     mm_mat4d set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform);
     // Disables the electrics for `ticks` within the inner radius, fading to nothing at the outer radius.

@@ -81,6 +81,7 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("spawned_file_size", spawned_file_size);
     archive.serialize("is_switched_off", is_switched_off);
     archive.serialize("is_awaiting_reset", is_awaiting_reset);
+    archive.serialize("starts_at_rest", starts_at_rest);
     archive.serialize("kept_cargo", cargo);
 }
 

@@ -67,6 +67,7 @@ struct c_vehicle_record
     bool is_restored = false;       // it was read from a save, and hasn't been loaded since
     bool is_reset = false;          // by a script: its next first spawn ignores the damage and fire in its file
     bool is_awaiting_reset = false; // start_as_new continues once it's loaded
+    bool starts_at_rest = false;    // a script moved it: its next load drops the speed in its file
     bool is_no_sleep = false;       // keeps it and its surroundings loaded without players nearby
     bool is_editable = true;
     bool is_invulnerable = false;

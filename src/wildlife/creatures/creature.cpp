@@ -170,6 +170,7 @@ void c_scene_object_creature::clear_velocity(mm_physics_scene& physics)
         physics.set_linear_velocity(part, {});
         physics.set_angular_velocity(part, {});
     }
+    ragdoll.set_velocity(physics, {});
 }
 
 void c_scene_object_creature::set_position(mm_physics_scene& physics, const mm_vec3d& position)

@@ -451,7 +451,11 @@ void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3
     if (c_scene_object* const object = get_scene_object())
         object->set_position(physics, limit_position(position));
     if (movable)
+    {
+        physics.set_linear_velocity(movable->body, {});
+        physics.set_angular_velocity(movable->body, {});
         movable->motion.reset(); // the old snapshots would take a client's copy back, and fling what is on its way
+    }
     if (fire)
         fire->position = position;
 }

@@ -303,6 +303,33 @@ TEST_F(moved_links, are_released_or_taken_along)
                                                                  << log.text();
 }
 
+// A boat that is put back to the start line must not sail on.
+TEST_F(moved_links, whatever_is_moved_starts_at_rest)
+{
+    constexpr float fast = 8, slow = 2; // meters per second
+    const c_vehicle_record& raft = spawn_raft(0);
+    const c_pseudo_object* const fallen[] = {&spawn_dog(), &spawn_person(), &spawn_megalodon(),
+                                             &add(e_type::none, at(30, height, 0)),
+                                             &add(e_type::item, at(40, height, 0))};
+    const auto get_speed = [](const mm_physics_scene_object& body) { return vec3_length(body.linear_velocity); };
+    run(70);
+    for (const c_pseudo_object* const object : fallen)
+    {
+        SCOPED_TRACE(static_cast<int>(object->type));
+        EXPECT_GT(get_speed(*object->live->get_body()), fast);
+        move({object});
+        run(4);
+        EXPECT_LT(get_speed(*object->live->get_body()), slow);
+    }
+
+    const auto get_raft_speed = [&] { return get_speed(*wait_until_loaded(raft).bodies[0]->physics_object); };
+    EXPECT_GT(get_raft_speed(), fast);
+    move({.vehicle = &raft});
+    ASSERT_TRUE(run_until([&] { return !scene.local_vehicles->find_vehicle(raft.id); }));
+    EXPECT_LT(get_raft_speed(), slow);
+    clear();
+}
+
 // MOVED_LINKS_SEED repeats a run.
 TEST_F(moved_links, stay_calm_in_any_order_of_moves)
 {
