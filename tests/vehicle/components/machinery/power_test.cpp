@@ -326,10 +326,11 @@ TEST_F(power, modular_engine_is_as_strong_thirsty_and_hot_as_its_parts)
         return measured;
     };
     const result alone = run({.cylinders = 1}, 1200);
-    const result loaded = run({.cylinders = 1, .generators = 12}, 1200);
-    const result strong = run({.cylinders = 6, .generators = 12}, 1200);
+    const result loaded = run({.cylinders = 1, .generators = 24}, 1200);
+    const result strong = run({.cylinders = 6, .generators = 24}, 1200);
     EXPECT_GT(alone.rps, 20);
     EXPECT_LT(loaded.rps, 0.8f * alone.rps) << "a load slows it";
+    EXPECT_GT(loaded.rps, 15) << "but it starts";
     EXPECT_GT(strong.rps, 1.3f * loaded.rps);
     EXPECT_GT(strong.fuel, 3 * loaded.fuel);
     EXPECT_LT(run({.cylinders = 1, .has_exhaust = false}, 1200).rps, 1);

@@ -122,7 +122,7 @@ void c_scene_vehicle_component_modular_engine::update_engine_part(c_vehicle_engi
 void c_scene_vehicle_component_modular_engine::crank(c_vehicle_engine_island& engine)
 {
     constexpr float starter_rps = 5, idle_draw = 0.0005f;
-    const float change = max(starter_rps - engine.rps, 0.0f) * 0.1f;
+    const float change = max(starter_rps - engine.rps, 0.0f) * 0.4f;
     const float work = engine.get_inertia() * change * (std::abs(engine.rps) + change / 2);
     const float power = draw_working_power(max(work * charge_per_work / machine_efficiency, idle_draw));
     engine.starter_request |= power > 0;
