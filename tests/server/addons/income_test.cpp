@@ -73,6 +73,28 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates, exists(getObjectPos(lost))"), "3 false") << "new ones";
 }
 
+// Boats land so close to the first stop that it took every crate before a train could.
+TEST_F(income_slow, first_stop_leaves_crates_that_are_for_a_farther_one)
+{
+    start("default_cargo");
+    run("command('?cargo') d = g_savedata.delivery harbor = d.stops[1]");
+    run("command('?farther')");
+    EXPECT_EQ(evaluate("d.x == d.stops[2].x, d.reward == d.stops[2].reward"), "true true") << "on the map";
+    const int32_t before = get_money();
+    run("setObjectPos(d.crates[1], at(harbor.x + 40, harbor.y + 3, harbor.z - 110))"); // on its dock
+    session.run(10);
+    EXPECT_EQ(get_money(), before);
+    run("setObjectPos(d.crates[1], at(d.x, d.y + 15, d.z))");
+    session.run(10);
+    const int32_t far_reward = std::stoi(evaluate("d.reward"));
+    EXPECT_EQ(get_money(), before + far_reward);
+
+    run("setObjectPos(d.crates[1], at(harbor.x + 40, harbor.y + 3, harbor.z - 110))");
+    run("for i = 2, #d.stops do command('?farther') end"); // all the way around
+    session.run(10);
+    EXPECT_EQ(get_money(), before + far_reward + std::stoi(evaluate("harbor.reward")));
+}
+
 TEST_F(income_slow, ore_is_bought_once)
 {
     start("default_resource_trading");

@@ -1,6 +1,6 @@
 -- Crates to carry by boat from the start island's dock to Harbor Station, or on by train to a stop that is farther away
--- and pays more. The next ones come two minutes after the last one was delivered or lost, or when a player types "?cargo",
--- which also gives up those that nobody is near.
+-- and pays more, if players choose it with "?farther". The next ones come two minutes after the last one was delivered or
+-- lost, or when a player types "?cargo", which also gives up those that nobody is near.
 local CRATES, PRICE = 3, 800 -- the price is for each crate and kilometer
 local STOPS = {
     {tile = "island_harbor_station", name = "Harbor Station"},
@@ -30,7 +30,20 @@ local function show_marker(peer)
     local delivery = g_savedata.delivery
     server.addMapObject(peer, delivery.marker, 0, 0, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
         format_reward(delivery.reward) .. " for each crate from the start island's dock. Stops farther along the railway " ..
-        'pay more. If crates are lost, type "?cargo" for new ones.')
+        'pay more: type "?farther" to choose one. If crates are lost, type "?cargo" for new ones.')
+end
+
+-- Boats can land only close to Harbor Station, and trains pass other stops. So no stop takes crates that are for one after it.
+local function choose_next_stop(peer)
+    local delivery = g_savedata.delivery
+    local stops = delivery.stops or {delivery} -- an older save has one stop
+    delivery.chosen = (delivery.chosen or 1) % #stops + 1
+    local stop = stops[delivery.chosen]
+    delivery.x, delivery.y, delivery.z, delivery.reward = stop.x, stop.y, stop.z, stop.reward
+    server.removeMapID(EVERYONE, delivery.marker)
+    show_marker(EVERYONE)
+    server.notify(peer, "Cargo", (stop.name or "This stop") .. " pays " .. format_reward(stop.reward) ..
+        " for each crate. See your map.", 0)
 end
 
 local function end_delivery()
@@ -84,6 +97,7 @@ local function start_delivery(reader)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command == "?farther" and g_savedata.delivery then choose_next_stop(peer) end
     if command ~= "?cargo" then return end
     local reader = g_savedata.delivery and peer or EVERYONE
     if g_savedata.delivery then give_up_lost_crates() end
@@ -106,8 +120,9 @@ function onTick(game_ticks)
     end
     for i = #delivery.crates, 1, -1 do
         local place, exists = server.getObjectPos(delivery.crates[i])
-        for _, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
-            if exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150 then
+        for number, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
+            if exists and number >= (delivery.chosen or 1) and
+                matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150 then
                 server.despawnObject(delivery.crates[i], true)
                 server.notify(EVERYONE, "Crate delivered", pay(stop.reward), 4)
                 exists = false
