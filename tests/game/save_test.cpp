@@ -518,6 +518,25 @@ TEST_F(saves, failed_save_leaves_the_previous_one)
     EXPECT_EQ(read(scene_file("autosave_server")), old);
 }
 
+TEST_F(saves, last_state_is_kept_outside_a_saves_folder_that_can_not_be_written)
+{
+    {
+        game_session world("autosave_server");
+        world.scene.game_data->currency = 123;
+        world.logic.saver.is_last_save = true;
+        std::filesystem::rename(folder.path + "/saves", folder.path + "/old_saves");
+        std::ofstream(folder.path + "/saves") << "in the way";
+        world.logic.start_save(world.platform.file_system, "");
+        EXPECT_FALSE(world.logic.wait_for_save());
+    }
+    std::filesystem::remove(folder.path + "/saves");
+    std::filesystem::create_directory(folder.path + "/saves");
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path))
+        if (entry.path().filename().string().starts_with("unsaved_world."))
+            std::filesystem::rename(entry.path(), folder.path + "/saves/autosave_server");
+    EXPECT_EQ(game_session("autosave_server").scene.game_data->currency, 123);
+}
+
 TEST_F(saves, server_can_load_a_rogue_mode_save)
 {
     {

@@ -14,6 +14,16 @@
 #include "tiles/streaming/tile_tasks.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
 
+static mm_string get_utc_time_text()
+{
+    const std::time_t now = std::time(nullptr);
+    std::tm utc = {};
+    gmtime_r(&now, &utc);
+    char time[32];
+    std::strftime(time, sizeof(time), "%Y-%m-%dT%H-%M-%SZ", &utc);
+    return time;
+}
+
 c_game_save_thread_task::c_game_save_thread_task(mm_file_system& files) : file_system(files) {}
 
 c_game_save_thread_task::~c_game_save_thread_task()
@@ -25,7 +35,8 @@ void c_game_save_thread_task::run()
 {
     failed_save = save_name;
     // Write the folder that the next start loads first: the disk may only have space for one copy.
-    succeeded = write_working_folder() && write_previous_digest();
+    const bool is_written = write_working_folder();
+    succeeded = is_written && write_previous_digest();
     const bool replaces_own = succeeded && is_save_of_this_world(named_save); // the last copy may move the folder
     succeeded = succeeded && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
@@ -33,8 +44,20 @@ void c_game_save_thread_task::run()
                  ((replaces_own || set_other_world_aside(named_save)) && copy_to(named_save)));
     if (!succeeded)
         cause = get_disk_error();
+    const mm_string& next_loaded = resumed_save.empty() ? save_name : resumed_save;
+    if (!succeeded && is_last && is_written && failed_save == next_loaded)
+        keep_working_folder(next_loaded);
     vehicles.clear(); // freeing the XML trees would stall the logic thread
     scene_xml.reset();
+}
+
+// The end of the session would delete the only copy of the latest state.
+void c_game_save_thread_task::keep_working_folder(const mm_string& name)
+{
+    const mm_string kept = "unsaved_world." + get_utc_time_text();
+    if (file_system.move_user_path(working_folder::path, kept))
+        log_line("The latest state of the world is kept as \"%s\". To go on from there, put it in the place of \"%s\".",
+                 kept.c_str(), get_save_folder(name).c_str());
 }
 
 bool c_game_save_thread_task::copy_to(const mm_string& name)
@@ -153,13 +176,7 @@ bool has_save(mm_file_system& files, const mm_string& save_name)
 
 mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, const char* reason)
 {
-    const std::time_t now = std::time(nullptr);
-    std::tm utc = {};
-    gmtime_r(&now, &utc);
-    char time[32];
-    std::strftime(time, sizeof(time), "%Y-%m-%dT%H-%M-%SZ", &utc);
-
-    const mm_string aside = save_name + reason + time;
+    const mm_string aside = save_name + reason + get_utc_time_text();
     for (int32_t attempt = 1; attempt < 10; ++attempt)
     {
         const mm_string name = attempt == 1 ? aside : aside + "-" + mm_string::from_int(attempt, "%d");

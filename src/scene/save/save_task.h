@@ -59,6 +59,7 @@ private:
     bool write_previous_digest();
     bool write_world_id();
     bool copy_to(const mm_string& name);
+    void keep_working_folder(const mm_string& name);
     bool is_save_of_this_world(const mm_string& name) const;
     bool set_other_world_aside(const mm_string& name);
 
