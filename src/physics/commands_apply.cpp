@@ -9,6 +9,7 @@
 #include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
 
 #include "foundation/math/finite.h"
+#include "physics/balanced_joint.h"
 #include "physics/collision_groups.h"
 #include "physics/commands.h"
 #include "physics/conversion.h"
@@ -340,7 +341,10 @@ void mm_physics_scene::event_destroy_constraint_cone_twist::apply(mm_physics_sce
 
 void mm_physics_scene::event_create_constraint_slider::apply(mm_physics_scene& physics)
 {
-    physics.build_constraint<btSliderConstraint>(physics.slider_constraints, constraint, true);
+    if (constraint->disable_collisions)
+        physics.build_constraint<btSliderConstraint>(physics.slider_constraints, constraint, true);
+    else
+        physics.build_constraint<mm_balanced_joint<btSliderConstraint>>(physics.slider_constraints, constraint, true);
     // Bullet leaves the position uninitialized until the next step.
     if (btTypedConstraint* const created = physics.slider_constraints.back()->constraint.get())
         static_cast<btSliderConstraint*>(created)->testLinLimits();

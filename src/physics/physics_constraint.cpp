@@ -3,6 +3,7 @@
 #include <BulletDynamics/ConstraintSolver/btHingeConstraint.h>
 #include <BulletDynamics/Dynamics/btDynamicsWorld.h>
 
+#include "physics/balanced_joint.h"
 #include "physics/conversion.h"
 #include "physics/finite_values.h"
 #include "physics/physics_scene_object.h"
@@ -35,9 +36,13 @@ void mm_physics_joint::remove_from_world(btDynamicsWorld& world)
 
 void mm_physics_constraint::create_hinge(btDynamicsWorld& world)
 {
-    constraint = std::make_unique<btHingeConstraint>(*object_a->body, *object_b->body,
-                                                     to_bt_transform(finite_or_identity(frame_a)),
-                                                     to_bt_transform(finite_or_identity(frame_b)), false);
+    const btTransform in_a = to_bt_transform(finite_or_identity(frame_a));
+    const btTransform in_b = to_bt_transform(finite_or_identity(frame_b));
+    if (disable_collisions)
+        constraint = std::make_unique<btHingeConstraint>(*object_a->body, *object_b->body, in_a, in_b, false);
+    else
+        constraint =
+            std::make_unique<mm_balanced_joint<btHingeConstraint>>(*object_a->body, *object_b->body, in_a, in_b, false);
     world.addConstraint(constraint.get(), disable_collisions);
 }
 

@@ -152,6 +152,40 @@ TEST(multibody, turret_at_rest_keeps_its_gun_on_the_target)
     EXPECT_NEAR(get_angle(), start, 0.1f);
 }
 
+// The motors push far harder than the barge could resist. Whatever they press against belongs to it.
+TEST(multibody, motor_that_is_blocked_by_its_own_vehicle_does_not_turn_it)
+{
+    constexpr const char* strong = R"(input_velocity="5" gear_ratio="3")";
+    constexpr const char* strongest = R"(input_velocity="5" gear_ratio="5")";
+    vehicle_design barge;
+    barge.shell({-10, 0, -20}, {10, 4, 20});
+    vehicle_design turret = barge, pivot = barge, piston = barge;
+    turret.fill({-1, 5, 7}, {1, 10, 7}).add("multibody_turret_small_a", {0, 5, 0}, strong);
+    turret.next_body().add("multibody_turret_small_b", {0, 6, 0}).fill({0, 7, 0}, {18, 7, 0});
+    pivot.fill({-1, 5, -6}, {1, 10, -6}).add("multibody_velocity_pivot_a", {0, 6, 0}, strong);
+    pivot.next_body().add("multibody_velocity_pivot_b", {0, 7, 0}).fill({1, 7, 0}, {12, 7, 0});
+    piston.fill({5, 5, 7}, {5, 10, 9}).fill({-3, 5, 0}, {-3, 7, 0});
+    piston.add("multibody_piston_a", {-1, 7, 0}, strongest).turn(turned::y_to_x);
+    piston.next_body().add("multibody_piston_b", {2, 7, 0}).turn(turned::y_to_x).fill({3, 7, 0}, {3, 7, 8});
+    const struct
+    {
+        const char* name;
+        const vehicle_design& design;
+        mm_vec3i input;
+    } cases[] = {{"turret", turret, {0, 5, 0}}, {"pivot", pivot, {0, 6, 0}}, {"piston", piston, {-1, 7, 0}}};
+    for (const auto& row : cases)
+    {
+        propulsion_rig rig;
+        const c_scene_vehicle& vehicle = rig.spawn(row.design, {3000, 0.2, 0});
+        rig.tick(60);
+        rig.set_input(vehicle, row.input, 1.0f);
+        rig.tick(600);
+        const mm_vec3d bow = object_of(vehicle).transform.columns[2].xyz;
+        rig.tick(600);
+        EXPECT_GT(vec3d_dot(bow, object_of(vehicle).transform.columns[2].xyz), 0.999) << row.name;
+    }
+}
+
 TEST(multibody, slider_travels_along_its_extenders)
 {
     propulsion_rig rig;
