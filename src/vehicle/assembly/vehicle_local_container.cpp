@@ -378,6 +378,7 @@ void c_vehicle_local_container::find_hosts(uint32_t tick) const
             host_size = host.components.size();
             body.is_hosted = true;
             body.host_water_level = level;
+            body.host_water_velocity = host.simulation.get_velocity_at(position);
         }
     }
 }

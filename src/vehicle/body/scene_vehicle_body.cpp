@@ -381,6 +381,7 @@ mm_thread_task* c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean)
     inputs.wind = wind;
     inputs.is_hosted = is_hosted;
     inputs.host_water_level = host_water_level;
+    inputs.host_water_velocity = host_water_velocity;
     inputs.is_static = is_static;
     inputs.is_burning = !fire.outer_region.empty();
     inputs.is_drawn = meshes != nullptr;

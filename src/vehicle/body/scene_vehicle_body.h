@@ -197,6 +197,7 @@ public:
     mm_vec3 wind;                   // m/s
     bool is_hosted = false;         // the body is inside a compartment of a larger body
     float host_water_level = -1000; // in that compartment
+    mm_vec3 host_water_velocity;    // of that compartment, m/s
 
     mm_string door_open_sounds[2];
     mm_string crash_small_sounds[4];

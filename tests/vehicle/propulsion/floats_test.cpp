@@ -98,6 +98,28 @@ TEST(floating_box, follows_the_waves_of_a_storm)
     }
 }
 
+TEST(flooded_dock, takes_the_boat_in_it_along)
+{
+    propulsion_rig rig;
+    const c_scene_vehicle& ship = rig.spawn(vehicle_design().shell({-20, -10, -30}, {20, 10, 30}), {3000, 0, 0});
+    rig.tick(300);
+    for (const std::unique_ptr<c_vehicle_compartment>& hold : ship.bodies[0]->simulation.compartments)
+        hold->fill = 0.3f;
+    rig.tick(600);
+    const c_scene_vehicle& boat =
+        rig.spawn(vehicle_design().shell({-4, 0, -8}, {4, 4, 8}), place_of(ship) + mm_vec3d{0, 0.5, 0});
+    rig.tick(300);
+    constexpr mm_vec3 velocity = {0, 0, 4};
+    rig.physics.set_linear_velocity(&object_of(boat), velocity);
+    for (int i = 0; i < 1200; ++i)
+    {
+        rig.physics.set_linear_velocity(&object_of(ship), velocity);
+        rig.tick();
+    }
+    EXPECT_GT(place_of(ship).z, 75);
+    EXPECT_NEAR(place_of(boat).z, place_of(ship).z, 2);
+}
+
 // A deck carries the weight of what stands on it, and isn't driven through the water by it.
 TEST(floating_deck, carries_the_weight_of_a_vehicle)
 {

@@ -24,9 +24,10 @@ bool c_ocean_sample_grid::axis::find(double position, uint32_t& cell, float& fra
     return true;
 }
 
-void c_ocean_sample_grid::make_flat(float level)
+void c_ocean_sample_grid::make_flat(float level, const mm_vec3& velocity)
 {
     is_flat = true;
+    flat_velocity = velocity;
     min_height = max_height = level;
 }
 
@@ -102,7 +103,10 @@ bool c_ocean_sample_grid::sample(double x, double z, c_ocean_sample& result) con
     result = {};
     result.height = max_height;
     if (is_flat)
+    {
+        result.velocity = flat_velocity;
         return true;
+    }
     const triangle* t = find(x, z, result.height);
     if (t)
     {

@@ -18,8 +18,8 @@ class c_ocean_sample_grid
 public:
     // Samples the ocean over the box's horizontal extent.
     void build(const c_scene_ocean& ocean, const mm_aabb& box);
-    // Replaces the samples with unbounded still water at the given level.
-    void make_flat(float level);
+    // Replaces the samples with unbounded flat water at the given level.
+    void make_flat(float level, const mm_vec3& velocity);
 
     // Both return false, and a height of 0, outside the sampled area and before the first build or make_flat.
     bool get_height(double x, double z, float& height) const;
@@ -56,6 +56,7 @@ private:
     const triangle* find(double x, double z, float& height) const;
 
     bool is_flat = false;
+    mm_vec3 flat_velocity;
     axis x_axis, z_axis;
     triangle triangles[2 * max_cells * max_cells]; // two per cell, ordered by x, then z
 };

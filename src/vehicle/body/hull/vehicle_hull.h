@@ -38,8 +38,9 @@ struct c_vehicle_hull_inputs
     mm_mat4d world_transform; // body space to world
     mm_vec3 center_of_mass;   // origin of the physics object, in body space
     mm_vec3 wind;             // m/s
-    bool is_hosted = false;   // the body floats inside another vehicle, on still water at host_water_level
+    bool is_hosted = false;   // the body floats inside another vehicle, on flat water at host_water_level
     float host_water_level = 0;
+    mm_vec3 host_water_velocity; // that water moves along with its vehicle
     bool is_static = false;
     bool is_burning = false; // a burning body needs ocean samples even if it is static
     bool is_drawn = false;   // a client samples the waterline of these bodies, for foam and spray

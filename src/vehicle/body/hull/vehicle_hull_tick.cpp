@@ -31,7 +31,7 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
     torque = {};
 
     if (inputs.is_hosted)
-        ocean_grid.make_flat(inputs.host_water_level);
+        ocean_grid.make_flat(inputs.host_water_level, inputs.host_water_velocity);
     else if (is_sampled || inputs.is_burning)
         ocean_grid.build(ocean, aabb_transform(inputs.world_transform, bounds));
     else if (had_own_samples) // doors ask the ocean where there are no samples
@@ -156,8 +156,10 @@ void c_vehicle_hull::post_forces(mm_physics_scene& physics, mm_physics_scene_obj
 {
     if (!g_is_server || inputs.is_static)
         return;
-    physics.set_damping(std::max(0.1f, linear_damping), std::max({0.1f, 0.1f * angular_damping, speed_damping}),
-                        &object);
+    const float damping = std::max(0.1f, linear_damping); // the share of its speed that the body loses in a second
+    physics.set_damping(damping, std::max({0.1f, 0.1f * angular_damping, speed_damping}), &object);
+    if (inputs.is_hosted && is_afloat) // or it would fall behind the vehicle that it floats in
+        force += inputs.host_water_velocity * (-std::log1p(-damping) * mass);
     physics.post(mm_physics_scene::event_set_impulse_threshold{&object, force, impulse_memory, {}});
     physics.set_torque(&object, torque);
     // Bullet puts slow bodies to sleep, which would stop a floating one above or below its waterline.

@@ -430,7 +430,7 @@ TEST(ocean_sample_grid, covers_a_box_with_few_cells)
     EXPECT_TRUE(grid.get_height(0.01, 42.2, height));
     for (const auto& [x, z] : {std::pair(0.0, 1.0), {13.01, 1.0}, {1.0, -3.25}, {1.0, 42.26}})
         EXPECT_FALSE(grid.get_height(x, z, height)) << x << " " << z;
-    grid.make_flat(3);
+    grid.make_flat(3, {});
     EXPECT_TRUE(grid.get_height(1e6, 0, height));
     EXPECT_EQ(height, 3);
 }
