@@ -193,10 +193,12 @@ bool c_game_state_mission_editor::on_key(const c_game_state_context& context, in
         return true;
     if (!is_press || panel->is_blocking())
         return false;
-    const bool is_choosing = mode == e_mission_editor_mode::place || mode == e_mission_editor_mode::pick_parent ||
-                             mode == e_mission_editor_mode::link_nodes;
-    if ((key == key_enter && mode == e_mission_editor_mode::place) || (key == key_escape && is_choosing))
+    const bool has_selection = mode == e_mission_editor_mode::place || mode == e_mission_editor_mode::component ||
+                               mode == e_mission_editor_mode::pick_parent || mode == e_mission_editor_mode::link_nodes;
+    if ((key == key_enter && mode == e_mission_editor_mode::place) || (key == key_escape && has_selection))
     {
+        if (mode == e_mission_editor_mode::component)
+            select_component(0);
         return_to_previous_mode();
         return true; // The same keys open the chat and the pause menu.
     }

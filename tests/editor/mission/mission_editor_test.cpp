@@ -99,6 +99,10 @@ TEST_F(mission_editor, places_selects_and_deletes_components_with_the_mouse)
     click({0, 0});
     EXPECT_EQ(editor.mode, mode::component);
     EXPECT_EQ(editor.selected, editor.document->get_location()->components[0].id);
+    key(key_escape); // closes its properties
+    EXPECT_EQ(editor.mode, mode::browse);
+    EXPECT_EQ(editor.selected, 0u);
+    click({0, 0});
     click_action(mission_action_rotate_gizmo); // A clicked button keeps the focus, but no keys.
     key(key_delete);
     EXPECT_EQ(editor.mode, mode::browse);
