@@ -18,7 +18,7 @@ namespace
 
 constexpr mm_vec2 size_of_parent = {-1, -1};
 constexpr float min_chat_width = 0.6f;
-constexpr mm_vec2 chat_position = {0.05f, 0.2f}, chat_size = {1.28f, 0.6f};
+constexpr mm_vec2 chat_position = {0.05f, 0.22f}, chat_size = {1.28f, 0.6f};
 
 } // namespace
 
