@@ -41,8 +41,9 @@ def make_fluid_parts():
           "needs one for its air and one for its exhaust.", 0, 1, 5, tags="air intake,exhaust,vent,drain,bilge",
           nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("fluid_spawner", "Compartment Tank Port",
-          "Turns the compartment above it into a tank. A boat dives only if full tanks make it heavier than the water that "
-          "it displaces. Large batteries are good ballast. A new tank is full unless you lower its fluid level.", 7, 1, 10,
+          "Turns the compartment above it into a tank. Sea water has to be pumped in and out. A boat dives only if full "
+          "tanks make it heavier than the water that it displaces. Large batteries are good ballast. A new tank is full "
+          "unless you lower its fluid level.", 7, 1, 10,
           tags="ballast,submarine,fuel tank", nodes=[*pipe, level],
           compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid, so that it can't fill with "
@@ -55,14 +56,15 @@ def make_fluid_parts():
           "temperature around it.", 9, 6, 60, cells=span(ORIGIN, (0, 2, 1)), tags="coolant,cooling",
           nodes=inline_fluid(AHEAD), compartment_sample_pos=LEFT)
     inline = {"mesh": housing([ORIGIN])}
-    water("fluid_valve", "Fluid Valve", "Opens while its input is on.", 2, 1, 15,
+    between_tanks = " Between tanks, fluid only runs downward, unless a pump moves it."
+    water("fluid_valve", "Fluid Valve", "Opens while its input is on." + between_tanks, 2, 1, 15,
           nodes=[*inline_fluid(), node_in(ON_OFF, "Open", "Opens the valve."), flow], **inline)
-    water("fluid_valve_variable", "Variable Fluid Valve", "Opens as far as its input says.", 2, 1, 25,
+    water("fluid_valve_variable", "Variable Fluid Valve", "Opens as far as its input says." + between_tanks, 2, 1, 25,
           nodes=[*inline_fluid(), node_in(NUMBER, "Opening", "From 0, closed, to 1, open.")], **inline)
     water("fluid_filter", "Fluid Filter", "Passes only the chosen fluids.", 2, 1, 30, nodes=[*inline_fluid(), flow],
           **inline)
-    water("fluid_valve_manual", "Hand Valve", "Is opened and closed by hand.", 21, 1, 10, nodes=inline_fluid(),
-          meshes={"mesh_0": hand_wheel()}, **inline)
+    water("fluid_valve_manual", "Hand Valve", "Is opened and closed by hand." + between_tanks, 21, 1, 10,
+          nodes=inline_fluid(), meshes={"mesh_0": hand_wheel()}, **inline)
     water("fluid_pump_manual", "Hand Pump", "Pumps while it is held.", 22, 2, 15, nodes=inline_fluid(),
           meshes={"mesh_0": hand_wheel()}, **inline)
     water("water_cannon", "Water Cannon", "Throws the water that a pump presses into its inlet out of the other end, "
