@@ -393,10 +393,11 @@ void c_pseudo_object_table::serialize(mm_archive& archive)
                                 object->serialize(archive);
                                 if (archive.is_binary() || !object->is_marked_for_removal())
                                     return void(objects.push_back(std::move(object)));
-                                std::string text;
-                                rapidxml::print(std::back_inserter(text), *archive.node(),
-                                                rapidxml::print_no_indenting);
-                                unknown_objects.push_back(mm_string(text.c_str()));
+                                mm_xml_document kept(true);
+                                copy_element(kept, kept.append_child(kept.root(), "object"), *archive.node());
+                                mm_string text;
+                                kept.print(text, false);
+                                unknown_objects.push_back(std::move(text));
                             });
     if (!unknown_objects.empty())
         log_line("Objects of unknown kinds: %u. They are missing from the world, but stay in its save.",
