@@ -46,7 +46,7 @@ bool push_body_in_shell(mm_physics_scene& physics, mm_physics_scene_object& body
     const float travel = vec3_dot(body.linear_velocity, direction) * seconds_per_tick;
     if (inner_squared > 0 && travel > 0 && std::sqrt(distance_squared) - travel < std::sqrt(inner_squared))
         return false;
-    const float strength = min(explosion.magnitude / explosion.radius * 500000, body.mass * max_blast_force_per_kg);
+    const float strength = min(explosion.magnitude / explosion.radius * 500000, body.mass * max_force_per_kg);
     physics.set_impulse(&body, direction * strength, {}, true);
     return true;
 }

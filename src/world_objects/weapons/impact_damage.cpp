@@ -41,7 +41,8 @@ struct c_impact_context
     void push_hit_body(mm_physics_scene_object& body) const
     {
         constexpr float force_per_damage = 100000;
-        scene.physics->set_impulse(&body, -impact.normal * (impact.damage * force_per_damage), get_lever(body), true);
+        const float force = min(impact.damage * force_per_damage, body.mass * max_force_per_kg);
+        scene.physics->set_impulse(&body, -impact.normal * force, get_lever(body), true);
     }
     // Pushes the body away from the impact point.
     void push(mm_physics_scene_object& body, float strength) const
@@ -203,7 +204,7 @@ struct c_blast : c_impact_context
     }
     float get_force(const mm_physics_scene_object& body, float falloff) const
     {
-        return min(falloff * impact.damage * 50000, body.mass * max_blast_force_per_kg);
+        return min(falloff * impact.damage * 50000, body.mass * max_force_per_kg);
     }
     float get_health_damage(float falloff) const { return falloff * impact.damage * 100; }
 

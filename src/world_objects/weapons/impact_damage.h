@@ -9,7 +9,7 @@ class c_scene;
 class mm_network_api;
 struct c_projectile_impact;
 
-inline constexpr float max_blast_force_per_kg = 30000; // limits a blast to 500 m/s on light bodies
+inline constexpr float max_force_per_kg = 30000; // limits a hit or blast to 500 m/s on light bodies
 
 constexpr bool is_explosive_ammunition(e_ammunition kind)
 {

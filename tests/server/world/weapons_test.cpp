@@ -259,6 +259,27 @@ TEST_F(weapons, hits_push_boats_and_crates_away_from_the_shooter)
     }
 }
 
+TEST_F(weapons, shells_throw_light_parts_no_faster_than_500_m_s)
+{
+    for (const int length : {1, 3, 16})
+    {
+        const uint32_t part = add_vehicle_file(vehicle_design().fill({0, 0, 0}, {0, length - 1, 0}).to_xml().c_str(),
+                                               sea + mm_vec3d{10, 300.0 + 50 * length, 0});
+        mm_physics_scene_object& body = get_body(part);
+        scene.physics->set_linear_velocity(&body, {}); // it has been falling
+        run(1);
+        scene.projectiles->add_projectile(projectile_bertha_cannon, e_ammunition::kinetic,
+                                          body.transform.columns[3].xyz + mm_vec3d{-4, length * 0.1 - 0.05, 0},
+                                          {500, 0, 0}, {1, 0, 0}, c_projectile::no_owner);
+        float fastest = 0;
+        for (int tick = 0; tick < 60; ++tick, run(1))
+            fastest = max(fastest, vec3_length(body.linear_velocity));
+        EXPECT_GT(fastest, 100) << length;
+        EXPECT_LT(fastest, 510) << length;
+        EXPECT_LT(vec3_length(body.angular_velocity), 1000) << length;
+    }
+}
+
 TEST_F(weapons, camera_shake_fades_once_per_tick)
 {
     float& shake = client->application.simulation->game_logic.camera_shake;

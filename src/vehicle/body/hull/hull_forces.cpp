@@ -155,8 +155,12 @@ mm_vec3 c_hull_forces::air_force(const mm_vec3& normal, float area, const mm_vec
     const float head_on = vec3_dot(relative, normal) / speed;
     const float steepness = std::abs(head_on);
     const float fast = 1 + 8 * std::max(0.0f, speed - 50);
+    // The force acts unchanged for a whole tick, in which a light part that spins fast turns over. It would be thrown
+    // ever faster, so the force takes at most a tenth of the speed of the face's share of the body.
+    const float most_drag = motion.mass * area / motion.outer_area * speed * ticks_per_second * 0.1f;
     const float drag =
-        friction(motion.length * excess * air_viscosity_factor, air_density, area * 0.25f, excess) * 0.2f * fast;
+        min(friction(motion.length * excess * air_viscosity_factor, air_density, area * 0.25f, excess) * 0.2f * fast,
+            most_drag);
     const float pressure = head_on > 0 ? std::pow(steepness, 0.6f) * (0.1f * excess + 0.05f) * excess
                                        : std::pow(steepness, 0.4f) * (0.05f * excess + 0.025f) * excess;
     const float lift = 0.25f * (1 - steepness) * clamped(normal.y, 0.0f, 1.0f) * std::min(excess * excess, 2500.0f);
