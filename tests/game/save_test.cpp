@@ -518,6 +518,26 @@ TEST_F(saves, failed_save_leaves_the_previous_one)
     EXPECT_EQ(read(scene_file("autosave_server")), old);
 }
 
+TEST_F(saves, complete_save_is_kept_when_the_working_folder_was_deleted)
+{
+    const auto count_saves = [&]
+    {
+        const std::filesystem::directory_iterator saves(folder.path + "/saves");
+        return std::distance(begin(saves), end(saves));
+    };
+    game_session world("autosave_server");
+    world.save();
+    EXPECT_EQ(count_saves(), 1);
+    const std::string complete = read(scene_file("autosave_server"));
+    std::filesystem::remove_all(folder.path + "/working_server");
+    world.scene.game_data->currency = 123;
+    world.save();
+    world.save();
+    EXPECT_EQ(count_saves(), 2);
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path + "/saves"))
+        EXPECT_EQ(read(entry.path() / "scene.xml") == complete, entry.path().filename() != "autosave_server");
+}
+
 TEST_F(saves, last_state_is_kept_outside_a_saves_folder_that_can_not_be_written)
 {
     {

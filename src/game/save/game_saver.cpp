@@ -109,6 +109,7 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // rogue mode is single-player only
             get_difficulty_settings().rogue_mode = false;
+        has_working_folder = true;
         owns_default_save = !application_data.is_benchmark && is_default_save_of_same_world(files, name);
         return true;
     }
@@ -178,6 +179,7 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
     save_task = std::make_unique<c_game_save_thread_task>(files);
     save_task->save_name = get_save_name(is_rogue ? rogue_name : save_name);
     save_task->sets_aside = save_task->save_name == default_save_name && !owns_default_save;
+    save_task->continues_folder = has_working_folder;
     save_task->resumed_save = resumed_save;
     save_task->is_last = is_last_save;
     save_task->reloads_scripts = std::exchange(scene.is_script_reload_requested, false);
@@ -224,6 +226,7 @@ bool c_game_saver::complete_save()
 {
     const std::unique_ptr<c_game_save_thread_task> finished = std::move(save_task);
     scene.local_vehicles->is_being_saved = false;
+    has_working_folder |= finished->succeeded;
     owns_default_save |= finished->save_name == default_save_name && !finished->sets_aside;
     if (!finished->succeeded)
         log_line("The save \"%s\" failed. %s", finished->failed_save.c_str(), finished->cause.text.c_str());

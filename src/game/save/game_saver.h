@@ -64,6 +64,7 @@ private:
     std::shared_ptr<uint8_t[]> scene_memory; // freed right before the scene is written
     // The group of each vehicle that has been linked to another one since then.
     std::map<uint32_t, uint32_t> vehicle_groups;
-    mm_string resumed_save;         // the save that a dedicated server was started with; every save also goes there
-    bool owns_default_save = false; // the default folder holds this world, or its previous content was renamed
+    mm_string resumed_save;          // the save that a dedicated server was started with; every save also goes there
+    bool has_working_folder = false; // with the state of everything that isn't loaded
+    bool owns_default_save = false;  // the default folder holds this world, or its previous content was renamed
 };

@@ -34,6 +34,11 @@ c_game_save_thread_task::~c_game_save_thread_task()
 void c_game_save_thread_task::run()
 {
     failed_save = save_name;
+    is_folder_lost = continues_folder && !file_system.user_file_exists(working_folder::scene_file);
+    if (is_folder_lost)
+        log_line("The folder \"%s\" was deleted while the server ran. The save lacks the vehicles and islands that "
+                 "weren't loaded; earlier saves are kept beside it.",
+                 working_folder::path);
     // Write the folder that the next start loads first: the disk may only have space for one copy.
     const bool is_written = write_working_folder();
     succeeded = is_written && write_previous_digest();
@@ -64,12 +69,10 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
 {
     let_tile_tasks_pass();
     failed_save = name;
-    if (name == save_name && sets_aside)
-    {
-        if (!set_other_world_aside(name))
-            return false;
+    if ((is_folder_lost || (name == save_name && sets_aside)) && !set_other_world_aside(name))
+        return false;
+    if (name == save_name)
         sets_aside = false;
-    }
     copy_pause = [this] { let_tile_tasks_pass(); };
     const bool is_copied =
         file_system.copy_directory_tree(working_folder::path, get_save_folder(name), mm_file_root::user);
@@ -90,7 +93,8 @@ bool c_game_save_thread_task::set_other_world_aside(const mm_string& name)
     failed_save = name;
     const mm_string aside = set_save_aside(file_system, name, ".");
     if (!aside.empty())
-        log_line("The save \"%s\", which may be of another world, is kept as \"%s\".", name.c_str(), aside.c_str());
+        log_line("The save \"%s\"%s is kept as \"%s\".", name.c_str(),
+                 is_folder_lost ? "" : ", which may be of another world,", aside.c_str());
     return !aside.empty() || !has_save(file_system, name);
 }
 

@@ -43,6 +43,7 @@ public:
     mm_string resumed_save;               // the folder that the server's next start loads; may be empty
     mm_string named_save;                 // an extra copy requested by an operator; may be empty
     bool sets_aside = false;              // save_name may hold another world, which must be renamed first
+    bool continues_folder = false;        // the working folder already holds a complete state of the world
     bool lacks_script_data = false;       // the rest is written, but the save counts as failed
     bool is_last = false;                 // no session follows, so the working folder may become the save
     bool reloads_scripts = false;
@@ -64,6 +65,7 @@ private:
     bool set_other_world_aside(const mm_string& name);
 
     mm_file_system& file_system;
+    bool is_folder_lost = false; // somebody has deleted the working folder, with what isn't loaded
 };
 
 // Returns whether the save folder holds a world, readable or not.
