@@ -1,6 +1,7 @@
 #include "vehicle/assembly/coupling_matcher.h"
 
 #include "foundation/containers/loose_tree.h"
+#include "foundation/math/values.h"
 #include "foundation/math/world_side.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
@@ -11,6 +12,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/nuclear.h"
+#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/doors/door_dock.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -83,8 +85,15 @@ void c_coupling_matcher::match_connectors()
             (type == e_connector_type::gripper ? grippers : connectors)
                 .push_back({part, &part->pull, part->is_attracting});
     mm_vec3 hinge_corners[2];
-    match_pairs(collect_free(connectors), [&](component& own, component& other, c_coupling_rule& rule)
-                { return get_connector_rule(*own.as_connector(), *other.as_connector(), hinge_corners, rule); });
+    match_pairs(collect_free(connectors),
+                [&](component& own, component& other, c_coupling_rule& rule)
+                {
+                    const connector &first = *own.as_connector(), &second = *other.as_connector();
+                    if (!get_connector_rule(first, second, hinge_corners, rule))
+                        return false;
+                    rule.power = (first.electric_slot.get_power_factor() + second.electric_slot.get_power_factor()) / 2;
+                    return true;
+                });
     match_grippers(collect_free(grippers));
 
     for (c_scene_vehicle_component_door_dock* dock : vehicles.dock_doors)
@@ -187,19 +196,28 @@ void c_coupling_matcher::match_pairs(const std::vector<c_matched_coupling>& free
     }
 }
 
+static mm_vec3 get_magnet_velocity(const c_matched_coupling& coupling)
+{
+    return propulsion::velocity_at(*coupling.component->body->physics_object, coupling.pull->point);
+}
+
 void c_coupling_matcher::match_pair(const c_matched_coupling& own, const c_matched_coupling& other,
                                     const c_coupling_rule& rule)
 {
     const float distance = static_cast<float>(vec3d_distance_squared(own.pull->point, other.pull->point));
     const auto [lighter, heavier] =
         std::minmax(own.component->body->physics_object->mass, other.component->body->physics_object->mass);
-    const float strength = lighter == 0 ? heavier : lighter;
+    const float strength = (lighter == 0 ? heavier : lighter) * rule.power;
+    // The magnets pull in the next tick. Aiming ahead damps the swing of the two around each other.
+    constexpr float lead_ticks = 2;
+    const mm_vec3d lead =
+        vec3d_init_from_vec3((get_magnet_velocity(other) - get_magnet_velocity(own)) * (lead_ticks / ticks_per_second));
     constexpr size_t max_targets = 16; // of one part; among more partners, it doesn't matter which ones pull
     if (distance < rule.attraction_distance && own.pull->center_targets.size() < max_targets &&
         other.pull->center_targets.size() < max_targets)
     {
-        own.pull->center_targets.push_back({other.pull->point, strength});
-        other.pull->center_targets.push_back({own.pull->point, strength});
+        own.pull->center_targets.push_back({other.pull->point + lead, strength});
+        other.pull->center_targets.push_back({own.pull->point - lead, strength});
     }
 
     // Corners only pull within 1 m of each other, which they can't be if the magnet points are farther apart than this.
@@ -215,8 +233,8 @@ void c_coupling_matcher::match_pair(const c_matched_coupling& own, const c_match
         for (const mm_vec3& offset : rule.corners)
         {
             const mm_vec3d corner = get_corner(*own.component, offset);
-            own.pull->corner_targets.push_back({get_corner(*other.component, offset), strength});
-            other.pull->corner_targets.push_back({corner, strength});
+            own.pull->corner_targets.push_back({get_corner(*other.component, offset) + lead, strength});
+            other.pull->corner_targets.push_back({corner - lead, strength});
             are_corners_close &= std::ranges::any_of(
                 rule.corners,
                 [&](const mm_vec3& other_offset) {

@@ -32,6 +32,7 @@ struct c_coupling_rule
     float corner_join_distance = 0;        // from each corner to one of the partner's
     std::span<const mm_vec3> corners = {}; // offsets from the magnet point, in voxels
     bool mirrors_corners = false;
+    float power = 1; // the same for both, since a stronger pull on one of them would drive the pair along
 };
 
 class c_coupling_matcher

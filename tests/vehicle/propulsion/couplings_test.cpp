@@ -1,5 +1,6 @@
 #include "foundation/math/rigid_transform.h"
 #include "propulsion_rig.h"
+#include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/doors/door_dock.h"
@@ -56,6 +57,32 @@ TEST(connector, pulls_joins_survives_a_restart_and_parts)
     EXPECT_FALSE(connector(0).partner || connector(1).partner);
     EXPECT_EQ(connector(1).received_number.value, 0);
     EXPECT_EQ(rig.sent<c_server_to_client_event_destroy_connection>().size(), 1u);
+}
+
+// The magnets look up, so that they attract each other and never join.
+TEST(connector, magnets_neither_drive_nor_brake_the_pair_that_they_attract)
+{
+    for (const auto& [charge, speed] : {std::pair{0.5f, 0.0f}, {1.0f, 10.0f}})
+    {
+        propulsion_rig rig;
+        get_game_mode_settings().infinite_batteries = false;
+        vehicle_design design;
+        design.add("connector_large", {}).add("battery_small", {0, 0, 3}).fill({-1, -1, -1}, {1, -1, 3});
+        design.link({0, 0, 3}, {}, e_logic_node_type::electric);
+        std::array<c_scene_vehicle*, 2> pair;
+        for (int i = 0; i < 2; ++i)
+        {
+            pair[i] = &spawn_floating(rig, design, {i * 0.8, 50, 0});
+            rig.set_input(*pair[i], {}, true);
+            rig.physics.set_linear_velocity(&object_of(*pair[i]), {0, 0, speed});
+        }
+        get_component<c_scene_vehicle_component_electric>(*pair[1], {0, 0, 3}).get_electric_slot(0)->p_charge = charge;
+        rig.tick(20);
+        EXPECT_GT(get_component<connector_part>(*pair[1], {}).electric_slot.get_power_factor(), 0.3f);
+        const mm_vec3 sum = object_of(*pair[0]).linear_velocity + object_of(*pair[1]).linear_velocity;
+        EXPECT_NEAR(sum.x / 2, 0, 0.05);
+        EXPECT_NEAR(sum.z / 2, speed, 0.1f * speed + 0.05f);
+    }
 }
 
 TEST(connector, glows_while_its_magnet_looks_for_a_partner)

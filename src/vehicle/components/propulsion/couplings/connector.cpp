@@ -173,8 +173,7 @@ void c_scene_vehicle_component_connector::post_update(const c_component_tick& co
         static constexpr mm_vec3 corners[] = {{0, 0, 1}, {0, 0, -1}, {1, 0, 0}, {-1, 0, 0}};
         const e_connector_type type = get_connector_type();
         const size_t corner_count = type == e_connector_type::fixed ? 4 : type == e_connector_type::hinge ? 2 : 0;
-        pull.apply(context.physics, *this,
-                   definition->settings->magnet_force * ticks_per_second * electric_slot.get_power_factor(),
+        pull.apply(context.physics, *this, definition->settings->magnet_force * ticks_per_second,
                    {corners, corner_count});
         electric_slot.draw_power(0.09999999f * static_cast<float>(pull.center_targets.size()));
     }

@@ -20,6 +20,9 @@ void c_magnetic_pull::apply(mm_physics_scene& physics, const component& part, fl
     if (!g_is_server)
         return;
     mm_physics_scene_object& object = *part.body->physics_object;
+    // The targets lie where they were during the matching. Measured from where the part is now, two ships that sail
+    // side by side would hold each other back.
+    const mm_vec3d moved = get_magnet_point(part) - point;
     const auto pull = [&](const std::vector<c_attraction_target>& targets, const mm_vec3& offset, float factor)
     {
         if (targets.empty())
@@ -28,7 +31,7 @@ void c_magnetic_pull::apply(mm_physics_scene& physics, const component& part, fl
         mm_vec3 sum;
         for (const c_attraction_target& target : targets)
         {
-            const mm_vec3 way = to_f32(target.point - from);
+            const mm_vec3 way = to_f32(target.point - (from - moved));
             if (const float distance_squared = vec3_length_squared(way); distance_squared < 1)
                 sum += way * (target.strength * force * factor / (distance_squared + 1));
         }

@@ -12,7 +12,7 @@ class mm_physics_scene;
 struct c_attraction_target
 {
     mm_vec3d point;
-    float strength = 0; // the mass of the lighter of the two bodies
+    float strength = 0; // the mass of the lighter of the two bodies, times the power of their magnets
 };
 
 // The connector matching fills this every tick, and the component consumes it in its next post_update.
@@ -28,7 +28,7 @@ struct c_magnetic_pull
         corner_targets.clear();
     }
 
-    mm_vec3d point; // the magnet point in the world
+    mm_vec3d point; // the magnet point in the world during the matching
     std::vector<c_attraction_target> center_targets, corner_targets;
 };
 
