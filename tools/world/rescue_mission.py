@@ -8,14 +8,14 @@ from world.sample_vehicles import build_fishing_boat
 FOLDER = "data/missions/default_mission_locations"
 
 SCRIPT = """\
--- A rescue mission: bring a survivor from the sea to the boat yard. It starts after ten minutes of play, or when a
+-- A rescue mission: bring a survivor from the sea to the boat yard. It starts every ten minutes of play, or when a
 -- player types "?rescue".
 local REWARD = """ + str(RESCUE_REWARD) + """
 local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE, SERVER = -1, 0 -- as peers
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 
-g_savedata = {countdown = PAUSE, leftovers = {}}
+g_savedata = {countdown = 2 * 60 * 60, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
 
 -- The boat's rope anchors, the posts to which they are tied, and the ropes' lengths in meters. The waves may push the boat

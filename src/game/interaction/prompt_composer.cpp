@@ -54,7 +54,8 @@ void c_prompt_composer::compose()
         describe_component(*component);
     else if (can_act && object)
         describe_object(*object);
-    else if (character.carried_object && !component && shows_hints)
+    const bool has_target = (component && component->as_dynamic()) || (can_act && object);
+    if (character.carried_object && !has_target && text.empty() && shows_hints)
         offer_release(*character.carried_object);
 }
 

@@ -34,7 +34,7 @@ local function show_marker(peer)
 end
 
 -- Boats can land only close to Harbor Station, and trains pass other stops. So no stop takes crates that are for one after it.
-local function choose_next_stop(peer)
+local function choose_next_stop()
     local delivery = g_savedata.delivery
     local stops = delivery.stops or {delivery} -- an older save has one stop
     delivery.chosen = (delivery.chosen or 1) % #stops + 1
@@ -42,7 +42,7 @@ local function choose_next_stop(peer)
     delivery.x, delivery.y, delivery.z, delivery.reward = stop.x, stop.y, stop.z, stop.reward
     server.removeMapID(EVERYONE, delivery.marker)
     show_marker(EVERYONE)
-    server.notify(peer, "Cargo", (stop.name or "This stop") .. " pays " .. format_reward(stop.reward) ..
+    server.notify(EVERYONE, "Cargo", (stop.name or "This stop") .. " pays " .. format_reward(stop.reward) ..
         " for each crate. See your map.", 0)
 end
 
@@ -97,7 +97,7 @@ local function start_delivery(reader)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
-    if command == "?farther" and g_savedata.delivery then choose_next_stop(peer) end
+    if command == "?farther" and g_savedata.delivery then choose_next_stop() end
     if command ~= "?cargo" then return end
     local reader = g_savedata.delivery and peer or EVERYONE
     if g_savedata.delivery then give_up_lost_crates() end
