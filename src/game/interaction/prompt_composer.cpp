@@ -11,6 +11,7 @@
 #include "platform/text/text_ids.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/framework/component_base.h"
 #include "wildlife/creatures/creature.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
