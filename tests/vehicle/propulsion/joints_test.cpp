@@ -240,6 +240,26 @@ TEST(winch, cable_hangs_down_in_a_dry_hold_below_the_sea)
     EXPECT_NEAR(get_component(ship, {0, 13, 0}).get_world_position().y - place_of(ship, 1).y, 1.45 + 0.25, 0.3);
 }
 
+TEST(winch, lowers_its_empty_hook_into_the_sea)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& jetty = rig.spawn(vehicle_design()
+                                           .add("winch_a", {0, 2, 0}, R"(input_velocity="5")")
+                                           .turn(turned::z_down)
+                                           .make_static()
+                                           .next_body()
+                                           .add("winch_b", {0, 0, 0})
+                                           .turn(turned::z_down),
+                                       {10, 2, 0});
+    rig.set_input(jetty, {-1, 2, 0}, true);
+    for (int i = 0; i < 20; ++i)
+    {
+        rig.physics.set_linear_velocity(&object_of(jetty, 1), {i % 2 ? 1.0f : -1.0f, 0, 0}); // as waves do
+        rig.tick(60);
+    }
+    EXPECT_LT(place_of(jetty, 1).y, -15);
+}
+
 TEST(winch, ship_that_was_moved_while_unloaded_lies_still)
 {
     propulsion_rig rig;

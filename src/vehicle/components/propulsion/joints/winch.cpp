@@ -184,9 +184,11 @@ bool c_scene_vehicle_component_winch::reel_cable(const c_component_tick& context
         return context.ocean.get_surface_height(node) > node.y &&
                (!find_compartment_water(node, context.vehicles.hulls, hold) || hold.level > node.y);
     };
+    // Slightly less than the cable's weight, so that it sinks with an empty hook.
+    const mm_vec3 lift = {0, 166.66667f / static_cast<float>(rope->nodes.count()), 0};
     for (uint32_t i = 0; i < rope->nodes.count(); ++i)
         if (is_in_water(rope->nodes[i].position))
-            physics.set_object_rope_node_impulse(rope, static_cast<int32_t>(i), {0, 166.66667f, 0});
+            physics.set_object_rope_node_impulse(rope, static_cast<int32_t>(i), lift);
     return power > 0 && cable_position > min_cable_length && cable_position < max_length;
 }
 
