@@ -1,6 +1,6 @@
 // Parses any bytes as a collision mesh, and builds the shapes of both kinds of static object from it.
-#include "physics/physics_mesh_data.h"
 #include "physics/physics_scene_object.h"
+#include "physics/shapes/physics_mesh_data.h"
 
 #include <cstdint>
 

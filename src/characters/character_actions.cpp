@@ -1,7 +1,7 @@
 #include "characters/character_actions.h"
 
 #include "foundation/math/values.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/solid_ray.h"

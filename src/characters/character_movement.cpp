@@ -5,7 +5,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/ocean/water_query.h"
 #include "foundation/math/values.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "scene/scene.h"

@@ -4,7 +4,7 @@
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
 #include "foundation/math/values.h"
-#include "physics/conversion.h"
+#include "physics/library/conversion.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 

@@ -5,7 +5,7 @@
 #include <BulletCollision/CollisionShapes/btConvexShape.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
-#include "physics/conversion.h"
+#include "physics/library/conversion.h"
 
 mm_physics_ghost_object::mm_physics_ghost_object(std::unique_ptr<btConvexShape> shape)
     : mm_physics_scene_object({}, 0, 0, 0), shape(std::move(shape)), ghost(std::make_unique<btPairCachingGhostObject>())

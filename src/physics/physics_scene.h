@@ -17,7 +17,7 @@
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/math/geometry.h"
 #include "physics/collision_groups.h"
-#include "physics/command_list.h"
+#include "physics/commands/command_list.h"
 
 class btConvexShape;
 class btDynamicsWorld;

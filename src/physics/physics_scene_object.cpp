@@ -11,13 +11,13 @@
 
 #include "foundation/math/values.h"
 #include "physics/collision_groups.h"
-#include "physics/conversion.h"
-#include "physics/convex_hull.h"
-#include "physics/finite_values.h"
-#include "physics/library_setup.h"
-#include "physics/physics_constraint.h"
-#include "physics/physics_mesh_data.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_constraint.h"
+#include "physics/joints/physics_rope.h"
+#include "physics/library/conversion.h"
+#include "physics/library/finite_values.h"
+#include "physics/library/library_setup.h"
+#include "physics/shapes/convex_hull.h"
+#include "physics/shapes/physics_mesh_data.h"
 
 namespace
 {

@@ -2,8 +2,8 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/io/state_file.h"
-#include "physics/physics_constraint.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_constraint.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 

@@ -3,8 +3,8 @@
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 
 #include "physics/collision_groups.h"
-#include "physics/conversion.h"
-#include "physics/physics_scene_library.h"
+#include "physics/library/conversion.h"
+#include "physics/library/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
 #include "physics/solid_ray.h"
 

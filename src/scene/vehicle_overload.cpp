@@ -3,7 +3,7 @@
 #include "foundation/log.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"

@@ -1,6 +1,6 @@
 // The developer's view of a tile's objects, collision shapes and sea floor.
-#include "physics/physics_mesh_data.h"
 #include "physics/physics_scene_object.h"
+#include "physics/shapes/physics_mesh_data.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"
 #include "render/base/render_state.h"

@@ -1,7 +1,7 @@
 // Every physics command, with non-finite numbers and with targets that were destroyed earlier in the same drain.
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/physics_ghost_object.h"
-#include "physics/physics_rope.h"
 #include "physics/ticking_world.h"
 
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>

@@ -1,6 +1,6 @@
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/physics_ghost_object.h"
-#include "physics/physics_rope.h"
 #include "physics/ticking_world.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>

@@ -1,6 +1,6 @@
 #include "foundation/containers/aligned_memory.h"
-#include "physics/physics_constraint.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_constraint.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_snapshot.h"
 #include "physics/ticking_world.h"

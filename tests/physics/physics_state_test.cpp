@@ -1,7 +1,7 @@
 #include "physics/physics_state.h"
 
 #include "foundation/io/archive.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/ticking_world.h"
 
 #include <gtest/gtest.h>

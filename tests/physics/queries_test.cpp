@@ -1,8 +1,8 @@
 #include "foundation/threads/world_access.h"
 #include "physics/collision_groups.h"
 #include "physics/physics_ghost_object.h"
-#include "physics/physics_mesh_data.h"
 #include "physics/physics_user_record.h"
+#include "physics/shapes/physics_mesh_data.h"
 #include "physics/solid_ray.h"
 #include "physics/ticking_world.h"
 

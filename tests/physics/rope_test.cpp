@@ -1,4 +1,4 @@
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 
 #include "physics/physics_scene_object.h"
 #include "physics/ticking_world.h"

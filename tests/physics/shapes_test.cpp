@@ -1,6 +1,6 @@
-#include "physics/convex_hull.h"
 #include "physics/physics_debug_renderer.h"
-#include "physics/physics_mesh_data.h"
+#include "physics/shapes/convex_hull.h"
+#include "physics/shapes/physics_mesh_data.h"
 #include "physics/ticking_world.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "world_objects/ropes/rope_mesh.h"
 
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 
 #include <gtest/gtest.h>
 

@@ -4,7 +4,7 @@
 #include "foundation/math/values.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"

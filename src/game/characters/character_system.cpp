@@ -19,7 +19,7 @@
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"

@@ -3,7 +3,7 @@
 #include "characters/character.h"
 #include "game/characters/equipment.h"
 #include "network/network_api.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 #include "platform/input/input_control.h"
 #include "scene/objects/area_objects.h"
 #include "serialisation/characters/item_definition.h"

@@ -1,7 +1,7 @@
 // Property rows, tooltips and moving parts of the logic blocks.
 #include "foundation/math/random.h"
 #include "logic/blocks/logic_gate_updates.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "render/base/camera.h"

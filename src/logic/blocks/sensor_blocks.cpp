@@ -3,7 +3,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/weather/scene_weather.h"
 #include "logic/blocks/logic_gate_updates.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene_object.h"
 #include "scene/world_clock.h"
 #include "vehicle/body/hull/vehicle_compartment.h"

@@ -3,7 +3,7 @@
 #include "network/events/character_events.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
 #include "scene/scene.h"

@@ -4,10 +4,10 @@
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
-#include "physics/physics_mesh_data.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
+#include "physics/shapes/physics_mesh_data.h"
 #include "platform/role.h"
 #include "render/base/resources/owned_resource.h"
 

@@ -1,9 +1,9 @@
 #include "tiles/streaming/sea_floor.h"
 
 #include "foundation/math/grid_noise.h"
-#include "physics/physics_mesh_data.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/shapes/physics_mesh_data.h"
 #include "tiles/tile_grid.h"
 
 static constexpr float lattice_step = 250;    // meters

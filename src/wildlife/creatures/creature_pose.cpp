@@ -1,7 +1,7 @@
 // The head look and the pose of a creature, and its debug view.
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene_object.h"
 #include "render/base/immediate_drawing.h"
 #include "wildlife/creatures/creature.h"

@@ -2,7 +2,7 @@
 #include "characters/character.h"
 #include "environment/ocean/water_query.h"
 #include "environment/particles/particle_manager.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "scene/scene.h"

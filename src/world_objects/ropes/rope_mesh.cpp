@@ -1,7 +1,7 @@
 #include "world_objects/ropes/rope_mesh.h"
 
 #include "foundation/math/values.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 
 namespace
 {

@@ -3,7 +3,7 @@
 
 #include "environment/ocean/water_query.h"
 #include "foundation/math/values.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "world_objects/ropes/rope_mesh.h"

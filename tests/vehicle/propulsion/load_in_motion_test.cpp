@@ -1,5 +1,5 @@
 // Parts that are bodies of their own move with a vehicle that is loaded or moved while it travels.
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 #include "propulsion_rig.h"
 #include "vehicle/components/propulsion/drive/engine.h"
 #include "vehicle/components/propulsion/joints/winch.h"

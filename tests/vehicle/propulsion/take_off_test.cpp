@@ -1,5 +1,5 @@
 // Planes as players build them, on ground like that of the islands.
-#include "physics/physics_mesh_data.h"
+#include "physics/shapes/physics_mesh_data.h"
 #include "propulsion_rig.h"
 
 namespace

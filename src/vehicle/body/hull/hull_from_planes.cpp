@@ -1,4 +1,4 @@
-#include "physics/convex_hull.h"
+#include "physics/shapes/convex_hull.h"
 #include "vehicle/body/voxels/vehicle_body_physics_cells.h"
 
 namespace

@@ -1,6 +1,6 @@
 // Per-tick buoyancy and drag of a hull.
 #include "foundation/math/values.h"
-#include "physics/commands.h"
+#include "physics/commands/commands.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "vehicle/body/hull/hull_forces.h"

@@ -2,7 +2,7 @@
 #include "vehicle/body/hull/hull_forces.h"
 
 #include "foundation/math/values.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene_object.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"

@@ -7,7 +7,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/matrix.h"
 #include "foundation/math/values.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"

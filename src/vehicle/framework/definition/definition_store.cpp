@@ -2,7 +2,7 @@
 
 #include <btBulletCollisionCommon.h>
 
-#include "physics/library_setup.h"
+#include "physics/library/library_setup.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
 c_definition_store::c_definition_store() = default;

@@ -2,7 +2,7 @@
 
 #include "environment/ocean/scene_ocean.h"
 #include "environment/ocean/water_query.h"
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 #include "platform/text/text_ids.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/propulsion/component_support.h"

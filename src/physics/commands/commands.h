@@ -9,9 +9,9 @@
 
 #include "foundation/assert.h"
 #include "foundation/threads/world_access.h"
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
+#include "physics/joints/physics_rope.h"
 #include "physics/physics_ghost_object.h"
-#include "physics/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 

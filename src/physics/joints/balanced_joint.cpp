@@ -1,4 +1,4 @@
-#include "physics/balanced_joint.h"
+#include "physics/joints/balanced_joint.h"
 
 void balance_torques(const btRigidBody& a, const btRigidBody& b, btTypedConstraint::btConstraintInfo2& rows,
                      int row_count)

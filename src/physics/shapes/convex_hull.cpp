@@ -1,7 +1,7 @@
-#include "physics/convex_hull.h"
+#include "physics/shapes/convex_hull.h"
 
-#include "physics/conversion.h"
-#include "physics/library_setup.h"
+#include "physics/library/conversion.h"
+#include "physics/library/library_setup.h"
 
 mm_physics_scene_object_convex_mesh::convex_hull::convex_hull(std::span<const mm_vec3d> points,
                                                               std::span<const mm_plane> faces)

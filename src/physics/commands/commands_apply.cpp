@@ -9,15 +9,15 @@
 #include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
 
 #include "foundation/math/finite.h"
-#include "physics/balanced_joint.h"
 #include "physics/collision_groups.h"
-#include "physics/commands.h"
-#include "physics/conversion.h"
-#include "physics/convex_hull.h"
-#include "physics/finite_values.h"
-#include "physics/physics_mesh_data.h"
-#include "physics/physics_scene_library.h"
+#include "physics/commands/commands.h"
+#include "physics/joints/balanced_joint.h"
+#include "physics/library/conversion.h"
+#include "physics/library/finite_values.h"
+#include "physics/library/physics_scene_library.h"
 #include "physics/physics_user_record.h"
+#include "physics/shapes/convex_hull.h"
+#include "physics/shapes/physics_mesh_data.h"
 
 namespace
 {

@@ -5,8 +5,8 @@
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
 #include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
 
+#include "physics/library/physics_world.h"
 #include "physics/physics_scene.h"
-#include "physics/physics_world.h"
 
 // Handles a pair of objects whose bounds touch. Bullet would test every child of a vehicle near an island, since the
 // island's bounds are large, so a compound shape without a triangle near it is left out.

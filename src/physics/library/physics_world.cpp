@@ -1,4 +1,4 @@
-#include "physics/physics_world.h"
+#include "physics/library/physics_world.h"
 
 #include <algorithm>
 
@@ -9,9 +9,9 @@
 #include <LinearMath/btTransformUtil.h>
 
 #include "foundation/clock.h"
-#include "physics/balanced_joint.h"
-#include "physics/conversion.h"
-#include "physics/physics_scene_library.h"
+#include "physics/joints/balanced_joint.h"
+#include "physics/library/conversion.h"
+#include "physics/library/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
 
 // Nanoseconds of CPU time per substep.

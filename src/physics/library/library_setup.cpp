@@ -1,4 +1,4 @@
-#include "physics/library_setup.h"
+#include "physics/library/library_setup.h"
 
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 #include <LinearMath/btAlignedAllocator.h>

@@ -1,4 +1,4 @@
-#include "physics/physics_mesh_data.h"
+#include "physics/shapes/physics_mesh_data.h"
 
 #include <BulletCollision/CollisionShapes/btBvhTriangleMeshShape.h>
 #include <BulletCollision/CollisionShapes/btTriangleMesh.h>

@@ -1,5 +1,5 @@
 #include "foundation/io/file_system.h"
-#include "physics/physics_mesh_data.h"
+#include "physics/shapes/physics_mesh_data.h"
 
 bool mm_physics_mesh_data::load_file(mm_file_system& files, const mm_string& path)
 {

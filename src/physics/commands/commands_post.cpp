@@ -2,10 +2,10 @@
 #include <BulletCollision/CollisionShapes/btConvexShape.h>
 
 #include "foundation/math/values.h"
-#include "physics/commands.h"
-#include "physics/finite_values.h"
-#include "physics/physics_mesh_data.h"
-#include "physics/physics_scene_library.h"
+#include "physics/commands/commands.h"
+#include "physics/library/finite_values.h"
+#include "physics/library/physics_scene_library.h"
+#include "physics/shapes/physics_mesh_data.h"
 
 namespace
 {

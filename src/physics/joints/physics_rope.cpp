@@ -1,10 +1,10 @@
-#include "physics/physics_rope.h"
+#include "physics/joints/physics_rope.h"
 
 #include <BulletSoftBody/btSoftBody.h>
 #include <BulletSoftBody/btSoftBodyHelpers.h>
 
-#include "physics/conversion.h"
-#include "physics/finite_values.h"
+#include "physics/library/conversion.h"
+#include "physics/library/finite_values.h"
 #include "physics/physics_scene_object.h"
 
 mm_physics_rope::mm_physics_rope() = default;

@@ -1,11 +1,11 @@
-#include "physics/physics_constraint.h"
+#include "physics/joints/physics_constraint.h"
 
 #include <BulletDynamics/ConstraintSolver/btHingeConstraint.h>
 #include <BulletDynamics/Dynamics/btDynamicsWorld.h>
 
-#include "physics/balanced_joint.h"
-#include "physics/conversion.h"
-#include "physics/finite_values.h"
+#include "physics/joints/balanced_joint.h"
+#include "physics/library/conversion.h"
+#include "physics/library/finite_values.h"
 #include "physics/physics_scene_object.h"
 
 mm_physics_joint::~mm_physics_joint() = default;
