@@ -184,9 +184,37 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
             y -= pitch;
         }
     }
-    if (!filter.empty() && std::ranges::none_of(buttons, &component_button::is_visible))
+
+    std::map<mm_string, mm_string> locked_matches; // component names, by the technology that unlocks them
+    for (const component_button* const button : buttons)
+    {
+        const component_chooser_item& item = button->item;
+        if (filter.empty() || item.technology.empty() || item.is_available() || !item.matches_filter(filter))
+            continue;
+        mm_string& names = locked_matches[item.technology];
+        names += (names.empty() ? "" : ", ") + item.get_name();
+    }
+    if (!locked_matches.empty())
+    {
+        add_heading("To research on the map");
+        for (const auto& [technology, names] : locked_matches)
+        {
+            headings.push_back(&grid->add<c_ui_element_text>(ui, {0, y}, {grid->size.x, 0}, e_ui_anchor::top_left,
+                                                             technology + ": " + names,
+                                                             ui_look::wrapped(e_ui_anchor::top_left)));
+            y -= headings.back()->size.y;
+        }
+        grid->size.y = -y;
+    }
+    else if (!filter.empty() && std::ranges::none_of(buttons, &component_button::is_visible))
         add_heading("No part or saved microcontroller matches");
+    available_count = count_available_items();
     scroll->layout_children(ui);
+}
+
+size_t c_ui_component_chooser::count_available_items() const
+{
+    return static_cast<size_t>(std::ranges::count_if(items, [](const auto& item) { return item->is_available(); }));
 }
 
 void c_ui_component_chooser::select(mm_ui_draw_context& ui, const component_chooser_item* item)
@@ -216,4 +244,6 @@ void c_ui_component_chooser::update(mm_ui_draw_context& ui)
         refresh(ui);
         scroll->scroll_to(0);
     }
+    else if (is_open() && available_count != count_available_items()) // Research was completed meanwhile.
+        refresh(ui);
 }

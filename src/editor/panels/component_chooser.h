@@ -62,7 +62,10 @@ public:
     c_ui_element_editbox* search_box = nullptr;
 
 private:
+    size_t count_available_items() const;
+
     const uint32_t close_action;
+    size_t available_count = 0; // at the last refresh
     c_component_pictures& pictures;
     c_ui_element_scroll_container* scroll = nullptr;
     c_ui_screen_part* grid = nullptr;

@@ -155,9 +155,8 @@ void c_editor_document::remove_locked_components(c_component_count_list& removed
     for (c_editor_component* const component : locked)
     {
         mm_string name = component->definition->get_display_name();
-        const c_research_node* const node = library.find_component_node(component->definition->name);
-        if (node && node->parent->type == e_research_node_type::technology)
-            name += " (research " + node->parent->get_name() + ")";
+        if (const c_research_node* const technology = library.find_technology_of(component->definition->name))
+            name += " (research " + technology->get_name() + ")";
         removed.add(name, 1);
         remove(*component);
     }

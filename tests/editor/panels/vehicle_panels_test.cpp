@@ -45,6 +45,7 @@ template <class widgets> struct vehicle_panel_rig : widgets
     vehicle_panel_rig()
     {
         fill_localization_table(this->platform.file_system);
+        world.scene.tech_tree->load_definitions(this->platform.file_system); // names the research in this language
         const std::string text = vehicle_design().add("01_block", {}).to_xml();
         editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
         panels.emplace(c_vehicle_editor_services{editor, microcontroller, this->root, world.scene, this->platform,
@@ -250,6 +251,31 @@ TEST_F(vehicle_panels, locked_components_are_hidden_unless_the_game_unlocks_all)
             EXPECT_EQ(item.is_available(), unlocks_all || is_unlocked);
         }
     definition.unlocked = true;
+}
+
+TEST_F(vehicle_panels, player_sees_which_research_unlocks_a_component)
+{
+    get_game_mode_settings().unlock_all_components = false;
+    for (const c_vehicle_component_definition* const definition : world.scene.tech_tree->definitions)
+        const_cast<c_vehicle_component_definition*>(definition)->unlocked = true;
+    auto& helm = const_cast<c_vehicle_component_definition&>(*world.scene.tech_tree->find_definition("seat_helm"));
+    helm.unlocked = false;
+    click_id(panel_action_toggle_inventory_and_place);
+    type("HELM");
+    const c_ui_component_chooser& chooser = *panels->panel->chooser;
+    EXPECT_EQ(chooser.headings.back()->text, "Large Boats: Helm");
+    EXPECT_FALSE(find_button("Helm"));
+
+    editor.placement.choose_definition(helm); // from the hotbar, which another world has filled
+    tick();
+    const c_ui_element_text& hint = *panels->overlay->locked_component;
+    EXPECT_TRUE(hint.is_visible);
+    EXPECT_EQ(hint.text, "Helm is locked. Research Large Boats on the map.");
+
+    helm.unlocked = true; // while the list is open
+    tick();
+    EXPECT_TRUE(find_button("Helm"));
+    EXPECT_FALSE(hint.is_visible);
 }
 
 TEST_F(vehicle_panels, saved_microcontrollers_are_found_by_their_names_and_file_names)

@@ -6,6 +6,8 @@
 #include "platform/settings/palette.h"
 #include "platform/text/text_ids.h"
 #include "vehicle/framework/component_base.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 namespace
 {
@@ -63,6 +65,8 @@ void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
         hints.push_back(add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left)));
     separate_bodies = add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left));
     separate_bodies->set_text(ui, "Parts that nothing joins can't be linked. Their links are grey. Merge them first.");
+
+    locked_component = add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left));
 
     dimensions = add_text({1.2f, ui_size::row}, e_ui_anchor::bottom, ui_look::plain(centre));
     dimensions->position.y = 0.2f;
@@ -141,6 +145,17 @@ void c_ui_vehicle_editor_overlay::show_hints(mm_ui_draw_context& ui)
     }
     separate_bodies->is_visible = tool == logic && editor.document.vehicle->body_group_count > 1;
     separate_bodies->position = {0.03f, y};
+
+    // The hotbar keeps components that were chosen in another world.
+    const c_vehicle_component_definition* const chosen = tool == place ? editor.placement.definition : nullptr;
+    locked_component->is_visible = chosen && c_editor_document::is_locked(*chosen);
+    if (!locked_component->is_visible)
+        return;
+    const c_research_node* const technology = editor.document.library.find_technology_of(chosen->name);
+    locked_component->set_text(ui,
+                               chosen->get_display_name() + " is locked." +
+                                   (technology ? " Research " + technology->get_name() + " on the map." : mm_string()));
+    locked_component->position = {0.03f, y};
 }
 
 void c_ui_vehicle_editor_overlay::show_sizes(mm_ui_draw_context& ui)

@@ -25,7 +25,7 @@ public:
     void init(mm_ui_draw_context& ui) override;
 
     std::vector<c_ui_element_text*> hints;
-    c_ui_element_text* separate_bodies = nullptr;
+    c_ui_element_text *separate_bodies = nullptr, *locked_component = nullptr;
     c_ui_element_text *dimensions = nullptr, *placement_count = nullptr;
     c_ui_element_capsule_tooltip* node_tooltip = nullptr;
 

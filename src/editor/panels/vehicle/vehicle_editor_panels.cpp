@@ -44,10 +44,16 @@ c_vehicle_editor_panels::~c_vehicle_editor_panels()
 void c_vehicle_editor_panels::enter()
 {
     mm_ui_draw_context& ui = services.ui.context;
-    for (const c_vehicle_component_definition* const definition : services.editor.document.library.definitions)
-        if (!(definition->flags & (component_flag_is_second_half | component_flag_is_hidden)) &&
-            !definition->is_microprocessor())
-            panel->chooser->add_item(ui, {.definition = definition});
+    const c_vehicle_component_definition_library& library = services.editor.document.library;
+    for (const c_vehicle_component_definition* const definition : library.definitions)
+    {
+        if (definition->flags & (component_flag_is_second_half | component_flag_is_hidden) ||
+            definition->is_microprocessor())
+            continue;
+        const c_research_node* const technology = library.find_technology_of(definition->name);
+        panel->chooser->add_item(
+            ui, {.definition = definition, .technology = technology ? technology->get_name() : mm_string()});
+    }
     refresh_microcontrollers();
     panel->hotbar->restore_items(ui, *panel->chooser);
     panel->set_inventory_open(ui, false);

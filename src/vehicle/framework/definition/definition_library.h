@@ -50,6 +50,9 @@ public:
     c_research_node* find_research_node(e_research_node_type type, uint32_t tech_id,
                                         std::string_view component_name) const;
 
+    // Returns the technology that unlocks the component, or null if it needs none.
+    const c_research_node* find_technology_of(std::string_view component_name) const;
+
     // Deducts the cost. Returns false if the node is unavailable or unaffordable, or other research is running.
     [[nodiscard]] bool begin_research(const c_research_node& node, c_game_data& game_data);
     // Advances research and sends events to all peers on completion. Returns the completed nodes, which the caller

@@ -95,6 +95,12 @@ c_research_node* c_vehicle_component_definition_library::find_component_node(std
     return found != component_nodes.end() ? found->second : nullptr;
 }
 
+const c_research_node* c_vehicle_component_definition_library::find_technology_of(std::string_view component_name) const
+{
+    const c_research_node* const node = find_component_node(component_name);
+    return node && node->parent->type == e_research_node_type::technology ? node->parent : nullptr;
+}
+
 c_research_node* c_vehicle_component_definition_library::find_research_node(e_research_node_type type, uint32_t tech_id,
                                                                             std::string_view component_name) const
 {
