@@ -55,6 +55,7 @@ c_scene_object_character::c_scene_object_character(c_pseudo_object& owner, const
     const bool has_direction = tail_offset.x != 0 || tail_offset.z != 0;
     const bool uses_direction = owner.char_orientation == mm_vec2() && has_direction;
     set_look(uses_direction ? mm_vec2{std::atan2(-tail_offset.x, -tail_offset.z), 0} : owner.char_orientation);
+    input.view = {look_yaw, look_pitch};
     reset_network_positions();
     parachute_sound.one_shot_file = "audio/fx4/parachute_deploy.ogg";
     parachute_sound.loop_file = "audio/fx4/parachute_loop.ogg";

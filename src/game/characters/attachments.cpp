@@ -245,7 +245,12 @@ void apply_character_attachment_state(const c_character_context& context, c_scen
     if (c_scene_vehicle_component_base* const seat =
             character.seat ? nullptr : find_linked_component(scene, links.vehicle_seat);
         seat && seat->as_seat())
+    {
         seat_character(context, character, *seat->as_seat());
+        // The vehicle has loaded after its player sat down, whose client only sends the view when it changes.
+        if (character.is_driven)
+            character.set_look(character.input.view);
+    }
     // Someone in a harness must be seated first, because sitting down drops what they carry.
     const bool awaits_seat = links.vehicle_seat.is_attached && !character.seat;
     if (links.carrying_object.is_attached && !character.carried_object && !awaits_seat)

@@ -1,6 +1,7 @@
 // What players see who join a world that has been running.
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/math/rigid_transform.h"
+#include "network/requests/interaction_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "server/addons/script_session.h"
@@ -73,6 +74,32 @@ TEST_F(late_join, player_sees_holes_a_grown_tornado_and_a_throwing_pose)
     EXPECT_EQ(late.weather->tornadoes[0].active_factor, 1);
     EXPECT_NEAR(late.weather->tornadoes[0].lifespan, scene.weather->tornadoes[0].lifespan, 0.5);
     EXPECT_TRUE(late.dynamics->find_character(seen().local_player->id)->throwing);
+}
+
+// Sitting down turns the character ahead, also where the vehicle loads after it sat down.
+TEST_F(late_join, player_sees_where_a_seated_player_looks)
+{
+    const uint32_t ship =
+        add_vehicle(part_at("seat", 0, 0, 0) + part_at("01_block", 0, -1, 0), sea + mm_vec3d{1, 1, 0});
+    c_scene_object_character& sitting = *seen().get_local_character();
+    client->ask<c_client_to_server_request_attach_character_to_seat>(sitting.record->id,
+                                                                     c_component_address{ship, 0, {}});
+    ASSERT_TRUE(run_until([&] { return sitting.is_seated(); }, 60));
+    run(30);
+    client->ask<c_client_to_server_request_set_input_move>(mm_vec2{}, mm_vec2{0.7f, -0.3f});
+    run(30);
+
+    const c_scene& late = join_late(3);
+    const auto is_seated = [&]
+    {
+        const c_scene_object_character* const copy = late.dynamics->find_character(sitting.record->id);
+        return copy && copy->is_seated();
+    };
+    ASSERT_TRUE(run_until(is_seated));
+    run(30);
+    const c_scene_object_character& copy = *late.dynamics->find_character(sitting.record->id);
+    EXPECT_NEAR(copy.look_yaw, 0.7f, 0.01);
+    EXPECT_NEAR(copy.look_pitch, -0.3f, 0.01);
 }
 
 // The server applies a change one update after it has sent it, so a player can connect in between.
