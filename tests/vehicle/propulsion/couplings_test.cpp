@@ -225,6 +225,18 @@ TEST(magnet, holds_a_hanging_load_up_to_its_limit)
     }
 }
 
+TEST(magnet, shows_players_the_load_that_the_server_reports)
+{
+    propulsion_rig rig(/*is_server*/ false);
+    auto& magnet = get_component<c_scene_vehicle_component_magall>(spawn_magnet(rig), {});
+    for (const uint32_t load : {55u, 0u})
+    {
+        magnet.apply_server_state(load > 0, load);
+        rig.tick(10);
+        EXPECT_EQ(magnet.force_output.value, load);
+    }
+}
+
 static void expect_kept_over_restarts(const vehicle_design& design)
 {
     propulsion_rig rig;

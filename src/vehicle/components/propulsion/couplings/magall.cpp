@@ -115,7 +115,8 @@ void c_scene_vehicle_component_magall::update(const c_component_tick& context)
 
     if (g_is_server && held_object)
         send_motion_of(*held_object);
-    force_output.value = joint ? std::abs(joint->applied_impulse) : 0;
+    if (g_is_server || !is_attached) // a client gets the load from the server, since it has no joint
+        force_output.value = joint ? std::abs(joint->applied_impulse) : 0;
     if (joint && force_output.value > max_load * electric_slot.get_power_factor())
     {
         release(context.physics);
