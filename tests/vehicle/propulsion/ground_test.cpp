@@ -1,5 +1,7 @@
 #include "propulsion_rig.h"
+#include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/links/vehicle_track.h"
+#include "vehicle/components/machinery/machinery_component.h"
 #include "vehicle/components/propulsion/ground/wheel.h"
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 
@@ -40,6 +42,35 @@ TEST(wheel, rolls_freely_and_brakes)
         rig.tick(180);
         EXPECT_LT(speed_of(cart), 0.2f) << wheel;
     }
+}
+
+// A client's wheel stands at another angle than the server's. That isn't a speed.
+TEST(wheel, keeps_its_speed_when_a_state_arrives)
+{
+    for (const bool is_server : {true, false})
+        for (const char* wheel : {"wheel_medium", "wheel_advanced_3"})
+        {
+            propulsion_rig rig(is_server);
+            c_scene_vehicle& car = rig.spawn(make_electric_car(wheel).make_static(), {0, 20, 0});
+            const auto& motor = get_component<c_machinery_component>(car, {0, 3, 0});
+            rig.set_input(car, {0, 3, 0}, 0.1f);
+            rig.tick(600);
+            const float speed = motor.shafts[0].flow;
+            EXPECT_GT(speed, 0.3f) << wheel;
+            for (int delay = 1; delay < 20; ++delay)
+                for (const uint32_t part : {c_vehicle_serialize_context::running, c_vehicle_serialize_context::physics})
+                {
+                    const c_vehicle_serialize_context context = {rig.scene.tech_tree.get(), &rig.physics, 1u << part};
+                    const mm_buffer state = car.write_state(context);
+                    rig.tick(delay);
+                    car.read_state(context, state);
+                    for (int tick = 0; tick < 5; ++tick)
+                    {
+                        rig.tick();
+                        ASSERT_NEAR(motor.shafts[0].flow, speed, 0.1f) << wheel << ", delay " << delay;
+                    }
+                }
+        }
 }
 
 TEST(advanced_wheel, parked_vehicle_stays_still_on_six_axles)

@@ -13,6 +13,19 @@ void c_scene_vehicle_component_wheel::register_update_lists(c_component_update_l
     lists.post_update.push_back(this);
 }
 
+void c_scene_vehicle_component_wheel::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    constexpr uint32_t ticks_until_read_back = 2; // the hinge reports its angle after the next physics step
+    const float own_rotation = prev_rotation;
+    c_scene_vehicle_component_wheel_base::serialize(archive, context);
+    if (archive.is_writing() || !hinge)
+        return;
+    // The angle in the state is that of another machine's hinge, or of the hinge before it was unloaded.
+    prev_rotation = own_rotation;
+    if (context.has_flag(context.physics)) // turns the wheel
+        ticks_without_angle = ticks_until_read_back;
+}
+
 // ---- Physics objects ----
 
 float* c_scene_vehicle_component_wheel::get_vehicle_link_value()
@@ -161,7 +174,10 @@ void c_scene_vehicle_component_wheel::post_update(const c_component_tick& contex
         return;
     const float sense = spin_flip ? -1 : 1;
     const float turned = wrap_once(hinge->get_value() - std::exchange(prev_rotation, hinge->get_value()));
-    rotation_speed = finite_or_zero(turned * ticks_per_second * sense);
+    if (ticks_without_angle > 0)
+        --ticks_without_angle;
+    else
+        rotation_speed = finite_or_zero(turned * ticks_per_second * sense);
 
     float drive_impulse = 0;
     if (torque_slot.network)

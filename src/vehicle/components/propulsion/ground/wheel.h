@@ -23,6 +23,7 @@ public:
         bool is_touched = false;
     };
     uint32_t get_type() const override { return 4; }
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void register_update_lists(c_component_update_lists& lists) override;
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
@@ -53,5 +54,6 @@ private:
                         const mm_vec3& first_normal, float depth, c_tire_slip& worst_slip);
 
     mm_mat4d previous_sphere_transform; // of the last rendered frame
+    uint32_t ticks_without_angle = 0;   // while the spin can't be measured from the hinge
     mm_shared_ptr<mm_vec3> impulse_memory{new mm_vec3};
 };
