@@ -73,6 +73,39 @@ TEST(wheel, keeps_its_speed_when_a_state_arrives)
         }
 }
 
+static void set_brakes(c_scene_vehicle& cart, bool are_on)
+{
+    for (const int32_t x : {-5, 5})
+        for (const int32_t z : {-5, 5})
+            vehicle_rig::set_input(cart, {x, 0, z}, are_on);
+}
+
+TEST(wheel, holds_a_parked_vehicle_on_a_slope)
+{
+    constexpr const char* wheels[] = {"wheel_medium", "wheel_advanced_3", "wheel_advanced_3_sus", "wheel_tank_drive_1"};
+    const struct
+    {
+        float slope; // radians
+        int32_t layers;
+    } cases[] = {{0.05f, 1}, {0.35f, 8}};
+    for (const char* wheel : wheels)
+        for (const auto& row : cases)
+        {
+            SCOPED_TRACE(wheel + (" " + std::to_string(row.slope)));
+            propulsion_rig rig;
+            const mm_mat3 slope = propulsion::rotation_x(row.slope);
+            rig.physics.set_transform(&rig.add_ground(0), propulsion::make_frame(slope, {0, 20, 0}));
+            c_scene_vehicle& cart =
+                rig.spawn(make_cart(wheel, row.layers).to_xml(),
+                          propulsion::make_frame(slope, slope * mm_vec3{20, 10.7f, 20} + mm_vec3{0, 20, 0}));
+            set_brakes(cart, true);
+            rig.tick(180);
+            const mm_vec3d parked = place_of(cart);
+            rig.tick(600);
+            EXPECT_LT(vec3d_distance(place_of(cart), parked), 0.05);
+        }
+}
+
 TEST(advanced_wheel, parked_vehicle_stays_still_on_six_axles)
 {
     const struct

@@ -2,6 +2,7 @@
 
 #include "vehicle/body/links/signed_axes.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/components/propulsion/ground/wheel.h"
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 
 #include <algorithm>
@@ -86,6 +87,12 @@ void c_scene_vehicle_body::build_tracks()
     tracks.clear();
     const auto wheel_count = static_cast<uint32_t>(
         std::ranges::count_if(dynamic_components, [](auto* component) { return component->as_wheel_advanced(); }));
+    std::vector<c_scene_vehicle_component_wheel*> simple_wheels;
+    for (c_scene_vehicle_component_base* component : dynamic_components)
+        if (auto* const wheel = dynamic_cast<c_scene_vehicle_component_wheel*>(component))
+            simple_wheels.push_back(wheel);
+    for (c_scene_vehicle_component_wheel* wheel : simple_wheels)
+        wheel->wheel_count = static_cast<uint32_t>(simple_wheels.size());
     std::vector<c_vehicle_track> sets;
     std::map<std::array<int32_t, 5>, size_t> set_indices;
     for (c_scene_vehicle_component_base* component : dynamic_components)

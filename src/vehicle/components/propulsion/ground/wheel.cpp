@@ -154,16 +154,47 @@ void c_scene_vehicle_component_wheel::apply_friction(const c_component_tick& con
     record->anchor_local = to_object_space(*sphere, record->anchor);
     const float grip = 100 * grip_factor * (definition->settings->revision == 1 ? 0.6f : 0.4f);
     record->force = (stretch + record->slip) * grip;
+    const mm_vec3 parking_force = update_parking_force(context, ground, *record);
     if (!g_is_server)
         return;
     context.physics.set_impulse_clamped(sphere, record->force, offset_from(*sphere, point), false, 100,
                                         context.group_mass);
-    context.physics.set_impulse_threshold(&context.body_object, record->force * 5, impulse_memory,
+    context.physics.set_impulse_threshold(&context.body_object, record->force * 5 + parking_force, impulse_memory,
                                           offset_from(context.body_object, point), 100, context.group_mass);
     // Without its reaction, the grip would drive a ferry whose deck is aslant, or whose bulwark stops the vehicle.
     if (ground.mass > 0)
-        context.physics.set_impulse_clamped(&ground, record->force * (-6 * get_reaction_share(ground, 6 * grip)),
+        context.physics.set_impulse_clamped(&ground,
+                                            record->force * (-6 * get_reaction_share(ground, 6 * grip)) - parking_force,
                                             offset_from(ground, point), false, 100, context.group_mass);
+}
+
+// The hinges and contacts of locked wheels yield a little in each physics step, so a heavy vehicle would creep down a
+// slope. A damped spring to the ground holds it, up to half of its weight.
+mm_vec3 c_scene_vehicle_component_wheel::update_parking_force(const c_component_tick& context,
+                                                              const mm_physics_scene_object& ground,
+                                                              contact_anchor& contact) const
+{
+    constexpr float max_speed = 1;
+    constexpr float stiffness = 150; // per second squared
+    constexpr float damping = 15;    // per second
+    constexpr float max_acceleration = 5;
+    const auto along_ground = [&](const mm_vec3& vector)
+    { return vector - contact.normal * vec3_dot(contact.normal, vector); };
+    const mm_vec3 velocity =
+        along_ground(velocity_at(context.body_object, contact.point) - velocity_at(ground, contact.point));
+    mm_vec3 stretch;
+    const bool is_parked = is_on && vec3_length(velocity) < max_speed;
+    if (is_parked && contact.is_parked)
+        stretch = limit_length(along_ground(to_f32(ground.transform * contact.parked_local - contact.point)),
+                               max_acceleration / stiffness);
+    contact.is_parked = is_parked;
+    contact.parked_local = to_object_space(ground, contact.point + to_f64(stretch));
+    if (!is_parked)
+        return {};
+    // A light object below it would be flung away.
+    const float mass = ground.mass > 0 ? min(ground.mass, context.body_object.mass) : context.body_object.mass;
+    return limit_length(stretch * stiffness - velocity * damping, max_acceleration) *
+           (clamped(grip_factor, 0.0f, 1.0f) * mass / static_cast<float>(wheel_count));
 }
 
 void c_scene_vehicle_component_wheel::post_update(const c_component_tick& context)

@@ -20,7 +20,9 @@ public:
         mm_vec3 force;
         mm_vec3d anchor;       // where the brake holds the tire
         mm_vec3d anchor_local; // the same in the sphere's space
+        mm_vec3d parked_local; // where the wheel was parked, in the ground's space
         bool is_touched = false;
+        bool is_parked = false;
     };
     uint32_t get_type() const override { return 4; }
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
@@ -45,6 +47,7 @@ public:
 
     float body_mass = 0;
     float body_gravity = 0;
+    uint32_t wheel_count = 1; // simple wheels of the same body
     mm_physics_ghost_object* ghost = nullptr;
     std::vector<contact_anchor> anchors;
 
@@ -52,6 +55,9 @@ private:
     void steer(mm_physics_scene& physics);
     void apply_friction(const c_component_tick& context, mm_physics_scene_object& ground, const mm_vec3& normal,
                         const mm_vec3& first_normal, float depth, c_tire_slip& worst_slip);
+    // Returns the force that holds the vehicle where the wheel was parked, or 0 unless the wheel is locked.
+    mm_vec3 update_parking_force(const c_component_tick& context, const mm_physics_scene_object& ground,
+                                 contact_anchor& contact) const;
 
     mm_mat4d previous_sphere_transform; // of the last rendered frame
     uint32_t ticks_without_angle = 0;   // while the spin can't be measured from the hinge
