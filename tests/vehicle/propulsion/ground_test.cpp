@@ -80,7 +80,7 @@ static void set_brakes(c_scene_vehicle& cart, bool are_on)
             vehicle_rig::set_input(cart, {x, 0, z}, are_on);
 }
 
-TEST(wheel, holds_a_parked_vehicle_on_a_slope)
+TEST(wheel, holds_a_parked_vehicle_on_a_slope_until_its_brake_is_released)
 {
     constexpr const char* wheels[] = {"wheel_medium", "wheel_advanced_3", "wheel_advanced_3_sus", "wheel_tank_drive_1"};
     const struct
@@ -103,6 +103,9 @@ TEST(wheel, holds_a_parked_vehicle_on_a_slope)
             const mm_vec3d parked = place_of(cart);
             rig.tick(600);
             EXPECT_LT(vec3d_distance(place_of(cart), parked), 0.05);
+            set_brakes(cart, false);
+            rig.tick(300);
+            EXPECT_GT(vec3d_distance(place_of(cart), parked), 0.5);
         }
 }
 

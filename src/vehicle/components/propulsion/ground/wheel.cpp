@@ -201,6 +201,7 @@ void c_scene_vehicle_component_wheel::post_update(const c_component_tick& contex
 {
     const float brake = brake_input.value ? 1 : clamped(variable_brake_input.value, 0.0f, 1.0f);
     is_on = brake_input.value && damage == 0;
+    wake_if_released(context, brake);
     if (!hinge)
         return;
     const float sense = spin_flip ? -1 : 1;

@@ -34,6 +34,7 @@ void c_scene_vehicle_component_wheel_advanced::update(const c_component_tick& co
 {
     is_on = brake_input.value && damage == 0;
     const float brake = damage != 0 ? 0 : is_on ? 1 : clamped(variable_brake_input.value, 0.0f, 1.0f);
+    wake_if_released(context, brake);
     if (axle_horizontal)
         update_contact(context, brake);
 

@@ -94,3 +94,14 @@ void c_scene_vehicle_component_wheel_base::wake_if_turned(const c_component_tick
     if (g_is_server && brake < 1 && std::abs(torque_slot.flow) > slowest)
         context.physics.set_activate(&context.body_object);
 }
+
+void c_scene_vehicle_component_wheel_base::wake_if_released(const c_component_tick& context, float brake)
+{
+    constexpr float least_change = 0.1f;
+    held_brake = max(held_brake, brake);
+    if (brake > held_brake - least_change)
+        return;
+    held_brake = brake;
+    if (g_is_server)
+        context.physics.set_activate(&context.body_object);
+}

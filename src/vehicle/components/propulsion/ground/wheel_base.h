@@ -48,6 +48,11 @@ protected:
     void update_steering(); // a damaged wheel keeps its direction
     // Wakes a parked vehicle whose wheels are driven. Their force alone only does if it changes a lot.
     void wake_if_turned(const c_component_tick& context, float brake) const;
+    // Wakes a parked vehicle whose brake is released, so that it rolls down a slope. `brake` is from 0 to 1.
+    void wake_if_released(const c_component_tick& context, float brake);
 
     mm_mat4d hinge_frame_a, hinge_frame_b;
+
+private:
+    float held_brake = 0; // the strongest since the vehicle was last woken
 };
