@@ -20,10 +20,11 @@ void c_scene_vehicle_component_wheel::serialize(mm_archive& archive, const c_veh
     c_scene_vehicle_component_wheel_base::serialize(archive, context);
     if (archive.is_writing() || !hinge)
         return;
-    // The angle in the state is that of another machine's hinge, or of the hinge before it was unloaded.
-    prev_rotation = own_rotation;
-    if (context.has_flag(context.physics)) // turns the wheel
+    // The angle in the state is that of another machine's hinge, unless the state turns this wheel to it, too.
+    if (context.has_flag(context.physics))
         ticks_without_angle = ticks_until_read_back;
+    else
+        prev_rotation = own_rotation;
 }
 
 // ---- Physics objects ----
