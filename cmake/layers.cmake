@@ -157,8 +157,8 @@ function(add_tests)
             DISCOVERY_TIMEOUT 60
             PROPERTIES TIMEOUT 900)
         if(folder STREQUAL "server")
-            # Its three programs play in real time for minutes.
-            gtest_discover_tests(tests_server TEST_FILTER rescue_slow.* ${discovery} PROCESSORS 4 COST 1000)
+            # Plays in real time for minutes and hardly uses the processor, so it starts first.
+            gtest_discover_tests(tests_server TEST_FILTER rescue_slow.* ${discovery} COST 1000)
             list(PREPEND discovery TEST_FILTER -rescue_slow.*)
         endif()
         gtest_discover_tests(tests_${folder} ${discovery})
