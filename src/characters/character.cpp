@@ -243,10 +243,19 @@ void c_scene_object_character::place(mm_physics_scene& physics, const mm_mat4d& 
     place_passive_bodies(physics);
 }
 
+static constexpr double max_glide = 2; // meters; moving further in one step would fling whatever it hits
+
+void c_scene_object_character::glide_to(mm_physics_scene& physics, const mm_vec3d& position)
+{
+    if (!is_kinematic() || vec3d_distance(position, get_position()) > max_glide)
+        return set_position(physics, position);
+    mm_mat4d placement = transform;
+    placement.columns[3].xyz = limit_position(position);
+    physics.set_transform_kinematic(get_body(), raise_frame(placement, is_crouching ? -crouch_depth : 0));
+}
+
 void c_scene_object_character::set_position(mm_physics_scene& physics, const mm_vec3d& position)
 {
-    constexpr double max_glide = 2; // meters; moving further in one step would fling whatever it hits
-
     const double distance = vec3d_distance(position, get_position());
     transform.columns[3].xyz = limit_position(position);
     if (is_kinematic() && distance <= max_glide)

@@ -109,7 +109,7 @@ void follow_network_positions(const c_character_context& context, c_scene_object
     const double excess = vec3d_length(step_change) / max_step_change;
     character.network_step += step_change / max(excess, 1.0);
     if (excess <= 1)
-        return character.set_position(context.physics, position);
+        return character.glide_to(context.physics, position);
     mm_mat4d placement = character.transform;
     placement.columns[3].xyz = limit_position(position);
     character.place(context.physics, placement);

@@ -12,6 +12,9 @@
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "physics/solid_ray.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
@@ -447,6 +450,40 @@ void drop_item(const c_character_context& context, c_pseudo_object& record, uint
                                                                    character ? character->velocity : mm_vec3());
 }
 
+// Returns how far the character moves during one tick.
+static mm_vec3d get_step(const c_scene_object_character& character)
+{
+    return vec3d_init_from_vec3(character.velocity / ticks_per_second);
+}
+
+// Returns a frame whose z axis points from the muzzle to what the character looks at.
+static mm_mat3 get_shot_frame(mm_physics_scene& physics, const c_scene_object_character& character,
+                              const mm_vec3d& muzzle)
+{
+    constexpr double nearest = 1.2, farthest = 250; // meters from the eyes; the muzzle is 0.7 m in front of them
+
+    const mm_vec3d eyes = character.get_head_position();
+    const mm_vec3d forward = character.held_item_transform.columns[2].xyz;
+    // A ray meets the bodies where the step in flight leaves them.
+    const mm_vec3d from = physics.is_step_pending() ? eyes + get_step(character) : eyes;
+    const auto is_transparent = [&](const mm_physics_scene_object& object)
+    {
+        const c_physics_user_record* const owner = object.owner;
+        const bool is_living =
+            owner && (owner->kind == e_physics_user::character || owner->kind == e_physics_user::creature);
+        return owner == &character.user_record ||
+               (!is_living && object.collision_flags & physics_flag_no_contact_response);
+    };
+    mm_raycast_hit hit;
+    const bool is_hit = raycast_body(physics, {from, from + forward * farthest}, is_transparent, hit);
+    const double distance = is_hit ? max(vec3d_distance(from, hit.point), nearest) : farthest;
+    mm_mat4d frame;
+    mat4d_set_rotation_z_to_direction(frame,
+                                      vec3_init_from_vec3d(vec3d_normalized(eyes + forward * distance - muzzle)));
+    return mat4d_get_rotation(frame);
+}
+
+// The projectile also has the shooter's own velocity. The server adds it to the one that is sent.
 void fire_handheld_projectile(const c_character_context& context, c_scene_object_character& character,
                               float muzzle_distance, float speed, float spread, int32_t projectile_type)
 {
@@ -455,12 +492,13 @@ void fire_handheld_projectile(const c_character_context& context, c_scene_object
     const float scatter = spread + vec3_length(character.recoil) / 2;
     const float yaw = random_lcg_range_f32(character.random_state, -scatter, scatter);
     const float pitch = random_lcg_range_f32(character.random_state, -scatter, scatter);
-    const mm_vec3 direction =
-        mat4d_get_rotation(character.held_item_transform) * vec3_rotate_y(vec3_rotate_x({0, 0, 1}, pitch), yaw);
     const mm_vec3d muzzle = character.held_item_transform * mm_vec3d{0, 0, muzzle_distance};
+    const mm_vec3 direction =
+        get_shot_frame(context.physics, character, muzzle) * vec3_rotate_y(vec3_rotate_x({0, 0, 1}, pitch), yaw);
 
-    context.scene.projectiles->add_projectile(projectile_type, e_ammunition::kinetic, muzzle, direction * speed,
-                                              direction, character.peer_id);
+    // It starts after the next physics step, which moves the shooter on.
+    context.scene.projectiles->add_projectile(projectile_type, e_ammunition::kinetic, muzzle + get_step(character),
+                                              character.velocity + direction * speed, direction, character.peer_id);
     send_record<c_client_to_server_request_spawn_projectile>(context.network.requests, projectile_type, 0,
                                                              muzzle - character.get_position(), direction * speed,
                                                              direction, character.peer_id);

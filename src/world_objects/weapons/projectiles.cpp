@@ -314,6 +314,7 @@ void c_scene_projectiles::spawn_ejected_cartridges(c_scene& scene, mm_network_ap
         cartridge.weapon_cartridge_type = ejection.type;
         cartridge.weapon_cartridge_spent = ejection.is_spent;
         cartridge.lifespan = projectile_types[ejection.type].ejection_timer;
+        cartridge.movable_velocity = ejection.velocity;
         scene.add_live_object(network, cartridge);
         scene.physics->set_impulse(cartridge.live->movable->body, ejection.impulse, random_vec3(0.25f), true);
     }

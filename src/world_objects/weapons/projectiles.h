@@ -62,6 +62,7 @@ struct c_projectile_ejection
 {
     int32_t type = 0;
     mm_mat4d transform;
+    mm_vec3 velocity; // of the gun
     mm_vec3 impulse;
     bool is_spent = false;
 };

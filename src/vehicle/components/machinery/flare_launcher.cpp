@@ -72,7 +72,7 @@ void c_scene_vehicle_component_flare_launcher::update(const c_component_tick& co
         return;
     c_client_to_server_request_launch_flare request;
     request.position = get_world_position() + vec3d_init_from_vec3(get_world_up() * 0.5f);
-    request.velocity = get_world_up() * launch_speed;
+    request.velocity = get_world_up() * launch_speed + propulsion::velocity_at(context.body_object, request.position);
     request.flare_color =
         std::bit_cast<int32_t>(flare_colors[flare_color < std::size(flare_colors) ? flare_color : 0].color);
     request.flare = true;

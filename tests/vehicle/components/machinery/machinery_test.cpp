@@ -6,6 +6,7 @@
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/math/random.h"
+#include "network/requests/equipment_requests.h"
 #include "scene/track_graph.h"
 #include "serialisation/characters/item_data.h"
 #include "serialisation/characters/item_definition.h"
@@ -365,12 +366,21 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
 
 TEST_F(machinery, flare_launcher_fires_once_and_then_says_so)
 {
-    const c_scene_vehicle& vehicle = spawn(vehicle_design().add("flare_launcher", {}).fill({-2, -2, -2}, {2, -1, 2}));
+    const c_scene_vehicle& vehicle =
+        spawn(vehicle_design().add("flare_launcher", {}).fill({-2, -2, -2}, {2, -1, 2}), in_the_air);
     const auto& launcher = get_component<c_machinery_component>(vehicle, {});
     EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name());
+    physics.set_linear_velocity(vehicle.bodies[0]->physics_object, {15, 0, 0});
+    tick(1);
     set_input(vehicle, {}, true);
     tick(1);
     EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name() + "\n<3>Used up");
+    const c_client_to_server_request_launch_flare* flare = nullptr;
+    std::unique_ptr<c_client_to_server_request> request;
+    while (!flare && network.requests.pop(request))
+        flare = dynamic_cast<const c_client_to_server_request_launch_flare*>(request.get());
+    ASSERT_TRUE(flare);
+    EXPECT_NEAR(flare->velocity.x, 15, 0.5) << "it keeps the speed of its vehicle";
 }
 
 // Players' characters take their damage on the players' own machines.

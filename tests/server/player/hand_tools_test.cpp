@@ -1,0 +1,102 @@
+// What players do with the items in their hands, on a moving vessel and for each other.
+#include "interaction_session.h"
+
+#include "physics/physics_scene_object.h"
+#include "platform/settings/content_packs.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+
+namespace
+{
+// Both players stand on a raft that moves along z at 15 m/s, 8 m apart.
+struct on_a_fast_raft : interaction
+{
+    static constexpr mm_vec3d mooring = {origin.x, 0, origin.z + 300};
+    static constexpr float speed = 15;
+
+    void embark(vehicle_design design = {})
+    {
+        get_content_pack_flags().weapons_content_enabled = true;
+        design.shell({-40, -1, -40}, {40, 3, 40});
+        id = session.place_vehicle(make_rigid_transform(mooring, {}), design.to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(60);
+        teleport(ada, mooring + mm_vec3d{-4, 2.2, 0});
+        teleport(bob, mooring + mm_vec3d{4, 2.2, 0});
+        session.run(60);
+        session.after_server_step = [this]
+        {
+            mm_physics_scene_object* const hull = server.local_vehicles->find_vehicle(id)->bodies[0]->physics_object;
+            const mm_vec3 velocity = hull->linear_velocity;
+            server.physics->set_linear_velocity(hull,
+                                                {0, velocity.y, velocity.z + clamped(speed - velocity.z, -0.1f, 0.1f)});
+            server.physics->set_angular_velocity(hull, {});
+        };
+        session.run(400);
+        ASSERT_NEAR(own(ada).velocity.z, speed, 0.5);
+    }
+    void aim_at_bob()
+    {
+        for (int correction = 0; correction < 3; ++correction) // the camera is posted for where the raft was
+        {
+            const mm_vec3d head = own(ada).get_head_position();
+            const mm_vec3 direction =
+                vec3_init_from_vec3d(vec3d_normalized(copy_on(ada, id_of(bob)).get_position() - head));
+            c_event_game_to_logic_set_camera_controller_status camera = {
+                .position = head, .yaw = std::atan2(direction.x, direction.z), .pitch = -std::asin(direction.y)};
+            mat3_rotation_z_to_direction(camera.rotation, direction.x, direction.y, direction.z);
+            player.post(camera);
+            session.run(6);
+        }
+    }
+    // Returns the newest object of the type.
+    const c_pseudo_object* find_object(e_dynamic_object_type type) const
+    {
+        const c_pseudo_object* found = nullptr;
+        for (const c_pseudo_object* const object : server.dynamics->live_objects)
+            found = object->type == type ? object : found;
+        return found;
+    }
+};
+} // namespace
+
+TEST_F(on_a_fast_raft, shots_hit_what_they_are_aimed_at)
+{
+    embark();
+    for (const c_item_data::e_item weapon :
+         {c_item_data::inventory_equipment_speargun, c_item_data::inventory_equipment_pistol})
+    {
+        ada.ask<c_client_to_server_request_sync_item_slot>(2, make_full_item(weapon));
+        session.run(10);
+        for (int i = 0; i < 12 && own(ada).record->inventory.get_active_item().item != weapon; ++i)
+            player.key(action_equipment_cycle_next, true, 10);
+        aim_at_bob();
+        own(bob).record->pseudo_health = 100;
+        player.tap(action_equipment_use);
+        session.run(30);
+        EXPECT_LT(own(bob).record->pseudo_health, 90) << get_item_definition(weapon).name;
+    }
+}
+
+TEST_F(on_a_fast_raft, what_leaves_a_vehicle_or_a_body_keeps_its_speed)
+{
+    session.server.settings.mode.infinite_ammo = true;
+    embark(vehicle_design()
+               .add("gate_constant_on", {-6, 4, 0})
+               .add("flare_launcher", {-8, 4, 0})
+               .add("weapon_autocannon_light", {0, 4, 0})
+               .add("weapon_drum", {1, 4, 0}, R"(property_ammo_type="7")")
+               .link({-6, 4, 0}, {0, 4, 0}, e_logic_node_type::on_off));
+    take_in_hand(c_item_data::inventory_equipment_compass);
+    own(ada).direct_damage = 1000;
+    session.run(30);
+    ada.ask<c_client_to_server_request_respawn_player>();
+    session.run(6);
+    for (const e_dynamic_object_type type : {e_dynamic_object_type::item, e_dynamic_object_type::cartridge})
+    {
+        const c_pseudo_object* const object = find_object(type);
+        ASSERT_TRUE(object) << static_cast<int>(type);
+        EXPECT_NEAR(object->movable_velocity.z, speed, 4) << static_cast<int>(type);
+    }
+}
