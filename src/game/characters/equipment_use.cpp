@@ -59,7 +59,6 @@ struct c_equipment_use
 
     // Spends one use on a primary press, and makes the item active until the key is released.
     bool spend_use(bool is_possible = true);
-    c_pseudo_object* find_patient() const;
     bool is_primary_press() const { return pressed && primary; }
     bool is_secondary_press() const { return pressed && !primary; }
     bool has_free_hands() const { return character.action_state != e_character_action::carrying_object; }
@@ -135,19 +134,9 @@ void c_equipment_use::use_line()
         item.uses = item.uses == 0; // spray mode
 }
 
-// Returns the character or creature under the crosshair, or null.
-c_pseudo_object* c_equipment_use::find_patient() const
-{
-    c_pseudo_object* const hovered = context.scene.dynamics->find_object(context.logic.interaction->hover_object_id);
-    return hovered && (hovered->type == e_dynamic_object_type::character ||
-                       hovered->type == e_dynamic_object_type::creature)
-               ? hovered
-               : nullptr;
-}
-
 void c_equipment_use::use_defibrillator()
 {
-    const c_pseudo_object* const patient = find_patient();
+    const c_pseudo_object* const patient = context.logic.interaction->find_patient(context.scene);
     if (!spend_use(patient && patient->pseudo_health <= 0 && patient->pseudo_incapacitated_ticks > 0))
         return;
     item.oxygen = 0;
@@ -156,7 +145,7 @@ void c_equipment_use::use_defibrillator()
 
 void c_equipment_use::use_first_aid()
 {
-    const c_pseudo_object* const hovered = find_patient();
+    const c_pseudo_object* const hovered = context.logic.interaction->find_patient(context.scene);
     const c_pseudo_object& patient = hovered ? *hovered : *character.record;
     if (spend_use(patient.pseudo_health > 0 && patient.pseudo_health < patient.pseudo_max_health))
         send_record<c_client_to_server_request_recover_character>(requests, patient.id, 50.0f, false);

@@ -40,7 +40,11 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
     else if (component.as_handle())
         describe_handle(*dynamic);
     else if (component.as_seat())
+    {
         describe_seat(*component.as_seat());
+        if (const c_pseudo_object* const occupant = state.find_patient(context.scene))
+            tooltip.can_interact |= append_care(*occupant);
+    }
     else if (component.as_inventory())
         describe_locker(*component.as_inventory());
     else if (component.as_ladder())

@@ -16,6 +16,8 @@
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/seat.h"
+#include "wildlife/creatures/creature.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 c_scene_vehicle_component_base* c_interaction_state::find_target_component(const c_scene& scene) const
@@ -30,6 +32,19 @@ c_scene_object* c_interaction_state::find_hover_object(const c_scene& scene) con
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at_index(hover_tile_object->tile);
     return tile && tile->get_definition() ? tile->get_definition()->find_object(hover_tile_object->object_index)
                                           : nullptr;
+}
+
+// The seat hides most of the body of whoever sits in it.
+c_pseudo_object* c_interaction_state::find_patient(const c_scene& scene) const
+{
+    c_scene_vehicle_component_base* const component = find_target_component(scene);
+    if (const c_scene_vehicle_component_seat* const seat = component ? component->as_seat() : nullptr)
+        return seat->character ? seat->character->record : seat->creature ? &seat->creature->owner : nullptr;
+    c_pseudo_object* const hovered = scene.dynamics->find_object(hover_object_id);
+    return hovered && (hovered->type == e_dynamic_object_type::character ||
+                       hovered->type == e_dynamic_object_type::creature)
+               ? hovered
+               : nullptr;
 }
 
 void c_interaction_state::clear_targets()

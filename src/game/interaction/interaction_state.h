@@ -8,6 +8,7 @@
 #include "game/characters/character_context.h"
 #include "serialisation/world/component_address.h"
 
+class c_pseudo_object;
 class c_scene_object;
 class c_scene_vehicle_component_base;
 
@@ -44,6 +45,7 @@ struct c_interaction_state
     // These return null if there is none.
     c_scene_vehicle_component_base* find_target_component(const c_scene& scene) const;
     c_scene_object* find_hover_object(const c_scene& scene) const;
+    c_pseudo_object* find_patient(const c_scene& scene) const; // the character or creature there, or in the seat there
 
     std::optional<c_component_address> target_component; // under the crosshair
     mm_vec3 target_point;                                // in its frame

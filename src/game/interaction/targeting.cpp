@@ -302,24 +302,18 @@ bool is_holding_button(const c_scene& scene, const c_interaction_state::key& key
 void describe_target_health(const c_scene& scene, const c_interaction_state& state, interactable_tooltip_data& tooltip)
 {
     constexpr float cold_temperature = 5;
-    c_scene_object* const hovered = state.find_hover_object(scene);
-    c_scene_vehicle_component_base* const component = state.find_target_component(scene);
-    const c_scene_object_creature* const creature = hovered ? hovered->as_creature() : nullptr;
-    const c_scene_object_character* other = hovered ? hovered->as_character() : nullptr;
-    if (!other && component && component->as_seat())
-        other = component->as_seat()->character;
-
-    tooltip.has_component = component != nullptr;
-    tooltip.has_health = creature || other;
-    tooltip.is_plain_object = hovered && !tooltip.has_health;
-    if (!tooltip.has_health)
+    const c_pseudo_object* const patient = state.find_patient(scene);
+    tooltip.has_component = state.find_target_component(scene) != nullptr;
+    tooltip.has_health = patient != nullptr;
+    tooltip.is_plain_object = !patient && state.find_hover_object(scene);
+    if (!patient)
         return;
-    const c_pseudo_object& record = creature ? creature->owner : *other->record;
+    const c_pseudo_object& record = *patient;
     const c_difficulty_settings& settings = get_difficulty_settings();
     const bool is_hurt = record.pseudo_health < record.pseudo_max_health;
-    tooltip.show_health = creature             ? is_hurt
-                          : other->is_player() ? is_hurt && settings.player_damage
-                                               : settings.npc_damage;
+    tooltip.show_health = record.type == e_dynamic_object_type::creature ? is_hurt
+                          : record.char_type == e_char_type::player      ? is_hurt && settings.player_damage
+                                                                         : settings.npc_damage;
     tooltip.is_cold = tooltip.show_health && record.pseudo_temp < cold_temperature;
     tooltip.health = record.pseudo_health;
     tooltip.max_health = record.pseudo_max_health;

@@ -59,6 +59,7 @@ struct on_a_fast_raft : interaction
         return found;
     }
 };
+using hand_tools = interaction;
 } // namespace
 
 TEST_F(on_a_fast_raft, shots_hit_what_they_are_aimed_at)
@@ -99,4 +100,18 @@ TEST_F(on_a_fast_raft, what_leaves_a_vehicle_or_a_body_keeps_its_speed)
         ASSERT_TRUE(object) << static_cast<int>(type);
         EXPECT_NEAR(object->movable_velocity.z, speed, 4) << static_cast<int>(type);
     }
+}
+
+TEST_F(hand_tools, first_aid_reaches_a_patient_in_a_seat)
+{
+    build(vehicle_design().add("seat_passenger", {}));
+    bob.ask<c_client_to_server_request_attach_character_to_seat>(id_of(bob), c_component_address{id, 0, {}});
+    ASSERT_TRUE(session.run_until([&] { return own(bob).is_seated(); }, 60));
+    take_in_hand(c_item_data::inventory_equipment_first_aid);
+    own(bob).direct_damage = 60;
+    session.run(30);
+    EXPECT_NE(player.look_at(own(bob).get_position()).find("Apply First Aid"), std::string::npos);
+    player.tap(action_equipment_use);
+    session.run(90);
+    EXPECT_NEAR(own(bob).record->pseudo_health, 90, 1);
 }
