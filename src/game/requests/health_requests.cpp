@@ -1,4 +1,5 @@
 // Requests about characters' health, death and respawning.
+#include "characters/character.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/game_logic.h"
 #include "game/requests/inventory_requests.h"
@@ -26,8 +27,10 @@ void c_game_logic::on_request_respawn_player(const c_session& session, const mm_
     c_pseudo_object& character = *sender.character;
     if (character.is_incapacitated() || character.pseudo_health <= 0)
     {
+        const c_scene_object_character* const body = character.get_character();
         for (uint32_t slot = 0; slot < outfit_slot; ++slot)
-            on_request_discard_inventory_item(session, sender, character, slot, character.transform, {});
+            on_request_discard_inventory_item(session, sender, character, slot, character.transform,
+                                              body ? body->velocity : mm_vec3());
         fill_slot(session, character, outfit_slot, {});
     }
     const mm_vec3d respawn_point = scene.tiles->find_respawn_point(character.get_position());
