@@ -336,7 +336,7 @@ void c_equipment_upkeep::loop_cue(const c_item_data& item, std::string_view cue,
     has_loop = true;
 }
 
-// The velocity is in meters per tick.
+// The velocity is in meters per tick. The water takes half of it.
 void c_equipment_upkeep::spray(const mm_vec3d& position, const mm_vec3& velocity)
 {
     if (!effects.spray)
@@ -372,8 +372,10 @@ void c_equipment_upkeep::spray_hose(const c_item_data& item, c_scene_vehicle_com
     if (moved.vol_total <= min_flow)
         return;
     const float scale = clamped((hook.fluid_slot.get_pressure_at(nozzle) - depth) / 50, 0.0f, 2.0f);
+    const mm_vec3 own_speed = character.velocity * (2 / ticks_per_second);
     spray(nozzle, vec3_init_from_vec3d(character.held_item_transform.columns[2].xyz) *
-                      (20 * std::sqrt(moved.vol_total - min_flow) * scale));
+                          (20 * std::sqrt(moved.vol_total - min_flow) * scale) +
+                      own_speed);
     if (scale > 0.02f)
         loop_cue(item, "hose", 0.25f + 0.375f * scale, 0.9f + 0.05f * scale);
 }
