@@ -243,7 +243,8 @@ static void pose_head_and_arms(c_scene_object_character& character)
 void prepare_held_equipment(const c_character_context& context, c_scene_object_character& character)
 {
     c_pseudo_object& record = *character.record;
-    const bool hands_taken = character.is_on_ladder() || character.is_held() ||
+    const bool is_alive = record.pseudo_health > 0;
+    const bool hands_taken = !is_alive || character.is_on_ladder() || character.is_held() ||
                              character.action_state == e_character_action::carrying_character ||
                              character.action_state == e_character_action::carrying_creature;
     for (uint32_t slot = 1; slot < c_character_inventory::slot_count; ++slot)
@@ -251,7 +252,8 @@ void prepare_held_equipment(const c_character_context& context, c_scene_object_c
         if (!record.inventory.refresh_in_hand(slot, hands_taken))
             continue;
         const c_item_data item = record.inventory.slots[slot];
-        if (character.is_local && hands_taken && is_line(item.item) && context.scene.ropes->find_held_rope(record.id))
+        if (character.is_local && is_alive && hands_taken && is_line(item.item) &&
+            context.scene.ropes->find_held_rope(record.id))
             post_event(context.logic_to_game,
                        c_event_logic_to_game_notification{get_item_display_name(item.item),
                                                           "You let go of it, because your hands are taken.",

@@ -115,3 +115,23 @@ TEST_F(hand_tools, first_aid_reaches_a_patient_in_a_seat)
     session.run(90);
     EXPECT_NEAR(own(bob).record->pseudo_health, 90, 1);
 }
+
+TEST_F(hand_tools, incapacitated_player_stops_firing)
+{
+    get_content_pack_flags().weapons_content_enabled = true;
+    take_in_hand(c_item_data::inventory_equipment_smg);
+    const c_item_data& gun = own(ada).record->inventory.get_active_item();
+    player.key(action_equipment_use, true, 30);
+    EXPECT_LT(gun.uses, make_full_item(gun.item).uses);
+    own(ada).direct_damage = 1000;
+    session.run(10);
+    ASSERT_EQ(own(ada).record->pseudo_health, 0);
+    const int32_t left = gun.uses;
+    session.run(60);
+    player.tap(action_equipment_use);
+    EXPECT_EQ(gun.uses, left);
+    ada.ask<c_client_to_server_request_recover_character>(id_of(ada), 100.0f, true);
+    session.run(60);
+    player.tap(action_equipment_use);
+    EXPECT_LT(gun.uses, left);
+}
