@@ -29,7 +29,11 @@ bool has_top(const c_vehicle_component_definition& definition)
 
 mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, const mm_vec3i& facing)
 {
+    constexpr auto control_surface = static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_rudder);
     mm_mat3i rotation = surface_rotations[vector_to_voxel_direction(facing)];
+    // Across the vehicle's motion, a control surface on a side would only brake.
+    if (definition.type == control_surface && facing.x != 0)
+        return {{{0, -facing.x, 0}, {facing.x, 0, 0}, {0, 0, 1}}};
     if (has_top(definition) && rotation.columns[2].y < 0)
         for (const uint32_t axis : {0, 2})
             rotation.columns[axis] = editing::scaled(rotation.columns[axis], -1);

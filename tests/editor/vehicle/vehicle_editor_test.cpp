@@ -239,6 +239,23 @@ TEST_F(vehicle_editor, displays_stand_upright_on_all_walls)
         }
 }
 
+TEST_F(vehicle_editor, fins_and_wing_surfaces_lie_along_the_vehicle)
+{
+    for (const char* const name : {"rudder", "control_surface_medium"})
+        for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}})
+        {
+            enter(vehicle_design().add("01_block", {}));
+            editor.placement.choose_definition(*library.find_definition(name));
+            const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
+                                    vec3i_to_vec3(mm_vec3i{} - side)};
+            editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+            ASSERT_EQ(editor.placement.ghost_entries.size(), 1u);
+            const auto& [x, y, z] = editor.placement.placement.rotation.columns;
+            EXPECT_TRUE(y == side && z == (mm_vec3i{0, 0, 1})) << name;
+            EXPECT_TRUE(x == (mm_vec3i{side.y, -side.x, 0})) << name;
+        }
+}
+
 TEST_F(vehicle_editor, pipe_continues_a_shaft_that_the_last_part_was_held_against)
 {
     enter(vehicle_design().add("motor_small", {}));
