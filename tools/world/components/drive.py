@@ -170,9 +170,11 @@ def make():
                  "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
                  3, 0.02, 0, 4, 30, tags="boat,ship")
     make_surface("control_surface_medium", "Control Surface",
-                 "Steers an aircraft. Build the wings of light blocks, whose flat tops lift at speed.",
-                 "Above 0, a fin that stands up at the tail steers to the left. Mirror images move together, so one of two "
-                 "ailerons needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60,
+                 "Steers an aircraft from a side, the top or the bottom, but not from a rear edge. Build the wings of light "
+                 "blocks such as Floats, whose flat tops lift at speed.",
+                 "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
+                 "one on the right side down. Mirror images of each other push the same way: right for elevators, but one "
+                 "of two ailerons then needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60,
                  tags="wings,ailerons,elevators,flaps,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
