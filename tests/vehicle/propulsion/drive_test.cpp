@@ -352,16 +352,55 @@ TEST(propeller, pushes_only_in_its_own_medium)
     }
 }
 
-TEST(rotor, tooltip_says_that_the_blades_are_folded)
+TEST(rotor, tooltip_names_folded_blades_and_a_shaft_that_faces_away)
 {
     propulsion_rig rig;
-    c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add("large_rotor", {}).make_static(), {0, 5, 0});
+    for (const bool is_motor_reversed : {false, true})
+    {
+        vehicle_design design;
+        design.add("aircraft_propeller", {})
+            .turn(turned::y_to_minus_z)
+            .add("motor_large", {0, 0, 1 + is_motor_reversed});
+        if (is_motor_reversed)
+            design.turn(turned::back);
+        const rotor_part& propeller = get_component<rotor_part>(rig.spawn(design.make_static(), {0, 50, 0}), {});
+        EXPECT_EQ(propeller.get_tooltip_text({}, 1),
+                  propeller.get_name() + (is_motor_reversed ? "\n<3>Shaft not connected" : ""));
+    }
+    c_scene_vehicle& vehicle = rig.spawn(
+        vehicle_design().add("large_rotor", {}).add("motor_large", {0, -3, 0}).turn(turned::z_down).make_static(),
+        {0, 5, 0});
     rotor_part& rotor = get_component<rotor_part>(vehicle, {});
     for (const char* const fault : {"\n<3>Blades folded", ""})
     {
         rotor.use(true, {}, false);
         rig.tick();
         EXPECT_EQ(rotor.get_tooltip_text({}, 1), rotor.get_name() + fault);
+    }
+}
+
+TEST(rotor, editor_warns_if_nothing_sets_the_pitch)
+{
+    const struct
+    {
+        const char* definition;
+        const char* warning;
+    } cases[] = {{"aircraft_propeller", "Missing Pitch"},
+                 {"tail_rotor", "Missing Pitch"},
+                 {"large_rotor", "Missing Collective"},
+                 {"propeller", ""}};
+    propulsion_rig rig;
+    for (const auto& row : cases)
+    {
+        rotor_part& rotor = get_component<rotor_part>(
+            rig.spawn(vehicle_design().add(row.definition, {}).make_static(), {0, 50, 0}), {});
+        for (const int32_t pitch : {rotor.blade_pitch, 1})
+        {
+            rotor.blade_pitch = pitch;
+            mm_string warning;
+            rotor.update_error_tooltip(warning);
+            EXPECT_EQ(warning, pitch == 1 ? "" : row.warning) << row.definition;
+        }
     }
 }
 

@@ -259,7 +259,18 @@ mm_string c_scene_vehicle_component_force_emitter::get_tooltip_text(const mm_vec
         append_fault(text, "Blades folded");
     if (is_enclosed)
         append_fault(text, "Enclosed by the hull");
+    if (!torque_slot.network)
+        append_fault(text, "Shaft not connected");
     return text;
+}
+
+auto c_scene_vehicle_component_force_emitter::list_required_links() const -> std::vector<required_link>
+{
+    if (blade_pitch != 0)
+        return {};
+    if (has_flag(flag_single_input))
+        return {{&x_input, "Missing Pitch"}};
+    return {{&collective_input, "Missing Collective"}};
 }
 
 void c_scene_vehicle_component_force_emitter::build_property_panel(c_property_rows& rows)
