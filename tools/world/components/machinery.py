@@ -12,12 +12,18 @@ OWN_PHYSICS = 1
 AHEAD = (0, 0, 1)
 
 
-def housing(cells, axis=2, radius=0.11):
-    """Returns a painted cylinder along the cells, with a metal core that ends just behind the ports."""
+def housing(cells, axis=2, radius=0.11, ports=(True, True)):
+    """Returns a painted cylinder along the cells, with a metal core that ends just behind the ports.
+
+    `ports` tells whether its negative and its positive end have one.
+    """
     low, high = min(c[axis] for c in cells), max(c[axis] for c in cells)
     center = [(min(c[i] for c in cells) + max(c[i] for c in cells)) * 0.125 for i in range(3)]
     length = (high - low + 1) * 0.25
-    return Mesh().add_cylinder(center, axis, radius, length - 0.06, PAINT).add_cylinder(center, axis, 0.06, length - 0.01, METAL)
+    mesh = Mesh().add_cylinder(center, axis, radius, length - 0.06, PAINT)
+    hidden = [0 if port else 0.05 for port in ports]
+    center[axis] += (hidden[0] - hidden[1]) / 2
+    return mesh.add_cylinder(center, axis, 0.06, length - 0.01 - sum(hidden), METAL)
 
 
 def hand_wheel():
@@ -94,11 +100,11 @@ def make_electric_parts():
                                               ("motor_large", "Large Electric Motor", 10, 40, 900)):
         part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second.", 0, mass, value,
              PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,
-             mesh=housing(cells), tags="engine",
+             mesh=housing(cells, ports=(True, False)), tags="engine",
              nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1, backward, to 1, forward.")])
     part("generator_small", "Small Generator", f"Makes {GENERATOR_KW} kW of electricity from a shaft that turns 20 "
          "times per second or faster.", 1, 8, 120, cells=cells, electric_magnitude=per_tick(GENERATOR_KW),
-         mesh=housing(cells), tags="power,alternator,dynamo", nodes=[shaft, generated, output])
+         mesh=housing(cells, ports=(True, False)), tags="power,alternator,dynamo", nodes=[shaft, generated, output])
     part("battery_large", "Large Battery", describe_charge(BATTERY_KJ["battery_large"]), 2,
          BATTERY_KG["battery_large"], 400, cells=span(ORIGIN, (1, 1, 2)), electric_charge_capacity=BATTERY_KJ["battery_large"],
          tags="power",

@@ -57,7 +57,7 @@ def make_steam_plant():
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
     part("steam_turbine", "Steam Turbine", "Turns a shaft at up to 30 revolutions per second with steam. At that speed "
          "it takes no more, and the boiler gets hotter.", 2, 25, 600,
-         cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD]), engine_max_force=STEAM_KJ,
+         cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD], ports=(False, True)), engine_max_force=STEAM_KJ,
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=UP),
                 node_out(FLUID, "Exhaust", "Lets the used steam out.", side=DOWN),
                 node_out(POWER, "Shaft", "The drive shaft.", AHEAD, FRONT),
