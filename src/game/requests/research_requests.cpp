@@ -4,6 +4,9 @@
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "network/requests/world_requests.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -22,7 +25,17 @@ void c_game_logic::on_request_begin_research(mm_network_api& network,
     network.send_to_all<c_server_to_client_event_set_currency>(game_data.currency, game_data.research_points);
 }
 
-void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_begin_research& request)
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_begin_research& request)
 {
+    // Another player may have begun research while this one was still asked to confirm.
+    const c_vehicle_component_definition_library& library = *session.scene.tech_tree;
+    for (const c_active_research& active : library.active_research)
+        if (const c_research_node* const node =
+                library.find_research_node(active.type, static_cast<uint32_t>(active.tech_id), active.component_name))
+            return sender.send<c_server_to_client_event_add_hud_notification>(
+                get_localized_text(e_text::warning),
+                node->get_name() + " is already being researched. Only one technology can be at a time.",
+                notification_warning);
     session.logic.on_request_begin_research(session.network, request);
 }

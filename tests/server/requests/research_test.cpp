@@ -29,6 +29,7 @@ TEST(research, reaches_the_game_data)
     game_data.research_points = 20;
     mm_network_peer& own_player = network.add_peer(0, 0);
     own_player.is_loopback = true;
+    own_player.state = mm_network_peer::joined;
 
     c_client_to_server_request_begin_research request;
     for (const uint32_t kind : {7, 0, 0}) // an unknown kind, a valid one, and one too many
@@ -38,7 +39,8 @@ TEST(research, reaches_the_game_data)
     }
     EXPECT_EQ(library.active_research.size(), 1u);
     EXPECT_EQ(game_data.research_points, 5);
-    EXPECT_EQ(own_player.waiting_events.size(), 2u);
+    ASSERT_EQ(own_player.waiting_events.size(), 3u) << "the research, its price and the refusal";
+    EXPECT_TRUE(dynamic_cast<const c_server_to_client_event_add_hud_notification*>(own_player.waiting_events[2].get()));
 
     // The player's copy advances between events but waits for the server to complete it.
     apply_game_events(session, own_player.waiting_events);
