@@ -9,6 +9,8 @@
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "server/application/application_state_game.h"
+#include "vehicle/assembly/vehicle_price.h"
+#include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 // Runs research from the request to its completion, on a server without remote players.
@@ -58,4 +60,27 @@ TEST(research, reaches_the_game_data)
     EXPECT_TRUE(library.local_active_research.empty());
     ASSERT_EQ(game_data.unlocked_research.size(), 1u);
     EXPECT_EQ(game_data.unlocked_research[0], 0u);
+}
+
+TEST(research, can_unlock_every_component_of_the_game)
+{
+    mm_platform platform;
+    c_vehicle_component_definition_library library;
+    c_game_data game_data;
+    library.load_definitions(platform.file_system);
+    library.finalise_research_tree(game_data);
+    game_data.research_points = 10'000;
+    const auto is_offered = [](const auto& node)
+    { return !node->hidden && node->state == e_research_node_state::available; };
+    for (auto next = library.research_nodes.begin();
+         (next = std::ranges::find_if(library.research_nodes, is_offered)) != library.research_nodes.end();)
+    {
+        ASSERT_TRUE(library.begin_research(**next, game_data)) << (*next)->name.c_str();
+        library.active_research.clear();
+        library.unlock_research(**next, game_data);
+    }
+    for (const c_vehicle_component_definition* const definition : library.definitions)
+        EXPECT_TRUE(definition->unlocked || definition->is_microprocessor() ||
+                    !c_vehicle_bill::is_for_sale(*definition))
+            << definition->name;
 }
