@@ -114,12 +114,14 @@ TEST(advanced_wheel, parked_vehicle_stays_still_on_six_axles)
     const struct
     {
         const char* wheel;
-        float mass;
+        float mass;     // 0: that of the blocks
+        int32_t height; // in blocks
         bool brakes;
-    } cases[] = {{"wheel_tank_drive_1", 800, false},
-                 {"wheel_tank_drive_1", 4000, true},
-                 {"wheel_advanced_3", 4000, false},
-                 {"wheel_advanced_3_sus", 4000, false}};
+    } cases[] = {{"wheel_tank_drive_1", 800, 2, false},
+                 {"wheel_tank_drive_1", 4000, 2, true},
+                 {"wheel_tank_drive_1", 0, 9, false},
+                 {"wheel_advanced_3", 4000, 2, false},
+                 {"wheel_advanced_3_sus", 4000, 2, false}};
     for (const auto& row : cases)
     {
         propulsion_rig rig;
@@ -130,8 +132,9 @@ TEST(advanced_wheel, parked_vehicle_stays_still_on_six_axles)
             design.add(row.wheel, {-5, 0, z}).turn(turned::as_wheel);
             design.add(row.wheel, {5, 0, z}).turn(turned::as_wheel).mirror(2);
         }
-        c_scene_vehicle& car = rig.spawn(design.fill({-4, 0, -12}, {4, 1, 12}), {0, 10.6, 0});
-        set_vehicle_mass(rig, car, row.mass);
+        c_scene_vehicle& car = rig.spawn(design.fill({-4, 0, -12}, {4, row.height - 1, 12}), {0, 10.8, 0});
+        if (row.mass > 0)
+            set_vehicle_mass(rig, car, row.mass);
         for (int32_t z = -10; z <= 10; z += 4)
             for (const int32_t x : {-5, 5})
                 rig.set_input(car, {x, 0, z}, row.brakes);

@@ -208,9 +208,9 @@ c_tire_slip c_scene_vehicle_component_wheel_advanced::apply_friction(const c_com
     const bool is_revised = definition->settings->revision == 1;
     const float tread = get_tread_coefficient();
     float grip = 100 * tread * grip_factor * (is_revised ? 75 : 50) / radius;
-    // More would reverse the slip within a tick, so that a light vehicle with many wheels trembles and creeps about.
+    // Twice as much would stop all slip within a tick, and a vehicle that also rocks and turns would tremble and creep.
     if (is_parked(context, ground, hit.point))
-        grip = min(grip, context.group_mass * ticks_per_second / static_cast<float>(wheel_count));
+        grip = min(grip, 0.5f * context.group_mass * ticks_per_second / static_cast<float>(wheel_count));
     friction_force = (stretch * 20 + slip) * grip;
     if (g_is_server)
     {
