@@ -159,6 +159,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
                  {
                      bomb.item = {.item = c_item_data::inventory_equipment_c4, .uses = 1};
                      bomb.char_network_peer_id = sender.peer_id;
+                     bomb.char_steam_id = sender.steam_id;
                      bomb.bomb_unique_id = static_cast<uint32_t>(request.stuck_object_id);
                      bomb.bomb_vehicle_id = request.component.vehicle_id;
                      bomb.bomb_body_id = static_cast<uint32_t>(request.component.body_index);

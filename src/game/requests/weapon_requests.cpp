@@ -54,13 +54,14 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         launch.shooter_peer_id);
 }
 
+// Detonates the bombs of the sender's account, since each connection has another peer id.
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_detonate_bomb&)
 {
     constexpr int32_t ticks_between_bombs = 10;
     int32_t delay = 0;
     for (const c_pseudo_object* const object : session.scene.dynamics->live_objects)
     {
-        if (object->type != e_dynamic_object_type::bomb || object->char_network_peer_id != sender.peer_id)
+        if (object->type != e_dynamic_object_type::bomb || object->char_steam_id != sender.steam_id)
             continue;
         session.scene.explosions->trigger_bomb(object->id, delay, sender.peer_id);
         delay += ticks_between_bombs;

@@ -172,7 +172,7 @@ public:
     bool is_parachute_active = false;
     float parachute_factor = 0;
     uint16_t char_network_peer_id = no_peer;
-    uint64_t char_steam_id = UINT64_MAX; // the account of its player
+    uint64_t char_steam_id = UINT64_MAX; // the account of its player, or of whoever placed the bomb
     mm_string network_name;
     bool is_local_character = false; // played on this machine
     bool is_flashlight = false;

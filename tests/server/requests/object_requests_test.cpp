@@ -112,9 +112,9 @@ TEST_F(object_requests, weapons_need_to_be_allowed)
         objects.update_live_objects(scene, network);
         return objects.object_counter - before;
     };
-    const auto detonate = [&]
+    const auto detonate = [&](mm_network_peer& sender)
     {
-        ask<c_client_to_server_request_detonate_bomb>(player, 0);
+        ask<c_client_to_server_request_detonate_bomb>(sender, 0);
         return !scene.explosions->pending_detonations.empty();
     };
     EXPECT_TRUE(shoot(player));
@@ -125,11 +125,14 @@ TEST_F(object_requests, weapons_need_to_be_allowed)
         get_game_mode_settings().ceasefire = has_content;
         EXPECT_FALSE(shoot(player));
         EXPECT_EQ(count_thrown(), 0u);
-        EXPECT_FALSE(detonate());
+        EXPECT_FALSE(detonate(player));
         EXPECT_TRUE(shoot(*network.find_peer(0))); // for vehicle guns
     }
     get_content_pack_flags().weapons_content_enabled = true;
-    EXPECT_TRUE(detonate());
+    mm_network_peer& other = join(2, {});
+    EXPECT_FALSE(detonate(other));
+    other.steam_id = player.steam_id; // as if the player had connected again
+    EXPECT_TRUE(detonate(other));
 }
 
 TEST_F(object_requests, weld_and_cut_drill_rods_by_their_own_lengths)
