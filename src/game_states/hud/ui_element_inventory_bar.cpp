@@ -52,6 +52,13 @@ static bool has_action_mark(const c_item_data& item)
     return has_second_use(item.item);
 }
 
+// Returns how many uses one slot can hold, or 0 if the item has none.
+static int32_t get_capacity(c_item_data::e_item item)
+{
+    const c_item_definition& definition = get_item_definition(item);
+    return std::max(definition.full_count, definition.stack_limit);
+}
+
 static mm_string get_slot_label(const c_item_data& item, int32_t compass_heading)
 {
     constexpr float rope_lengths[] = {40, 1, 2, 4, 8, 16};
@@ -76,9 +83,9 @@ static mm_string get_slot_label(const c_item_data& item, int32_t compass_heading
     case c_item_data::inventory_equipment_transponder:
         return item.uses >= 1 ? "[MOB]" : "";
     default:
-        const int32_t full_count = get_item_definition(item.item).full_count;
-        return full_count > max_pips ? mm_string::from_int(item.uses, "[%d/") + mm_string::from_int(full_count, "%d]")
-                                     : mm_string();
+        const int32_t capacity = get_capacity(item.item);
+        return capacity > max_pips ? mm_string::from_int(item.uses, "[%d/") + mm_string::from_int(capacity, "%d]")
+                                   : mm_string();
     }
 }
 
@@ -146,8 +153,9 @@ void inventory_slot_element::apply_opacity(mm_ui_draw_context& ui, uint8_t opaci
     show(label_back, !label->text.empty());
     show(charge_back, has_charge);
     show(charge_fill, has_charge && item.oxygen > 0, is_draining);
+    const int32_t capacity = get_capacity(item.item);
     for (int32_t i = 0; i < max_pips; ++i)
-        show(pips[i], i < definition.full_count && definition.full_count <= max_pips);
+        show(pips[i], i < capacity && capacity <= max_pips);
 }
 
 void c_ui_element_inventory_bar::init(mm_ui_draw_context& ui)

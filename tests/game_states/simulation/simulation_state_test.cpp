@@ -312,8 +312,9 @@ TEST_F(in_game, inventory_labels_follow_the_item_and_tolerate_any_values)
     {
         int32_t item, uses;
         const char* label;
-    } cases[] = {{35, 12, "[12/17]"}, {19, -1, "[OFF]"}, {19, 3, "[CH:3]"}, {22, 3, "[4.0m]"}, {22, 99, "[40.0m]"},
-                 {16, 0, ""},         {11, 2, ""},       {8, 0, "[007]"},   {500, 1, ""},      {-1, 1, ""}};
+    } cases[] = {{35, 12, "[12/17]"}, {19, -1, "[OFF]"},   {72, 9, "[9/12]"}, {19, 3, "[CH:3]"},
+                 {22, 3, "[4.0m]"},   {22, 99, "[40.0m]"}, {16, 0, ""},       {11, 2, ""},
+                 {8, 0, "[007]"},     {500, 1, ""},        {-1, 1, ""}};
     apply(c_event_logic_to_game_update_inventory_ui_compass{7});
     for (const auto& [item, uses, label] : cases)
     {
