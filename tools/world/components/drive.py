@@ -156,10 +156,12 @@ def make():
     make_screw("large_propeller", "Large Propeller",
                "Pushes a ship, with five times the thrust of a Propeller at the same speed.", 0.7, 5000, 0.015, WATER,
                12, 200, **spray)
-    make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its pitch is set.", 1,
+    make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
+               "pitch is set. At speed it pulls much better than it pushes.", 1,
                2000, 0.008, SINGLE_INPUT, 6, 200, tags="airplane")
     make_screw("tail_rotor", "Tail Rotor", "Keeps a main rotor from turning the helicopter. Put it on the right side "
-               "of the tail, and link a gyro's Stabilized Yaw to its pitch.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120,
+               "of the tail, and link a gyro's Stabilized Yaw to its pitch. If the helicopter still turns slowly, add "
+               "about 0.2 to that signal.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120,
                tags="helicopter")
     make_rotor("large_rotor", "Rotor", "Lifts a helicopter. It also turns it, which a Tail Rotor has to counter.", 3,
                8000, REACTION_TORQUE, 20, 600)
@@ -178,7 +180,8 @@ def make():
                  tags="wings,ailerons,elevators,flaps,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
-    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. If that swings, lower the gyro's roll and pitch.", type=14,
+    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. If that swings, lower the gyro's roll and pitch. If "
+         "it climbs by itself, lower the max throttle.", type=14,
          tags="helicopter,airplane,aircraft,stabilizer,autopilot",
          category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),

@@ -88,7 +88,7 @@ def make():
     make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
                extender_name="linear_module", max_motor_force=5000, max_motor_speed=4, tags="elevator,lift")
-    part("float_block", "Float", "A light block of sealed foam for rafts and fenders.", type=3, category=MECHANICS,
+    part("float_block", "Float", "A light block of sealed foam for rafts, fenders and wings.", type=3, category=MECHANICS,
          tags="buoyancy", mass=0.5, value=6, flags=STRETCHES, mesh=False)
     part("linear_module", "Track Extension", "Lengthens a Linear Track by 25 cm.", type=9, category=MECHANICS, mass=1,
          value=10, flags=STRETCHES_Z)
