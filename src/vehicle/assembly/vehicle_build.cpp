@@ -11,6 +11,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/ground/wheel_advanced.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 #include <unordered_set>
@@ -46,6 +47,22 @@ void drop_saved_transponders(c_scene_emitter_registry& emitters, uint32_t vehicl
             emitters.transponders.push_back(std::move(transponder));
 }
 } // namespace
+
+// Bodies that are joined stand on all their wheels together.
+static void count_wheels(const c_scene_vehicle& vehicle)
+{
+    std::vector<uint32_t> counts(vehicle.body_group_count);
+    for (const bool is_counted : {false, true})
+        for (uint32_t i = 0; i < vehicle.bodies.size(); ++i)
+            for (c_scene_vehicle_component_dynamic_base* component : vehicle.bodies[i]->dynamic_components)
+            {
+                c_scene_vehicle_component_wheel_advanced* const wheel = component->as_wheel_advanced();
+                if (wheel && is_counted)
+                    wheel->wheel_count = counts[vehicle.body_group_index[i]];
+                else if (wheel)
+                    ++counts[vehicle.body_group_index[i]];
+            }
+}
 
 // Each step is finished for all components before the next one starts.
 void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
@@ -105,6 +122,7 @@ void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
         body->link_jet_engine_modules();
         body->build_ladders(world.ladders);
     }
+    count_wheels(*this);
 
     for_each_dynamic_component([&](auto& component) { component.on_vehicle_built(world, reset); });
     if (reset)

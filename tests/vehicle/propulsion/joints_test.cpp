@@ -113,6 +113,45 @@ TEST(multibody, stacked_joints_hold_a_load_on_a_long_arm)
     }
 }
 
+// The wheels' bodies are much lighter than the car, which presses on them.
+TEST(multibody, car_stands_still_on_wheels_below_suspensions)
+{
+    const struct
+    {
+        const char* wheel;
+        int32_t height; // of the car, in blocks
+    } cases[] = {
+        {"wheel_medium", 1}, {"wheel_advanced_3", 1}, {"wheel_advanced_3_sus", 1}, {"wheel_advanced_3_sus", 6}};
+    for (const auto& row : cases)
+    {
+        vehicle_design design;
+        for (const int32_t x : {-4, 4})
+            for (const int32_t z : {-6, 6})
+                design.add("multibody_suspension_b", {x, 3, z});
+        design.fill({-5, 4, -8}, {5, 3 + row.height, 8});
+        for (const int32_t x : {-4, 4})
+            for (const int32_t z : {-6, 6})
+            {
+                design.next_body().add("multibody_suspension_a", {x, 0, z}).fill({x, -1, z}, {x, -1, z});
+                design.add(row.wheel, {x < 0 ? -5 : 5, -1, z}).turn(turned::as_wheel).mirror(x < 0 ? 0 : 2);
+            }
+        propulsion_rig rig;
+        rig.add_ground(10);
+        const c_scene_vehicle& car = rig.spawn(design, {20, 11.2, 0});
+        for (const int32_t x : {-5, 5})
+            for (const int32_t z : {-6, 6})
+                rig.set_input(car, {x, -1, z}, true);
+        rig.tick(600);
+        for (int i = 0; i < 120; ++i)
+        {
+            rig.tick();
+            for (uint32_t body = 0; body < 5; ++body)
+                ASSERT_LT(speed_of(car, body), 0.02f) << row.wheel << " " << row.height;
+        }
+        EXPECT_GT(place_of(car).y - place_of(car, 1).y, 0.5) << "the springs bear it";
+    }
+}
+
 // Drift adds up: a gun turret that creeps by a degree per minute misses.
 TEST(multibody, turret_at_rest_keeps_its_gun_on_the_target)
 {

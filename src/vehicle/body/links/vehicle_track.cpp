@@ -85,8 +85,6 @@ void measure_track(c_vehicle_track& track, float link_length)
 void c_scene_vehicle_body::build_tracks()
 {
     tracks.clear();
-    const auto wheel_count = static_cast<uint32_t>(
-        std::ranges::count_if(dynamic_components, [](auto* component) { return component->as_wheel_advanced(); }));
     std::vector<c_scene_vehicle_component_wheel*> simple_wheels;
     for (c_scene_vehicle_component_base* component : dynamic_components)
         if (auto* const wheel = dynamic_cast<c_scene_vehicle_component_wheel*>(component))
@@ -98,8 +96,6 @@ void c_scene_vehicle_body::build_tracks()
     for (c_scene_vehicle_component_base* component : dynamic_components)
     {
         c_scene_vehicle_component_wheel_advanced* const wheel = component->as_wheel_advanced();
-        if (wheel)
-            wheel->wheel_count = wheel_count;
         if (!wheel || !wheel->is_track_wheel() || !wheel->has_valid_rotation())
             continue;
         const mm_vec3i u = get_signed_axis(*wheel, 0), s = get_signed_axis(*wheel, 1), w = get_signed_axis(*wheel, 2);

@@ -60,7 +60,7 @@ public:
 
     bool axle_horizontal = false; // otherwise the wheel can't roll
     bool track_engaged = false;
-    uint32_t wheel_count = 1; // advanced wheels of the same body
+    uint32_t wheel_count = 1; // advanced wheels of all joined bodies
 
     float contact_distance = 0;  // from the mount to the ground, in the last tick
     float suspension_offset = 0; // of the hub below the mount

@@ -247,6 +247,12 @@ static void set_joint_sound(float step, float min_step, bool& is_moving, float& 
     pitch = clamped(std::abs(step) / 0.1f + 0.3f, 0.0f, 1.0f);
 }
 
+// Returns the mass that a force between two bodies accelerates. A static body has a mass of 0.
+static float get_reduced_mass(float a, float b)
+{
+    return a > 0 && b > 0 ? a * b / (a + b) : max(a, b);
+}
+
 auto c_scene_vehicle_component_multibody::update_slider(mm_physics_scene& physics) -> motor_result
 {
     const float position = joint->get_value();
@@ -259,7 +265,11 @@ auto c_scene_vehicle_component_multibody::update_slider(mm_physics_scene& physic
         drive_piston(physics, step, result);
     else if (has_flag(flag_spring))
     {
-        constexpr float stiffness = 100000, damping = 5000; // N/m, N s/m
+        // The force acts unchanged for a whole tick. A stronger one would make a light half, such as a wheel's, shake.
+        const float halves[] = {body->physics_object->mass, get_secondary_component()->body->physics_object->mass};
+        const float limit = 0.5f * ticks_per_second * get_reduced_mass(halves[0], halves[1]);
+        const float stiffness = min(100000.0f, limit * ticks_per_second); // N/m
+        const float damping = min(5000.0f, limit);                        // N s/m
         const float outward = definition->settings->constraint_axis == 0 ? -get_direction() : get_direction();
         const float compression = get_range() / 2 - position * outward;
         const float force = stiffness * compression - damping * step * outward * ticks_per_second;
