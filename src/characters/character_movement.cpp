@@ -277,7 +277,9 @@ void c_character_movement::walk()
                                                               : c_scene_object_character::normal_speed;
     character.wanted_speed = speed * std::sqrt(vec2_length_squared(direction));
 
-    const mm_vec3 error = character.ground_velocity + level_direction * speed - character.body_velocity;
+    mm_vec3 wanted = level_direction * speed;
+    wanted += character.leash * max(-vec3_dot(wanted, character.leash), 0.0f);
+    const mm_vec3 error = character.ground_velocity + wanted - character.body_velocity;
     const float control = character.is_grounded ? ground_control : direction != mm_vec2() ? character.air_control : 0;
     const float vertical_drag = (water_velocity.y - character.body_velocity.y) * wading_drag * character.submersion;
     const mm_vec3 step = {error.x * control, 0, error.z * control};

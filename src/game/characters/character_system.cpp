@@ -11,6 +11,7 @@
 #include "game/characters/carrying.h"
 #include "game/characters/equipment.h"
 #include "game/characters/following.h"
+#include "game/characters/held_line.h"
 #include "game/characters/local_player.h"
 #include "game/characters/survival.h"
 #include "game/game_logic.h"
@@ -325,6 +326,7 @@ void c_character_system::update_characters(const c_character_context& context)
                                     return count_in_player_sensors(context.scene, character);
                                 update_character(context, character);
                                 update_carry_and_handles(context, character);
+                                update_held_line(context, character);
                                 update_held_equipment(context, character);
                             });
     context.local_player.update_fade(context.logic_to_game);

@@ -46,7 +46,7 @@ static void apply_rope_buoyancy(mm_physics_rope& rope, mm_physics_scene& physics
     const auto is_wet = [&](uint32_t node) { return get_node_submersion(ocean, hulls, rope, node) > 0; };
     if (!is_wet(0) && !is_wet(count - 1))
         return;
-    const mm_vec3 lift = {0, 166.66669f / static_cast<float>(count), 0};
+    const mm_vec3 lift = {0, 166.66669f * min(rope.mass / c_rope::min_mass, 1.0f) / static_cast<float>(count), 0};
     for (uint32_t node = 1; node + 1 < count; ++node)
     {
         if (is_wet(node))

@@ -60,14 +60,17 @@ void c_rope::create_physics(mm_physics_scene& physics, mm_physics_scene_object& 
                             mm_physics_scene_object& body_b, const mm_vec3& local_b, float length)
 {
     constexpr int32_t inner_node_count = 14;
-    constexpr float min_mass = 20, static_mass = 100000;
+    constexpr float static_mass = 100000;
+    constexpr float held_mass = 0.01f; // too light to pull on its ends
     const auto get_mass = [](const mm_physics_scene_object& body)
     { return body.mass < 0.0001f ? static_mass : body.mass; };
     const auto get_velocity = [](const mm_physics_scene_object& body, const mm_vec3d& point)
     { return body.get_point_velocity(vec3_init_from_vec3d(point - mat4d_get_translation(body.transform))); };
 
     // A rope much lighter than the bodies that it joins would stretch under their pull.
-    const float mass = &body_a == &body_b ? min_mass : max(min_mass, 0.1f * min(get_mass(body_a), get_mass(body_b)));
+    const float mass = is_held()            ? held_mass
+                       : &body_a == &body_b ? min_mass
+                                            : max(min_mass, 0.1f * min(get_mass(body_a), get_mass(body_b)));
     const mm_vec3d from = body_a.transform * vec3d_init_from_vec3(local_a);
     const mm_vec3d to = body_b.transform * vec3d_init_from_vec3(local_b);
     rope_length = length;
@@ -536,7 +539,7 @@ void c_scene_ropes::activate_waiting_ropes(mm_physics_scene& physics)
 
 bool c_scene_ropes::release_if_out_of_reach(mm_physics_scene& physics, c_rope& rope)
 {
-    if (!g_is_server || !rope.physics_rope || rope.physics_rope->get_anchor_count() != 2)
+    if (!g_is_server || rope.is_held() || !rope.physics_rope || rope.physics_rope->get_anchor_count() != 2)
         return false;
     mm_vec3d from, to;
     rope.physics_rope->get_anchor_position(from, 0);

@@ -53,12 +53,14 @@ class c_rope
 public:
     static constexpr uint16_t no_peer = 0xFFFF;
     static constexpr float default_max_length = 40; // meters; applies where a length limit is 0
+    static constexpr float min_mass = 20;           // of a rope between two hooks
 
     c_rope();
     ~c_rope();
 
     void serialize(mm_archive& archive);
-    // Builds a straight physics rope between two points, each given in its body's space.
+    // Builds a straight physics rope between two points, each given in its body's space. A held one only shows where
+    // the rope runs: the pull is up to its holder (game/characters/held_line.h).
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_a, const mm_vec3& local_a,
                         mm_physics_scene_object& body_b, const mm_vec3& local_b, float length);
     // Moves the held end to a point in the space of the holder's body.
@@ -170,7 +172,7 @@ private:
     bool activate_rope(mm_physics_scene& physics, c_rope& rope, hook_type& hook_a, hook_type& hook_b);
     void deactivate_rope(mm_physics_scene& physics, uint32_t active_index);
     void release_rope(mm_physics_scene& physics, c_rope& rope);
-    // Releases an active rope whose ends have been moved apart, on the server. Returns whether it did.
+    // Releases an active rope between two hooks that have been moved apart, on the server. Returns whether it did.
     bool release_if_out_of_reach(mm_physics_scene& physics, c_rope& rope);
 
     const c_vehicle_local_container& vehicles;
