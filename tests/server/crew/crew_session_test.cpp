@@ -276,6 +276,48 @@ TEST_F(crew_session_slow, restart_resumes_counters_and_starts_scripts_again)
     EXPECT_THAT(after_restart, testing::Contains(std::pair(saved.first + 1, 1.0f)));
 }
 
+// The script of a player who joins late hasn't seen the button.
+TEST_F(crew_session_slow, joiners_see_the_lamp_that_a_script_has_switched)
+{
+    using e_type = e_microprocessor_component_type;
+    const std::string toggle = microcontroller_xml(
+        e_test_link::on_off, e_test_link::on_off,
+        "<c type='30'><object id='3'><in2 component_id='1'/></object></c>" +
+            program_component(e_type::c_microprocessor_component_lua_script, 4, 3,
+                              "script='function onTick() local press = input.getBool(1) "
+                              "if press and not was then on = not on end was = press output.setBool(1, on) end'") +
+            program_component(e_type::c_microprocessor_component_composite_read_bool, 5, 4),
+        5);
+    simulated_machine& ada = join(10);
+    const uint32_t id = spawn(vehicle_design()
+                                  .add("button_push", {0, 0, 0})
+                                  .add("microprocessor", {4, 0, 0}, "", toggle)
+                                  .add("indicator_lamp", {6, 0, 0})
+                                  .link({0, 0, 0}, {4, 0, 1}, e_logic_node_type::on_off)
+                                  .link({4, 0, 0}, {6, 0, 0}, e_logic_node_type::on_off),
+                              {0, 20, 0});
+    const auto expect_lamp = [&](bool is_on)
+    {
+        for (const bool press : {true, false})
+        {
+            ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, press, mm_vec3(),
+                                                                   !press, mm_string("Lamp"));
+            session.run(20);
+        }
+        session.run(400);
+        for (const auto* machine : {&session.server, session.clients[0].get(), session.clients.back().get()})
+            EXPECT_EQ(get<c_scene_vehicle_component_indicator>(*machine, id, {6, 0, 0}).is_on, is_on)
+                << machine->carrier.account;
+    };
+    expect_lamp(true);
+    join(11);
+    wait_for(id);
+    session.run(400);
+    EXPECT_TRUE(get<c_scene_vehicle_component_indicator>(*session.clients.back(), id, {6, 0, 0}).is_on);
+    expect_lamp(false);
+    expect_lamp(true);
+}
+
 TEST_F(crew_session_slow, player_with_200_looping_scripts_takes_only_the_time_of_their_share)
 {
     vehicle_design design;

@@ -4,6 +4,7 @@
 
 #include "logic/microprocessor/microprocessor_component.h"
 #include "logic/microprocessor/microprocessor_lua_script.h"
+#include "logic/microprocessor/remote_script_output.h"
 
 class c_microprocessor_component_lua_script : public c_microprocessor_component_base
 {
@@ -24,5 +25,7 @@ public:
     uint32_t context_value = 0; // see c_microprocessor_runtime
 
 private:
+    c_vehicle_logic_data_composite local_output; // on a client; what the script puts out there
+    c_remote_script_output remote_output;
     bool is_start_due = false; // the script starts on the first tick, which provides the vehicle's script account
 };
