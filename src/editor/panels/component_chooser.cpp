@@ -131,14 +131,16 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
         grid->remove_child(ui, *heading);
     headings.clear();
 
-    std::vector<std::pair<std::tuple<uint32_t, uint32_t, mm_string>, component_button*>> sorted;
+    // What has exactly the typed name comes first, before all groups.
+    const auto is_named = [&](const component_chooser_item& item) { return item.get_name().to_lower() == filter; };
+    std::vector<std::pair<std::tuple<bool, uint32_t, uint32_t, mm_string>, component_button*>> sorted;
     for (component_button* const button : buttons)
     {
         const component_chooser_item& item = button->item;
         button->is_visible = item.is_available() && item.matches_filter(filter);
         const bool by_name = grouping == e_chooser_grouping::a_to_z;
-        sorted.push_back({{by_name ? 0 : static_cast<uint32_t>(item.get_kind()), by_name ? 0 : item.get_category(),
-                           item.get_name().to_lower()},
+        sorted.push_back({{!is_named(item), by_name ? 0 : static_cast<uint32_t>(item.get_kind()),
+                           by_name ? 0 : item.get_category(), item.get_name().to_lower()},
                           button});
     }
     std::ranges::stable_sort(
@@ -170,7 +172,8 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
         if (!button->is_visible)
             continue;
         const component_chooser_item& item = button->item;
-        const mm_string group = grouping == e_chooser_grouping::category ? item.get_category_name()
+        const mm_string group = is_named(item)                             ? mm_string()
+                                : grouping == e_chooser_grouping::category ? item.get_category_name()
                                 : grouping == e_chooser_grouping::a_to_z
                                     ? mm_string(get_first_character(item.get_name().view()))
                                     : mm_string();

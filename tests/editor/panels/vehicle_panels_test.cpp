@@ -230,6 +230,23 @@ TEST_F(vehicle_panels, chooser_filters_groups_and_fills_the_hotbar)
     EXPECT_TRUE(editor.placement.definition->name == "01_block");
 }
 
+TEST_F(vehicle_panels, chooser_shows_the_part_with_exactly_the_typed_name_first)
+{
+    c_ui_component_chooser& chooser = *panels->panel->chooser;
+    click_id(panel_action_toggle_inventory_and_place);
+    type("Winch");
+    for (const e_chooser_grouping grouping :
+         {e_chooser_grouping::none, e_chooser_grouping::category, e_chooser_grouping::a_to_z})
+    {
+        chooser.grouping = grouping;
+        chooser.refresh(ui);
+        const auto first = std::ranges::find_if(chooser.buttons, &c_ui_component_chooser::component_button::is_visible);
+        EXPECT_TRUE((*first)->item.get_name() == "Winch") << (*first)->item.get_name().c_str();
+        EXPECT_TRUE(find_button("Large Rope Winch"));
+        EXPECT_EQ(chooser.headings.size() > 1, grouping != e_chooser_grouping::none);
+    }
+}
+
 TEST_F(vehicle_panels, a_click_on_a_part_switches_to_the_place_tool)
 {
     editor.set_tool(e_editor_tool::erase);
