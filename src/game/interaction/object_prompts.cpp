@@ -188,7 +188,7 @@ void c_prompt_composer::offer_release(c_scene_object& carried)
         context.scene.dynamics->find_object(character.record->attach_state.carrying_object.scene_object_id);
     if (!record)
         return;
-    text = both_keys + word(e_text::release) + " ";
+    text += both_keys + word(e_text::release) + " ";
     if (carried.as_creature())
         text += get_name(*carried.as_creature());
     else

@@ -55,8 +55,15 @@ void c_prompt_composer::compose()
         describe_component(*component);
     else if (can_act && object)
         describe_object(*object);
-    const bool has_target = (component && component->as_dynamic()) || (can_act && object);
-    if (character.carried_object && !has_target && text.empty() && shows_hints)
+    if (!character.carried_object || !text.empty() || !shows_hints)
+        return;
+    // Nobody climbs or sits down with a load. The keys release it there, as they do where there is nothing to use.
+    const bool needs_free_hands = component && (component->as_ladder() || component->as_seat());
+    if (needs_free_hands)
+        text = component->as_dynamic()->get_tooltip_name(state.target_point) + "\n";
+    else if (object && object->as_ladder())
+        text = word(e_text::ladder) + "\n";
+    if (needs_free_hands || !((component && component->as_dynamic()) || (can_act && object)))
         offer_release(*character.carried_object);
 }
 

@@ -46,8 +46,10 @@ TEST_F(carrying_slow, a_crate_goes_with_its_carrier_and_flies_when_thrown)
     EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_object);
     EXPECT_TRUE(player.tooltip.hands_busy);
     EXPECT_TRUE(player.look_at(own(ada).get_position() + mm_vec3d{0, 2, 5}).starts_with(player.keys + "Release "));
-    build(vehicle_design().fill({8, 0, 0}, {9, 0, 1}));
+    build(vehicle_design().fill({8, 0, 0}, {9, 0, 1}).add("seat", {4, 0, 0}));
     EXPECT_TRUE(look_at({8, 0, 0}).starts_with(player.keys + "Release ")) << "at a plain block";
+    EXPECT_TRUE(look_at({4, 0, 0}).starts_with("Pilot Seat\n" + player.keys + "Release "))
+        << player.tooltip.text.c_str();
     walk(origin + mm_vec3d{0, 0.8, 8});
     for (simulated_machine* const machine : machines)
         EXPECT_LT(vec3d_distance(position_on(*machine), own(ada).get_position()), 3);
