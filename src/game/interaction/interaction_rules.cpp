@@ -8,6 +8,8 @@
 #include "scene/objects/area_objects.h"
 #include "serialisation/characters/item_definition.h"
 #include "tiles/pseudo_data_tile.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -114,6 +116,15 @@ bool is_short_enough_to_detach(const c_rope& rope)
         return false;
     const auto& nodes = rope.physics_rope->nodes;
     return vec3d_distance(nodes[0].position, nodes[nodes.size() - 1].position) < c_rope::default_max_length;
+}
+
+const char* find_editing_obstacle(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& zone)
+{
+    if (vehicle.has_occupant())
+        return "The vehicle can't be edited while somebody uses its seats or ladders.";
+    const mm_vec3 size = voxel_to_position(vehicle.voxel_max - vehicle.voxel_min);
+    const bool fits = size.x < zone.size.x && size.y < zone.size.y && size.z < zone.size.z;
+    return fits ? nullptr : "The vehicle is too large for this workbench.";
 }
 
 bool needs_purchase(const c_pseudo_data_tile& tile, const c_scene_object_interactable& interactable)

@@ -7,7 +7,9 @@
 class c_pseudo_data_tile;
 class c_rope;
 class c_scene_object_creature;
+class c_scene_object_edit_grid;
 class c_scene_object_interactable;
+class c_scene_vehicle;
 class c_scene_vehicle_component_base;
 class c_scene_vehicle_component_inventory;
 class c_scene_vehicle_component_seat;
@@ -50,3 +52,6 @@ bool is_short_enough_to_detach(const c_rope& rope);
 
 // Returns whether the tile has to be bought before the interactable can be used.
 bool needs_purchase(const c_pseudo_data_tile& tile, const c_scene_object_interactable& interactable);
+
+// Returns why the zone's workbench can't take the vehicle, or null.
+const char* find_editing_obstacle(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& zone);

@@ -125,6 +125,7 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
     const mm_vec3d half_size = vec3d_init_from_vec3(zone.size / 2);
     const mm_oriented_box box = {zone.transform, {-half_size, half_size}};
     uint32_t editable_count = 0;
+    const char* obstacle = nullptr;
     bool is_blocked = false;
     for (const auto& entry : context.scene.local_vehicles->entries)
     {
@@ -133,7 +134,8 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
         const mm_vec3d& position = entry->vehicle->transform.columns[3].xyz;
         if (!oriented_box_contains_point(position.x, position.y, position.z, box))
             continue;
-        editable_count += entry->is_editable && (zone.is_static || !entry->vehicle->is_static);
+        if (entry->is_editable && (zone.is_static || !entry->vehicle->is_static) && ++editable_count == 1)
+            obstacle = find_editing_obstacle(*entry->vehicle, zone);
         is_blocked |= zone.is_static && !entry->vehicle->is_static;
     }
 
@@ -143,8 +145,9 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
         refuse("\n" + refusal);
     else if (is_blocked)
         refuse_zone(e_text::remove_vehicle_from_zone);
-    else if (editable_count == 0)
-        text += "\n" + word(zone.is_static ? e_text::create_structure : e_text::create_vehicle);
+    else if (editable_count == 0 || (editable_count == 1 && obstacle)) // The editor opens without such a vehicle.
+        text += "\n" + word(zone.is_static ? e_text::create_structure : e_text::create_vehicle) +
+                (obstacle ? mm_string("\n") + obstacle : "");
     else if (editable_count == 1)
         text += "\n" + word(zone.is_static ? e_text::edit_structure_in_zone : e_text::edit_vehicle_in_zone);
     else

@@ -71,24 +71,14 @@ std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_sc
     return found;
 }
 
-bool fits_on(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& grid)
-{
-    const mm_vec3 size = voxel_to_position(vehicle.voxel_max - vehicle.voxel_min);
-    return size.x < grid.size.x && size.y < grid.size.y && size.z < grid.size.z;
-}
-
 // Returns whether the workbench can take the vehicle. If not, the sender reads the reason.
 bool can_take(mm_network_peer& sender, const c_scene_vehicle& vehicle, const c_workbench& workbench)
 {
-    const bool is_occupied = vehicle.has_occupant();
-    if (!is_occupied && fits_on(vehicle, *workbench.grid))
-        return true;
-    sender.send<c_server_to_client_event_add_hud_notification>(
-        get_localized_text(e_text::warning),
-        is_occupied ? "The vehicle can't be edited while somebody uses its seats or ladders."
-                    : "The vehicle is too large for this workbench.",
-        notification_warning);
-    return false;
+    const char* const obstacle = find_editing_obstacle(vehicle, *workbench.grid);
+    if (obstacle)
+        sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), obstacle,
+                                                                   notification_warning);
+    return !obstacle;
 }
 
 const c_scene_object_interactable* find_workbench_terminal(const c_workbench& workbench)

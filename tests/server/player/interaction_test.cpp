@@ -557,6 +557,36 @@ TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbenc
     EXPECT_EQ(seen.game_data->currency, balance);
 }
 
+TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_can_take)
+{
+    constexpr mm_vec3i seat = {0, 1, 0};
+    session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
+    ada.ask<c_client_to_server_request_purchase_island>(tile.index.x, tile.index.y, false);
+    ASSERT_TRUE(session.run_until([&] { return tile.is_purchased; }, 100));
+    c_scene_object& workbench = *tile.get_definition()->find_object_by_id("workbench");
+    const c_scene_object_edit_grid& zone = *workbench.as_interactable()->target_object->as_edit_grid();
+    const auto read_prompt = [&]
+    {
+        ada.ask<c_client_to_server_request_teleport>(workbench.get_position() + mm_vec3d{-1, 0.5, 1.5});
+        session.run(90);
+        return player.look_at(workbench.get_position());
+    };
+
+    const uint32_t raft =
+        session.place_vehicle(zone.transform, vehicle_design().fill({-4, 0, -4}, {4, 0, 4}).add("seat", seat).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(raft));
+    EXPECT_EQ(read_prompt(), player.keys + "Workbench\nEdit Vehicle in Zone");
+    const uint32_t survivor = session.server.application.scene->dynamics
+                                  ->spawn_character(make_rigid_transform(zone.get_position() + mm_vec3d{0, 2, 0}, {}),
+                                                    e_char_type::npc, 0, 1, {})
+                                  .id;
+    ASSERT_TRUE(session.run_until([&] { return seen.dynamics->find_character(survivor) != nullptr; }, 2000));
+    EXPECT_TRUE(session.server.application.simulation->game_logic.script_operators.set_seated(
+        session.network, survivor, {.vehicle_id = raft, .voxel = seat}));
+    EXPECT_EQ(read_prompt(), player.keys + "Workbench\nCreate Vehicle\nThe vehicle can't be edited while somebody uses "
+                                           "its seats or ladders.");
+}
+
 TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
 {
     constexpr mm_vec3i harness = {0, 0, 0};
