@@ -254,12 +254,15 @@ bool c_vehicle_spawner::take_place(const mm_oriented_box& area, uint32_t vehicle
     return true;
 }
 
-void report_refused_vehicle(const mm_network_peer& sender, const char* reason)
+void report_refused_vehicle(mm_network_peer& sender, const char* reason)
 {
     log_refused_vehicle(sender.peer_id, sender.name, reason);
+    sender.send<c_server_to_client_event_add_hud_notification>(
+        get_localized_text(e_text::warning), mm_string("The vehicle can't be spawned: ") + reason + ".",
+        notification_warning);
 }
 
-void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, const mm_network_peer& sender,
+void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, mm_network_peer& sender,
                                 c_network_message_client_to_server_request_spawn_vehicle&& message)
 {
     std::deque<order_ptr>& waiting = orders[sender.steam_id];
@@ -369,12 +372,11 @@ void c_vehicle_spawner::end(const order& spawn, const char* refusal)
 {
     if (refusal)
     {
-        log_refused_vehicle(spawn.peer_id, spawn.player_name, refusal);
         mm_network_peer* const player = spawn.network.find_joined_peer(spawn.peer_id);
         if (player && player->steam_id == spawn.account) // or the player has left, and another one has the id
-            player->send<c_server_to_client_event_add_hud_notification>(
-                get_localized_text(e_text::warning), mm_string("The vehicle can't be spawned: ") + refusal + ".",
-                notification_warning);
+            report_refused_vehicle(*player, refusal);
+        else
+            log_refused_vehicle(spawn.peer_id, spawn.player_name, refusal);
     }
     const auto waiting = orders.find(spawn.account);
     waiting->second.pop_front();

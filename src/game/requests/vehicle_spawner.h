@@ -29,7 +29,7 @@ public:
 
     explicit c_vehicle_spawner(c_scene& scene) : scene(scene) {}
 
-    void request(mm_file_system& files, mm_network_api& network, const mm_network_peer& sender,
+    void request(mm_file_system& files, mm_network_api& network, mm_network_peer& sender,
                  c_network_message_client_to_server_request_spawn_vehicle&& message);
 
     // Returns whether a vehicle may be put there, and then keeps the place for it. Players don't see for some seconds
@@ -61,4 +61,4 @@ private:
 
 // Returns the box of the vehicle's voxels if its voxel (0, 0, 0) is at the transform.
 mm_oriented_box get_vehicle_area(const c_scene_vehicle& vehicle, const mm_mat4d& transform);
-void report_refused_vehicle(const mm_network_peer& sender, const char* reason); // logs only; the player gets no reply
+void report_refused_vehicle(mm_network_peer& sender, const char* reason); // in the log and to the player
