@@ -263,10 +263,10 @@ static const char* get_disconnect_text(e_disconnect_reason reason)
     {
     case e_disconnect_reason::not_accepted:
         return "Failed to connect to server.\n\n"
+               "- Check that the server is running, and that its address and port are right\n"
                "- Make sure Tidewright is not being blocked by your PC's firewall, or the host's firewall\n"
-               "- Check that you and the host are both connected to Steam and are not in offline mode\n"
-               "- You may also try forwarding the Steam P2P ports (UDP 3478, 4379, 4380) on the host's PC (check "
-               "online for instructions on how to forward ports for your specific router)";
+               "- The host's router must forward the server's port (UDP) to the host's PC\n"
+               "- You and the host need the same version of the game";
     case e_disconnect_reason::link_timeout:
         return "Network timeout";
     case e_disconnect_reason::by_server:
