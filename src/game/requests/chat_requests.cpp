@@ -152,8 +152,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     request.message.split(" ", command.words);
     if (act_on_player(command) || save(command) || reload_scripts(command))
         return;
-    scripts.call_on_custom_command(request.message, sender.peer_id, sender.is_admin, sender.is_authorized);
+    const bool is_used =
+        scripts.call_on_custom_command(request.message, sender.peer_id, sender.is_admin, sender.is_authorized);
     if (!sender.is_admin &&
         (acts_on_player(command) || command.words[0] == "?save" || command.is("?reload_scripts", 1)))
         command.answer("You aren't an administrator of this server.");
+    else if (!is_used)
+        command.answer("No addon has answered \"" + std::string(command.words[0].c_str()) + "\".");
 }

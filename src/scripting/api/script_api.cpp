@@ -62,6 +62,7 @@ static int property_slider(lua_State* lua)
 // Checks the number of arguments and calls a function of the table "server".
 template <int (*function)(const c_script_call&), int... counts> static int call_server_function(lua_State* lua)
 {
+    ++static_cast<c_playlist_lua_script&>(c_lua_script::get_script(lua)).server_calls;
     const c_script_call call(lua);
     if (((counts != any_argument_count && counts != call.count) && ...))
         raise_script_error(lua, "Wrong number of args");

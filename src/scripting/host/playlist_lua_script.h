@@ -63,6 +63,7 @@ public:
     int32_t addon_count = 1;  // the number of scripts in the host
     int32_t addon_index = -1; // this one's position among them
     uint64_t last_tick_ns = 0;
+    uint64_t server_calls = 0; // of functions of the table "server"
 
     // Processor time of one call into the script, including the callbacks that it causes.
     uint32_t busy_call_ms = 15;        // many longer calls slow the world and are logged

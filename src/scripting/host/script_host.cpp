@@ -185,12 +185,21 @@ void c_playlist_script_host::serialize(mm_archive& archive)
 
 // ---- Players ----
 
-void c_playlist_script_host::call_on_custom_command(const mm_string& message, uint16_t peer_id, bool is_admin,
+bool c_playlist_script_host::call_on_custom_command(const mm_string& message, uint16_t peer_id, bool is_admin,
                                                     bool is_auth)
 {
+    const auto count_server_calls = [&]
+    {
+        uint64_t count = 0;
+        for (const auto& instance : scripts)
+            count += instance->script.server_calls;
+        return count;
+    };
+    const uint64_t earlier_calls = count_server_calls();
     mm_ring_queue<mm_string> words;
     message.split(" ", words);
     call_all("onCustomCommand", message, peer_or_none(peer_id), is_admin, is_auth, words);
+    return count_server_calls() != earlier_calls;
 }
 
 void c_playlist_script_host::call_on_chat_message(uint16_t peer_id, const mm_string& sender_name,

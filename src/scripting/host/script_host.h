@@ -102,7 +102,8 @@ public:
 
     // ---- Players ----
 
-    void call_on_custom_command(const mm_string& message, uint16_t peer_id, bool is_admin, bool is_auth);
+    // Returns whether a script has called a function of the table "server" for it.
+    bool call_on_custom_command(const mm_string& message, uint16_t peer_id, bool is_admin, bool is_auth);
     void call_on_chat_message(uint16_t peer_id, const mm_string& sender_name, const mm_string& message);
     void call_on_player_join(const mm_network_peer& peer);
     void call_on_player_leave(const mm_network_peer& peer);

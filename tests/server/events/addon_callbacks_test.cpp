@@ -1,3 +1,4 @@
+#include "network/events/session_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
@@ -39,6 +40,23 @@ TEST_F(addon_callbacks, deliver_chat_and_custom_commands)
     EXPECT_THAT(addon.take_calls(),
                 ElementsAre("onChatMessage 1 Player 1 hello", "onCustomCommand ?save 1 false false ?save",
                             "onCustomCommand ?kicks 9 1 true false ?kicks 9"));
+}
+
+TEST_F(addon_callbacks, players_read_that_no_addon_has_answered_their_command)
+{
+    const test_addon answering(*scene.scripts, R"lua(
+        function onCustomCommand(message, peer, is_admin, is_auth, command)
+            if command == "?depth" then server.getPlayers() end
+        end)lua");
+    answering.script.context.application_data = &server.application_data;
+    for (const auto& [message, answer] : {std::pair{"?depth 1", ""}, {"?dept 1", "No addon has answered \"?dept\"."}})
+    {
+        say(message);
+        std::string lines;
+        for (const auto& line : take<c_server_to_client_event_chat_message>(player))
+            lines += line.message.c_str();
+        EXPECT_EQ(lines, answer);
+    }
 }
 
 TEST_F(addon_callbacks, report_player_death_and_respawn)

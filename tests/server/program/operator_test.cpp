@@ -109,10 +109,13 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
     EXPECT_THAT(server.program->output(),
                 ContainsRegex("[0-9]+-[0-9]+-[0-9]+ [0-9]+:[0-9]+:[0-9]+ Admitted peer 1, account " +
                               std::to_string(ada.id) + ", address 127.0.0.1: Ada"));
-    const std::pair<const char*, const char*> answers[] = {
-        {"?kick Bob", "?kick needs a player's number"},       {"?ban Ann Lee", "?ban needs a player's number"},
-        {"?add_admin", "?add_admin needs a player's number"}, {"?add_auth 99", "No player has the number 99."},
-        {"?kick 1", "Administrators can't be removed"},       {"?save first day", "can't have spaces"}};
+    const std::pair<const char*, const char*> answers[] = {{"?kick Bob", "?kick needs a player's number"},
+                                                           {"?ban Ann Lee", "?ban needs a player's number"},
+                                                           {"?add_admin", "?add_admin needs a player's number"},
+                                                           {"?add_auth 99", "No player has the number 99."},
+                                                           {"?kick 1", "Administrators can't be removed"},
+                                                           {"?save first day", "can't have spaces"},
+                                                           {"?hlep", "No addon has answered"}};
     for (const auto& [command, answer] : answers)
     {
         admin->say(std::string("say ") + command);
