@@ -503,6 +503,9 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
         << "the survivor walks home";
 
     run("command('?rescue')");
+    const std::string reward = test_addon::evaluate(mission.script, "g_savedata.mission.reward");
+    EXPECT_NEAR(std::stod(reward), 2000 + 5000 * 1800 / 36000, 50) << "half a minute instead of ten after the last one";
+    EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.c_str(), HasSubstr("$" + reward));
     ASSERT_TRUE(wait_for("not exists(getVehiclePos(boat))")) << "the first boat makes room for the next one";
     test_addon::evaluate(mission.script, "rawset(g_savedata.mission, 'posts', nil)"); // as in earlier versions
     test_addon::evaluate(mission.script, "onCreate(false)");

@@ -1,6 +1,7 @@
 -- A rescue mission: bring a survivor from the sea to the boat yard. It starts every ten minutes of play, or when a
 -- player types "?rescue".
 local REWARD = 7000
+local EARLY_REWARD = 2000 -- right after a rescue that was paid
 local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE, SERVER = -1, 0 -- as peers
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
@@ -99,8 +100,12 @@ local function start_mission()
         server.despawnVehicle(g_savedata.mission.boat, true) -- the one that is there will do
         g_savedata.mission.boat = nil
     end
+    -- Typing "?rescue" pays no more for each minute than waiting does.
+    local reward = math.floor(REWARD - (REWARD - EARLY_REWARD) * (g_savedata.rest or 0) / PAUSE)
+    g_savedata.mission.reward = reward
     show_marker(EVERYONE)
-    server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map.", 0)
+    server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map." ..
+        (reward < REWARD and " So soon after the last rescue, this one pays $" .. reward .. "." or ""), 0)
 end
 
 -- Pays the players, also in research points where components have to be researched. Returns what to tell them.
@@ -121,6 +126,7 @@ local function end_mission(title, text, is_saved)
     if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     g_savedata.mission = nil
     g_savedata.countdown = PAUSE
+    if is_saved then g_savedata.rest = PAUSE end -- ticks until a rescue pays in full again
 end
 
 function onSpawnAddonComponent(id, name, kind, addon_index)
@@ -155,8 +161,10 @@ function onTick()
     ticks = ticks + 1
     if ticks % 600 == 0 then tidy_up() end
     local mission = g_savedata.mission
+    local passed = #server.getPlayers() > 1 and 1 or 0
+    g_savedata.rest = math.max((g_savedata.rest or 0) - passed, 0)
     if not mission then
-        if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
+        g_savedata.countdown = g_savedata.countdown - passed
         if g_savedata.countdown <= 0 then start_mission() end
         return
     end
@@ -166,6 +174,6 @@ function onTick()
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(yard.x, yard.y, yard.z)) < 20 then
-        end_mission("Survivor rescued", pay(REWARD), true)
+        end_mission("Survivor rescued", pay(mission.reward or REWARD), true) -- an earlier version's has none
     end
 end
