@@ -317,7 +317,7 @@ void c_scene_vehicle_component_connector::build_property_panel(c_property_rows& 
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
     if (get_connector_type() == e_connector_type::ordinance)
-        rows.add_dropdown("Ordinance", &ordinance_type,
+        rows.add_dropdown("Ordnance", &ordinance_type,
                           {{1, "Utility"},
                            {2, "Fuel"},
                            {3, "Unguided bomb"},
