@@ -188,10 +188,11 @@ void c_ui_microprocessor_editor_panel::show_screen(mm_ui_draw_context& ui, e_mic
 }
 
 void c_ui_microprocessor_editor_panel::set_enabled(mm_ui_draw_context& ui, e_microprocessor_action action,
-                                                   bool is_enabled)
+                                                   bool is_enabled, const char* reason)
 {
     c_ui_label_button& button = *buttons.at(action);
-    button.button->set_enabled(ui, is_enabled);
+    reason ? button.button->set_obstacle(ui, is_enabled ? nullptr : reason)
+           : button.button->set_enabled(ui, is_enabled);
     button.label->set_color(ui, is_enabled ? ui_color::light : ui_color::muted);
 }
 

@@ -33,7 +33,9 @@ public:
     ~c_ui_microprocessor_editor_panel() override;
 
     void show_screen(mm_ui_draw_context& ui, e_microprocessor_screen screen);
-    void set_enabled(mm_ui_draw_context& ui, e_microprocessor_action action, bool is_enabled); // For toolbar buttons.
+    // For toolbar buttons. The reason is shown while the button is disabled.
+    void set_enabled(mm_ui_draw_context& ui, e_microprocessor_action action, bool is_enabled,
+                     const char* reason = nullptr);
     void show_message(mm_ui_draw_context& ui, const mm_string& title, const mm_string& text);
     void hide_message();
     void refresh_files(mm_ui_draw_context& ui);

@@ -73,7 +73,8 @@ void c_microprocessor_editor::update(uint32_t now_ms)
 
     panel->set_enabled(context, mc_action_undo, graph.can_undo() && !dragged);
     panel->set_enabled(context, mc_action_redo, graph.can_redo() && !dragged);
-    panel->set_enabled(context, mc_action_request_update, is_editing_placed);
+    panel->set_enabled(context, mc_action_request_update, is_editing_placed,
+                       "Select a microcontroller of the vehicle first, and edit that.");
     panel->set_enabled(context, mc_action_copy, !graph.selection.empty());
     panel->set_enabled(context, mc_action_cut, !graph.selection.empty());
     panel->set_enabled(context, mc_action_paste, graph.can_paste());

@@ -286,12 +286,16 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
     c_ui_element_composite_ext::update(ui);
     const c_game_mode_settings& mode = get_game_mode_settings();
     const bool has_authority = g_is_server || is_administrator, may_change = has_authority || !mode.host_lock;
+    const char* const lock = may_change ? nullptr : "An administrator has locked the settings.";
     for (const auto& [setting, checkbox] : rules)
     {
         // No request changes whether all components are unlocked, so a tick on a client would have no effect.
-        checkbox->set_enabled(ui, setting == &mode.unlock_all_components ? g_is_server
-                                  : setting == &mode.host_lock           ? has_authority
-                                                                         : may_change);
+        const char* obstacle = lock;
+        if (setting == &mode.unlock_all_components && !g_is_server)
+            obstacle = "This was chosen for the new world. Now only addons can change it.";
+        else if (setting == &mode.host_lock && !has_authority)
+            obstacle = "Only administrators can lock the settings.";
+        checkbox->set_obstacle(ui, obstacle);
         checkbox->ticked = *setting;
     }
     for (mm_ui_element* part : weapon_parts)
@@ -299,7 +303,7 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
     for (c_ui_element_text_icon_button* button : buttons)
     {
         const bool is_wave = button == hazard_pairs[0][0] || button == hazard_pairs[1][0];
-        button->set_enabled(ui, may_change && (can_start_wave || !is_wave));
+        button->set_obstacle(ui, lock || can_start_wave || !is_wave ? lock : "Another wave is still on its way.");
     }
     update_override<c_client_to_server_request_set_time_of_day_stepping>(ui, time_override, mode.override_time,
                                                                          may_change);

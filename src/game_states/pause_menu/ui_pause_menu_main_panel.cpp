@@ -106,7 +106,7 @@ void c_ui_pause_menu_main_panel::add_links(mm_ui_draw_context& ui)
         auto& link = link_column->add<c_ui_element_text_icon_button>(
             ui, {0, -link_column->size.y}, {column_width, ui_size::button}, e_ui_anchor::top_left,
             get_localized_text(entry.text_id), entry.icon_name, entry.action);
-        link.set_enabled(ui, false); // There are no web pages to link to.
+        link.set_obstacle(ui, "There is no web page for this yet.");
         link_column->size.y += link.size.y;
         fading_parts.push_back(&link);
     }
@@ -124,12 +124,12 @@ void c_ui_pause_menu_main_panel::set_content_opacity(mm_ui_draw_context& ui, uin
         part->set_visible(ui, content_opacity);
 }
 
-void c_ui_pause_menu_main_panel::set_available(mm_ui_draw_context& ui, e_pause_menu_action action, bool is_available)
+void c_ui_pause_menu_main_panel::set_obstacle(mm_ui_draw_context& ui, e_pause_menu_action action, const char* reason)
 {
     for (c_ui_element_point_button* const button : buttons)
     {
         if (button->click_action == action)
-            button->set_enabled(ui, is_available);
+            button->set_obstacle(ui, reason);
     }
 }
 

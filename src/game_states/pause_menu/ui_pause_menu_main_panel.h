@@ -18,8 +18,8 @@ public:
 
     using c_ui_element_view_container::c_ui_element_view_container;
 
-    // Enables the button that posts the action.
-    void set_available(mm_ui_draw_context& ui, e_pause_menu_action action, bool is_available);
+    // Disables the entry and shows the reason. Null enables it.
+    void set_obstacle(mm_ui_draw_context& ui, e_pause_menu_action action, const char* reason);
 
     void set_audio_volumes(mm_ui_draw_context& ui, const c_volumes& volumes);
     bool take_moved_volumes(c_volumes& volumes) const; // Copies changed sliders into `volumes`; false if none changed.

@@ -149,14 +149,27 @@ void c_menu_controller::refresh_pause_menu_entries(const mm_network_api& network
 {
     const bool has_addon_editor =
         application.game_states->states[static_cast<uint32_t>(e_game_state::mission_editor)] != nullptr;
-    const std::pair<e_pause_menu_action, bool> entries[] = {
-        {pause_action_save, g_is_server}, // a client has only part of the world
-        {pause_action_load, g_is_server},
-        {pause_action_photo_mode, can_enter_photo_mode()},
-        {pause_action_custom_menu, can_open_creative_menu()},
-        {pause_action_addon_editor, has_addon_editor && can_open_creative_menu_as_host(network)}};
-    for (const auto& [action, is_available] : entries)
-        pause_menu->main_panel->set_available(ui->context, action, is_available);
+    const c_game_mode_settings& rules = get_game_mode_settings();
+    const auto get_obstacle = [&](bool is_available, bool is_allowed, const char* prohibition)
+    {
+        return is_available                                        ? nullptr
+               : !is_allowed                                       ? prohibition
+               : is_editor(application.game_states->current_index) ? "Leave the editor first."
+                                                                   : "Your character must be in the world and alive.";
+    };
+    const std::pair<e_pause_menu_action, const char*> entries[] = {
+        {pause_action_save, // A client has only part of the world.
+         get_obstacle(g_is_server, false, "The server saves the world by itself.")},
+        {pause_action_load, get_obstacle(g_is_server, false, "Only the host of a session can load a world.")},
+        {pause_action_photo_mode,
+         get_obstacle(can_enter_photo_mode(), rules.photo_mode, "The rules of this world forbid it.")},
+        {pause_action_custom_menu, get_obstacle(can_open_creative_menu(), rules.creative_menu,
+                                                "The rules of this world forbid it (settings_menu).")},
+        {pause_action_addon_editor, get_obstacle(has_addon_editor && can_open_creative_menu_as_host(network),
+                                                 has_addon_editor && g_is_server && rules.creative_menu,
+                                                 "Only the host of a session can edit addons.")}};
+    for (const auto& [action, obstacle] : entries)
+        pause_menu->main_panel->set_obstacle(ui->context, action, obstacle);
 }
 
 // ---- Opening and closing ----

@@ -322,10 +322,12 @@ void c_ui_vehicle_editor_panel::mark(mm_ui_draw_context& ui, uint32_t action, bo
             button->second->apply_colors(ui);
 }
 
-void c_ui_vehicle_editor_panel::set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled)
+void c_ui_vehicle_editor_panel::set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled,
+                                            const char* reason)
 {
     for (auto [button, end] = buttons.equal_range(action); button != end; ++button)
-        button->second->set_enabled(ui, is_enabled);
+        reason ? button->second->set_obstacle(ui, is_enabled ? nullptr : reason)
+               : button->second->set_enabled(ui, is_enabled);
 }
 
 void c_ui_vehicle_editor_panel::show_plane(mm_ui_draw_context& ui, uint32_t action, const char* icon, uint32_t mode)
@@ -372,8 +374,9 @@ void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)
     set_enabled(ui, id(e_editor_action::undo), history.can_undo());
     set_enabled(ui, id(e_editor_action::redo), history.can_redo());
     set_enabled(ui, tool_action(2), !editor.document.edit_grid.is_static);
-    set_enabled(ui, id(e_editor_action::grid_drop_links), !editor.grid.external_links.empty());
-    set_enabled(ui, panel_action_paint_mode_popup, tool == paint);
+    set_enabled(ui, id(e_editor_action::grid_drop_links), !editor.grid.external_links.empty(),
+                "The selection has no such links.");
+    set_enabled(ui, panel_action_paint_mode_popup, tool == paint, "Choose the paint tool first.");
     mark(ui, id(e_editor_action::grid_move), !editor.grid.is_resizing);
     mark(ui, id(e_editor_action::grid_resize), editor.grid.is_resizing);
 }

@@ -82,7 +82,8 @@ private:
     void add_paint_popups(mm_ui_draw_context& ui);
     void add_logic_column(mm_ui_draw_context& ui);
     void mark(mm_ui_draw_context& ui, uint32_t action, bool is_on); // Shows a button as switched on.
-    void set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled);
+    // The reason is shown while the control is disabled. It needs a tooltip with only a title.
+    void set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled, const char* reason = nullptr);
     void show_plane(mm_ui_draw_context& ui, uint32_t action, const char* icon, uint32_t mode);
     void set_caption(mm_ui_draw_context& ui, uint32_t action, uint32_t mode);
     void show_tool(mm_ui_draw_context& ui);

@@ -330,6 +330,23 @@ void c_ui_map_research_view::show_pictures()
         description_picture->external_texture = find_picture ? find_picture(*selected->definition) : nullptr;
 }
 
+// Returns why the selected research can't begin, or null.
+const char* c_ui_map_research_view::find_obstacle() const
+{
+    if (!selected)
+        return "Select a technology first.";
+    if (active)
+        return "A technology is being researched.";
+    if (!is_technology(*selected))
+        return "Select the technology that unlocks this component.";
+    if (selected->state == e_research_node_state::researched)
+        return "This is researched already.";
+    if (selected->state != e_research_node_state::available)
+        return "Research the technology before it first.";
+    return static_cast<uint32_t>(selected->cost) > available_research_points ? "There aren't enough research points."
+                                                                             : nullptr;
+}
+
 void c_ui_map_research_view::update(mm_ui_draw_context& ui)
 {
     if (described != selected)
@@ -337,8 +354,7 @@ void c_ui_map_research_view::update(mm_ui_draw_context& ui)
     if (is_open())
         show_pictures();
     const bool is_affordable = selected && static_cast<uint32_t>(selected->cost) <= available_research_points;
-    begin_button->set_enabled(ui, !active && is_affordable && is_technology(*selected) &&
-                                      selected->state == e_research_node_state::available);
+    begin_button->set_obstacle(ui, find_obstacle());
     const uint32_t total = active ? active->ticks : 0, done = std::min(active_ticks, total);
     timer_text->set_text(ui, active ? format_duration_ticks(static_cast<int32_t>(total - done)) : mm_string());
     progress_bar->fraction = total == 0 ? 0 : static_cast<float>(done) / static_cast<float>(total);

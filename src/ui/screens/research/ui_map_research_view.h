@@ -61,6 +61,7 @@ private:
     void add_unlocks(mm_ui_draw_context& ui, float width);
     void add_path(mm_ui_draw_context& ui, float width);
     void show_pictures();
+    const char* find_obstacle() const;
 
     const uint32_t begin_action;
     const c_research_node* selected = nullptr;

@@ -450,10 +450,12 @@ void c_ui_main_menu_settings_view::update(mm_ui_draw_context& ui)
     const auto get_dropdown = [this](e_text caption)
     { return static_cast<c_ui_element_named_dropdown_list<uint32_t>*>(controls.at(caption))->dropdown; };
     get_dropdown(e_text::shadow_resolution)
-        ->open_button->set_enabled(ui, get_dropdown(e_text::shadow_quality)->get_value() != 0);
+        ->open_button->set_obstacle(ui, get_dropdown(e_text::shadow_quality)->get_value() != 0 ? nullptr
+                                                                                               : "Shadows are off.");
     for (uint32_t i = 0; i < tab_count; ++i)
         tabs[i]->set_open(i == tab_bar->get_selected_index(), false);
-    confirm_button->set_enabled(ui, !name_row->is_visible || !name_box->get_text().remove_chars(" ").empty());
+    const bool has_name = !name_row->is_visible || !name_box->get_text().remove_chars(" ").empty();
+    confirm_button->set_obstacle(ui, has_name ? nullptr : "The translation needs a name.");
     if (dialog->is_open())
         ui.navigation_scope = dialog;
     c_ui_screen_view::update(ui);

@@ -17,6 +17,19 @@ void c_ui_element_button::set_enabled(mm_ui_draw_context& ui, bool is_now_enable
         set_state(ui, button_normal);
 }
 
+void c_ui_element_button::set_obstacle(mm_ui_draw_context& ui, const char* reason)
+{
+    set_enabled(ui, !reason);
+    if (std::exchange(obstacle, reason) == reason || (tooltip && !tooltip_label))
+        return;
+    if (!tooltip)
+        set_tooltip(ui, "", get_edge_point(e_ui_side::above), e_ui_side::above, ui_size::tooltip_text);
+    if (!reason && tooltip_text.empty())
+        return remove_tooltip(ui);
+    tooltip_label->set_text(ui, tooltip_text + (reason && !tooltip_text.empty() ? "\n" : "") + (reason ? reason : ""));
+    tooltip->update_layout(ui);
+}
+
 void c_ui_element_button::set_visible(mm_ui_draw_context& ui, uint8_t new_opacity)
 {
     opacity = new_opacity;
@@ -30,9 +43,12 @@ void c_ui_element_button::set_visible(mm_ui_draw_context& ui, uint8_t new_opacit
 c_ui_element_text& c_ui_element_button::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point,
                                                     e_ui_side side, float text_width)
 {
-    return add_tooltip(ui, ui_color::dark_orange, point, side)
-        .set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0}, e_ui_anchor::top_left,
-                                                             text, ui_look::wrapped(e_ui_anchor::centre)));
+    tooltip_label = &add_tooltip(ui, ui_color::dark_orange, point, side)
+                         .set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0},
+                                                                              e_ui_anchor::top_left, text,
+                                                                              ui_look::wrapped(e_ui_anchor::centre)));
+    tooltip_text = text;
+    return *tooltip_label;
 }
 
 c_ui_element_capsule_tooltip& c_ui_element_button::add_tooltip(mm_ui_draw_context& ui, mm_color8 color, mm_vec2 point,
@@ -46,6 +62,8 @@ void c_ui_element_button::remove_tooltip(mm_ui_draw_context& ui)
 {
     if (tooltip)
         remove_child(ui, *std::exchange(tooltip, nullptr));
+    tooltip_label = nullptr;
+    tooltip_text = "";
 }
 
 void c_ui_element_button::update(mm_ui_draw_context& ui)

@@ -38,6 +38,8 @@ public:
 
     bool is_enabled() const { return enabled; }
     void set_enabled(mm_ui_draw_context& ui, bool is_now_enabled);
+    // Disables the button and appends the reason to its text tooltip. Null enables it.
+    void set_obstacle(mm_ui_draw_context& ui, const char* reason);
     // Applies the current state's colors; call after changing them.
     virtual void apply_colors(mm_ui_draw_context& ui) = 0;
 
@@ -84,6 +86,9 @@ private:
     bool is_tooltip_dismissed = false;
     uint32_t double_click_updates_left = 0;
     c_ui_element_capsule_tooltip* tooltip = nullptr;
+    c_ui_element_text* tooltip_label = nullptr; // null without a text tooltip
+    mm_string tooltip_text;                     // without the obstacle
+    const char* obstacle = nullptr;
     c_ui_element_highlight_arrow* highlight = nullptr;
 };
 

@@ -26,8 +26,8 @@ void c_ui_element_checkbox::update(mm_ui_draw_context& ui)
         box->color = hit_button->is_pressed ? ui_color::orange : ui_color::blue;
 }
 
-void c_ui_element_checkbox::set_enabled(mm_ui_draw_context& ui, bool is_enabled)
+void c_ui_element_checkbox::set_obstacle(mm_ui_draw_context& ui, const char* reason)
 {
-    hit_button->set_enabled(ui, is_enabled);
-    tick->color = is_enabled ? ui_color::orange : ui_color::grey;
+    hit_button->set_obstacle(ui, reason);
+    tick->color = reason ? ui_color::grey : ui_color::orange;
 }

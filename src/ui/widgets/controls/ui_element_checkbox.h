@@ -14,7 +14,7 @@ public:
     {
     }
 
-    void set_enabled(mm_ui_draw_context& ui, bool is_enabled);
+    void set_obstacle(mm_ui_draw_context& ui, const char* reason); // Disables it and shows the reason. Null enables it.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;

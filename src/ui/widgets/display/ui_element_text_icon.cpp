@@ -98,6 +98,11 @@ void c_ui_element_text_icon_button::set_enabled(mm_ui_draw_context& ui, bool is_
     hit_button->set_enabled(ui, is_enabled);
 }
 
+void c_ui_element_text_icon_button::set_obstacle(mm_ui_draw_context& ui, const char* reason)
+{
+    hit_button->set_obstacle(ui, reason);
+}
+
 void c_ui_element_text_icon_button::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);

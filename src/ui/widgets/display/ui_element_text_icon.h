@@ -42,6 +42,7 @@ public:
                                   const mm_string& icon_name, uint32_t action_id);
 
     void set_enabled(mm_ui_draw_context& ui, bool is_enabled);
+    void set_obstacle(mm_ui_draw_context& ui, const char* reason); // Disables it and shows the reason. Null enables it.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;

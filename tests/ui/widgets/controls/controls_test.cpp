@@ -74,6 +74,36 @@ TEST_F(controls, button_shows_tooltip_on_hover)
     EXPECT_FALSE(is_explained()) << "it doesn't come back with its page";
 }
 
+TEST_F(controls, disabled_button_shows_the_reason_on_hover)
+{
+    for (const char* const name : {"Save", ""})
+    {
+        auto& button = page->add<c_ui_element_point_button>(ui, {}, 0.2f, centre, 1u, "tick");
+        if (*name)
+            button.set_tooltip(ui, name, e_ui_side::below);
+        const auto read_tooltip = [&]
+        {
+            move_pointer({0.9f, 0.9f});
+            point_at(button);
+            wait(2 * c_ui_element_capsule_tooltip::fade_steps);
+            std::string text;
+            for (const c_ui_element_text* const label : find_visible<c_ui_element_text>(button))
+                text += label->text.c_str();
+            return text;
+        };
+        EXPECT_EQ(read_tooltip(), name);
+        button.set_obstacle(ui, "The disk is full.");
+        EXPECT_EQ(read_tooltip(), std::string(name) + (*name ? "\n" : "") + "The disk is full.");
+        click(button);
+        EXPECT_TRUE(take_actions().empty());
+        button.set_obstacle(ui, nullptr);
+        EXPECT_EQ(read_tooltip(), name);
+        click(button);
+        EXPECT_EQ(take_actions(), action_list{1});
+        page->remove_child(ui, button);
+    }
+}
+
 TEST_F(controls, a_click_hides_the_tooltip_until_the_pointer_returns)
 {
     auto& button = page->add<c_ui_element_point_button>(ui, {}, 0.14f, centre, 5u, "tick");
