@@ -175,8 +175,8 @@ def make():
                  "Steers an aircraft from a side, the top or the bottom, but not from a rear edge. Build the wings of light "
                  "blocks such as Floats, whose flat tops lift at speed.",
                  "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
-                 "one on the right side down. Mirror images of each other push the same way: right for elevators, but one "
-                 "of two ailerons then needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60,
+                 "one on the right side down. Mirror images of each other push the same way, as "
+                 "elevators should. One of two ailerons then needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60,
                  tags="wings,ailerons,elevators,flaps,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
