@@ -5,8 +5,11 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
-// Lays the components out in rows, with a gap around each. The second half of each joint gets a body of its own.
-inline vehicle_design design_with_every_definition(const c_vehicle_component_definition_library& library)
+// Lays the components out in rows, with a gap around each. The second half of each joint gets a body of its own. Calls
+// `on_add`, if any, with the position of each component of the first body.
+inline vehicle_design design_with_every_definition(
+    const c_vehicle_component_definition_library& library,
+    const std::function<void(const c_vehicle_component_definition&, const mm_vec3i&)>& on_add = {})
 {
     constexpr int32_t edge = 120, gap = 6;
     vehicle_design design;
@@ -22,6 +25,8 @@ inline vehicle_design design_with_every_definition(const c_vehicle_component_def
             corner = {-edge, 0, corner.z + std::exchange(row_depth, 0) + gap};
         const mm_vec3i voxel = corner - definition->voxel_min;
         design.add(std::string(definition->name), voxel);
+        if (on_add)
+            on_add(*definition, voxel);
         if (definition->flags & component_flag_has_second_half)
             second_halves.emplace_back(definition->settings->child_name, voxel + definition->voxel_location_child);
         corner.x += extent.x + gap;

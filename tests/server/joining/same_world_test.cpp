@@ -6,6 +6,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/xml_library.h"
+#include "network/events/component_events.h"
 #include "network/events/tile_events.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
@@ -14,6 +15,7 @@
 #include "server/addons/script_session.h"
 #include "server/characters/shared_world.h"
 #include "server/player/sample_vehicle.h"
+#include "support/every_definition.h"
 #include "support/test_addon.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -170,8 +172,11 @@ constexpr std::string_view general_exceptions[] = {
     "/scene/gamedata/charactervisualdata", "/scene/ropes/activeropes/r/color",
     // the turn of a wheel
     "/loaded/vehiclestate/b/c/body",
-    // the speed of a wave's moment
-    "/scene/dynamics/pseudodata/object/movablevelocity",
+    // what the solver computes anew for a winch's cable
+    "/loaded/vehiclestate/b/c/rope.link",
+    // the speed of a moment, of waves and of hanging hooks
+    "/scene/dynamics/pseudodata/object/movablevelocity", "/loaded/vehiclestate/b/physics/linvel",
+    "/loaded/vehiclestate/b/physics/angvel",
     // in another order
     "/scene/gamedata/unlockedcomponents",
     // swim where each player sees them; the server corrects those within 25 m
@@ -503,6 +508,80 @@ TEST_F(same_world_slow, everybody_has_it_whenever_they_join)
                  "/scene/ropes", "/scene/wildlife/fish"});
     simulated_machine& next = join(11);
     run(900); // limp bodies are still being drawn to their places
+    expect_same_for({{&next, "a player on the restarted server"}});
+}
+
+struct every_component_slow : same_world_slow
+{
+    // A toggle button and a keypad feed each on/off and number input of the others.
+    vehicle_design make_design()
+    {
+        std::vector<std::pair<mm_vec3i, e_logic_node_type>> inputs;
+        vehicle_design design = design_with_every_definition(
+            *scene.tech_tree,
+            [&](const c_vehicle_component_definition& definition, const mm_vec3i& voxel)
+            {
+                for (const auto& [name, place] : {std::pair("button_toggle", &button),
+                                                  {"button_keypad_small", &keypad},
+                                                  {"gate_push_to_toggle", &toggle}})
+                    if (definition.name == name)
+                        *place = voxel;
+                for (const c_logic_node_definition& node : definition.logic_nodes)
+                    if (node.mode == e_logic_node_mode::input &&
+                        (node.type == e_logic_node_type::on_off || node.type == e_logic_node_type::number))
+                        inputs.emplace_back(voxel + node.position, node.type);
+            });
+        for (const auto& [voxel, type] : inputs)
+            design.link(type == e_logic_node_type::on_off ? button : keypad, voxel, type);
+        return design;
+    }
+
+    void switch_on_and_off(uint32_t vehicle)
+    {
+        for (int i = 0; i < 2; ++i)
+        {
+            for (const bool press : {true, false})
+                network.send_to_all<c_server_to_client_event_use_vehicle_button>(
+                    uint16_t{0}, c_component_address{vehicle, 0, button}, press, mm_vec3(), !press);
+            run(60);
+        }
+    }
+
+    mm_vec3i button, keypad, toggle;
+};
+
+// What a component keeps from earlier signals must reach those who weren't there.
+TEST_F(every_component_slow, has_the_same_state_for_everybody)
+{
+    const mm_vec3d place = {0, 100, 0};
+    server.settings.mode.infinite_batteries = true;
+    simulated_machine& early = join(10);
+    const uint32_t id = place_vehicle(make_rigid_transform(place, {}), make_design().to_xml());
+    ASSERT_TRUE(run_until_loaded(id));
+    run_script("setVehicleKeypad(" + std::to_string(id) + ", " + std::to_string(keypad.x) + ", " +
+               std::to_string(keypad.y) + ", " + std::to_string(keypad.z) + ", 0.3)");
+    for (int i = 0; i < 3; ++i)
+        switch_on_and_off(id);
+    const c_scene_vehicle& vehicle = *scene.local_vehicles->find_vehicle(id);
+    EXPECT_EQ(vehicle_rig::get_output<float>(vehicle, keypad), 0.3f);
+    EXPECT_TRUE(vehicle_rig::get_output<bool>(vehicle, toggle));
+    simulated_machine& late = join(11);
+    ASSERT_TRUE(run_until_loaded(id));
+    run(600);
+    expect_same_for({{&early, "a player who saw it all"}, {&late, "a player who joins late"}});
+
+    early.ask<c_client_to_server_request_teleport>(place + mm_vec3d{12000, 0, 0});
+    run(120);
+    switch_on_and_off(id);
+    early.ask<c_client_to_server_request_teleport>(place);
+    run(600);
+    expect_same_for({{&early, "a player who returns"}, {&late, "a player who stayed"}});
+
+    server.save();
+    restart_server();
+    simulated_machine& next = join(11);
+    ASSERT_TRUE(run_until_loaded(id));
+    run(600);
     expect_same_for({{&next, "a player on the restarted server"}});
 }
 
