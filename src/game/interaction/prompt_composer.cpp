@@ -80,7 +80,25 @@ mm_string c_prompt_composer::get_name(const c_scene_object_creature& creature)
 
 mm_string c_prompt_composer::get_name(const c_pseudo_object& movable)
 {
-    return movable.network_name.empty() ? get_dynamic_object_type_name(movable.type) : movable.network_name;
+    if (!movable.network_name.empty())
+        return movable.network_name;
+    switch (movable.type)
+    {
+    case e_dynamic_object_type::flare:
+    case e_dynamic_object_type::small_flare:
+    case e_dynamic_object_type::big_flare:
+        return get_item_display_name(c_item_data::inventory_equipment_flare);
+    case e_dynamic_object_type::glow_stick:
+        return get_item_display_name(c_item_data::inventory_equipment_glowstick);
+    case e_dynamic_object_type::chaff:
+        return "Chaff";
+    case e_dynamic_object_type::cartridge:
+        return movable.weapon_cartridge_spent ? "Cartridge Case" : "Cartridge";
+    case e_dynamic_object_type::volcanic_rock:
+        return "Volcanic Rock";
+    default:
+        return get_dynamic_object_type_name(movable.type);
+    }
 }
 
 void c_prompt_composer::refuse(const mm_string& reason)

@@ -1,4 +1,5 @@
 // Requests to fire projectiles, detonate bombs and start meteor showers.
+#include "characters/character.h"
 #include "environment/hazards/meteors.h"
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"

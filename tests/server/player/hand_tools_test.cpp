@@ -135,3 +135,22 @@ TEST_F(hand_tools, incapacitated_player_stops_firing)
     player.tap(action_equipment_use);
     EXPECT_LT(gun.uses, left);
 }
+
+TEST_F(hand_tools, prompts_name_what_was_thrown_or_ejected)
+{
+    using e_type = e_dynamic_object_type;
+    const std::pair<e_type, const char*> cases[] = {{e_type::flare, "Flare"},     {e_type::small_flare, "Flare"},
+                                                    {e_type::big_flare, "Flare"}, {e_type::glow_stick, "Glowstick"},
+                                                    {e_type::chaff, "Chaff"},     {e_type::cartridge, "Cartridge"}};
+    for (const auto& [type, name] : cases)
+    {
+        c_pseudo_object& thrown =
+            *server.dynamics->spawn_object(make_rigid_transform(origin + mm_vec3d{0, 0.1, 1.5}, {}), type);
+        const uint32_t object = thrown.id;
+        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).dynamics->find_live_object(object); }, 100)) << name;
+        EXPECT_EQ(player.look_at(scene_of(ada).dynamics->find_object(object)->get_position()),
+                  player.keys + "Pick Up " + name);
+        thrown.mark_for_removal();
+        session.run(10);
+    }
+}
