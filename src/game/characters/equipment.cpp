@@ -109,10 +109,16 @@ static void kick_recoil(c_scene_object_character& character, float vertical, flo
     character.recoil.x += random_lcg_range_f32(character.random_state, -horizontal, horizontal);
 }
 
-static void apply_optics_state(c_local_player& player, const c_item_data& item)
+// The view is in first person while the binoculars are raised.
+static void apply_optics_state(c_local_player& player, c_scene_object_character& character, const c_item_data& item)
 {
     const bool is_night_vision = item.item == c_item_data::inventory_equipment_night_vision_binoculars;
-    player.zoom_view_active = player.view.is_zoomed = item.is_active;
+    const bool was_raised = std::exchange(player.zoom_view_active, item.is_active);
+    if (item.is_active && !was_raised)
+        player.saved_third_person_view = std::exchange(character.third_person_view, false);
+    else if (!item.is_active && was_raised)
+        character.third_person_view = player.saved_third_person_view;
+    player.view.is_zoomed = item.is_active;
     player.view.zoom_factor = is_night_vision ? 0.2f : 0.1f;
     if (!is_night_vision)
         return;
@@ -149,7 +155,7 @@ void apply_item_state(const c_character_context& context, c_pseudo_object& recor
     case c_item_data::inventory_equipment_binoculars:
     case c_item_data::inventory_equipment_night_vision_binoculars:
         if (character->is_local)
-            apply_optics_state(context.local_player, item);
+            apply_optics_state(context.local_player, *character, item);
         break;
     case c_item_data::inventory_equipment_radio:
         if (character->is_local)

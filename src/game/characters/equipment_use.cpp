@@ -42,7 +42,6 @@ struct c_equipment_use
     void dispatch();
 
     void use_parachute();
-    void use_binoculars(bool is_raised);
     void use_line();
     void use_defibrillator();
     void use_first_aid();
@@ -107,17 +106,6 @@ void c_equipment_use::use_parachute()
     else if (is_secondary_press())
         item.is_active = false;
     set_parachute_open(context, *character.record, item.is_active);
-}
-
-void c_equipment_use::use_binoculars(bool is_raised)
-{
-    if (std::exchange(item.is_active, is_raised) == is_raised)
-        return;
-    bool& saved = context.local_player.saved_third_person_view;
-    if (is_raised)
-        saved = std::exchange(character.third_person_view, false);
-    else
-        character.third_person_view = saved;
 }
 
 void c_equipment_use::use_line()
@@ -254,10 +242,12 @@ void c_equipment_use::dispatch()
     case c_item_data::inventory_outfit_parachute:
         return use_parachute();
     case c_item_data::inventory_equipment_binoculars:
-        return use_binoculars(is_primary_press());
+        item.is_active = is_primary_press();
+        return;
     case c_item_data::inventory_equipment_night_vision_binoculars:
         plays_cue = item.oxygen > 0 && item.is_active != is_primary_press();
-        return use_binoculars(is_primary_press() && item.oxygen > 0);
+        item.is_active = is_primary_press() && item.oxygen > 0;
+        return;
     case c_item_data::inventory_equipment_cable:
     case c_item_data::inventory_equipment_hose:
     case c_item_data::inventory_equipment_rope:

@@ -250,11 +250,12 @@ TEST_F(interaction, binoculars_that_a_script_takes_away_no_longer_zoom)
 {
     take_in_hand(c_item_data::inventory_equipment_binoculars);
     const c_local_player& view = *ada.application.simulation->game_logic.local_player;
+    get_difficulty_settings().third_person = own(ada).third_person_view = true;
     player.key(action_equipment_use, true, 15);
-    ASSERT_TRUE(view.zoom_view_active);
+    ASSERT_TRUE(view.zoom_view_active && !own(ada).third_person_view);
     session.network.send_to_all<c_server_to_client_event_set_inventory_item>(id_of(ada), 2, c_item_data(), true);
     session.run(15);
-    EXPECT_FALSE(view.zoom_view_active);
+    EXPECT_TRUE(!view.zoom_view_active && own(ada).third_person_view);
 }
 
 TEST(interaction_rules, workbench_key_operates_a_held_item_that_has_a_second_use)
