@@ -429,12 +429,6 @@ void drop_item(const c_character_context& context, c_pseudo_object& record, uint
                                                                    character ? character->velocity : mm_vec3());
 }
 
-// Returns how far the character moves during one tick.
-static mm_vec3d get_step(const c_scene_object_character& character)
-{
-    return vec3d_init_from_vec3(character.velocity / ticks_per_second);
-}
-
 // Returns a frame whose z axis points from the muzzle to what the character looks at.
 static mm_mat3 get_shot_frame(mm_physics_scene& physics, const c_scene_object_character& character,
                               const mm_vec3d& muzzle)
@@ -443,8 +437,9 @@ static mm_mat3 get_shot_frame(mm_physics_scene& physics, const c_scene_object_ch
 
     const mm_vec3d eyes = character.get_head_position();
     const mm_vec3d forward = character.held_item_transform.columns[2].xyz;
-    // A ray meets the bodies where the step in flight leaves them.
-    const mm_vec3d from = physics.is_step_pending() ? eyes + get_step(character) : eyes;
+    // Rays see the world after a step in flight, while the character's position is from before it.
+    const mm_vec3d from =
+        physics.is_step_pending() ? eyes + vec3d_init_from_vec3(character.velocity / ticks_per_second) : eyes;
     const auto is_transparent = [&](const mm_physics_scene_object& object)
     {
         const c_physics_user_record* const owner = object.owner;
@@ -475,8 +470,8 @@ void fire_handheld_projectile(const c_character_context& context, c_scene_object
     const mm_vec3 direction =
         get_shot_frame(context.physics, character, muzzle) * vec3_rotate_y(vec3_rotate_x({0, 0, 1}, pitch), yaw);
 
-    // It starts after the next physics step, which moves the shooter on.
-    context.scene.projectiles->add_projectile(projectile_type, e_ammunition::kinetic, muzzle + get_step(character),
+    context.scene.projectiles->add_projectile(projectile_type, e_ammunition::kinetic,
+                                              muzzle + get_projectile_lead(character.velocity),
                                               character.velocity + direction * speed, direction, character.peer_id);
     send_record<c_client_to_server_request_spawn_projectile>(context.network.requests, projectile_type, 0,
                                                              muzzle - character.get_position(), direction * speed,

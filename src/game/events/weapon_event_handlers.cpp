@@ -25,9 +25,8 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_projec
         // The local player's weapon has added its own projectile already.
         if (!character || !character->live || character->is_local_character)
             return;
-        // The projectile starts after the physics step in flight, which moves the shooter on.
         const c_scene_object_character& body = *character->get_character();
-        position += body.get_position() + vec3d_init_from_vec3(body.velocity / ticks_per_second);
+        position += body.get_position() + get_projectile_lead(body.velocity);
     }
     session.scene.projectiles->add_projectile(event.projectile_kind, e_ammunition(event.ammunition_kind), position,
                                               event.velocity, event.heading, event.shooter_peer_id);

@@ -26,6 +26,11 @@ c_projectile::c_projectile(c_projectile&&) noexcept = default;
 c_projectile& c_projectile::operator=(c_projectile&&) noexcept = default;
 c_projectile::~c_projectile() = default;
 
+mm_vec3d get_projectile_lead(const mm_vec3& velocity)
+{
+    return vec3d_init_from_vec3(velocity * (0.5f / ticks_per_second));
+}
+
 c_projectile* c_scene_projectiles::add_projectile(int32_t type, e_ammunition kind, const mm_vec3d& position,
                                                   const mm_vec3& velocity, const mm_vec3& heading, uint16_t owner)
 {

@@ -45,6 +45,11 @@ struct c_projectile
     mm_physics_ghost_object* sphere = nullptr; // lets other projectiles hit a rocket
 };
 
+// Returns how far in front of its muzzle, which moves at `velocity`, a hand weapon's projectile starts. When it does,
+// the physics step in flight has moved the targets on by one tick. But each of its rays covers a tick of the flight
+// past targets that stand still, so half of that motion fits best.
+mm_vec3d get_projectile_lead(const mm_vec3& velocity);
+
 // A hit, or a detonation in the open.
 struct c_projectile_impact
 {
