@@ -202,7 +202,7 @@ function(add_replays)
         target_link_libraries(replay_${name} PRIVATE replay fuzz_support)
         target_precompile_headers(replay_${name} REUSE_FROM foundation)
         add_test(NAME replay_${name} COMMAND replay_${name} ${CMAKE_SOURCE_DIR}/fuzz/inputs/${name})
-        set_tests_properties(replay_${name} PROPERTIES TIMEOUT 900)
+        set_tests_properties(replay_${name} PROPERTIES TIMEOUT 900 COST 1) # the longest would end last
     endforeach()
 endfunction()
 
