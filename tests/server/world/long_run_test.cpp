@@ -31,7 +31,7 @@ uint32_t read_number(const char* variable, uint32_t otherwise)
     return text ? static_cast<uint32_t>(std::strtoul(text, nullptr, 10)) : otherwise;
 }
 
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__) // clang compiles the thread sanitizer's build
 constexpr uint32_t default_ticks = 1200, default_players = 4;
 #else
 constexpr uint32_t default_ticks = 2000, default_players = 6;
