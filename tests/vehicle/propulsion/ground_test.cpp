@@ -149,6 +149,28 @@ TEST(advanced_wheel, parked_vehicle_stays_still_on_six_axles)
     }
 }
 
+TEST(advanced_wheel, high_tank_comes_to_rest_after_a_drive)
+{
+    propulsion_rig rig;
+    rig.add_ground(10);
+    vehicle_design design;
+    for (const int32_t z : {-8, -3, 2, 8})
+    {
+        design.add("wheel_tank_drive_1", {-5, 0, z}).turn(turned::as_wheel);
+        design.add("wheel_tank_drive_1", {5, 0, z}).turn(turned::as_wheel).mirror(2);
+    }
+    const c_scene_vehicle& tank = rig.spawn(design.fill({-4, 0, -10}, {4, 8, 10}), {20, 10.8, 0});
+    rig.tick(200);
+    rig.physics.set_activate(&object_of(tank));
+    rig.physics.set_linear_velocity(&object_of(tank), {0, 0, 5});
+    rig.tick(1200);
+    for (int i = 0; i < 60; ++i)
+    {
+        rig.tick();
+        ASSERT_LT(speed_of(tank), 0.02f);
+    }
+}
+
 TEST(advanced_wheel, braked_side_turns_a_tank_with_six_axles)
 {
     propulsion_rig rig;

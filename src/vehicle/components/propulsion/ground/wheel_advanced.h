@@ -87,8 +87,8 @@ private:
     void update_contact(const c_component_tick& context, float brake);
     bool find_ground(const c_component_tick& context, const mm_vec3d& mount, mm_vec3& direction,
                      mm_raycast_hit& hit) const;
-    // Returns whether the wheel stands on the ground, and neither slides nor turns.
-    bool is_parked(const c_component_tick& context, const mm_physics_scene_object& ground, const mm_vec3d& point) const;
+    // Sets `is_parked`. The point is where the wheel touches the ground.
+    void update_parked(const c_component_tick& context, const mm_physics_scene_object& ground, const mm_vec3d& point);
     void apply_suspension(const c_component_tick& context, const mm_raycast_hit& hit, const mm_vec3& direction,
                           float distance);
     c_tire_slip apply_friction(const c_component_tick& context, const mm_raycast_hit& hit, const mm_vec3d& mount,
@@ -97,6 +97,8 @@ private:
     void render_tire(const c_component_drawing& drawing, const mm_mat4d& pose, const mm_mat4d& previous_pose) const;
     void render_suspension(const c_component_drawing& drawing, float offset) const;
 
+    bool is_parked = false;   // stands on the ground, and neither slides nor turns
+    mm_vec3 contact_velocity; // relative to the ground, in the last tick
     c_physics_user_record owner_record;
     const mm_physics_scene_object* anchor_object = nullptr; // only compared; it may be gone
     mm_vec3d anchor_local;                                  // in that object's space

@@ -78,6 +78,7 @@ void c_scene_vehicle_component_wheel_advanced::update_contact(const c_component_
     if (has_contact)
     {
         const float distance = vec3_dot(to_f32(hit.point - mount), direction);
+        update_parked(context, *hit.object, hit.point);
         apply_suspension(context, hit, direction, distance);
         contact_distance = distance;
         suspension_offset = distance - radius;
@@ -135,14 +136,16 @@ bool c_scene_vehicle_component_wheel_advanced::find_ground(const c_component_tic
     return true;
 }
 
-bool c_scene_vehicle_component_wheel_advanced::is_parked(const c_component_tick& context,
-                                                         const mm_physics_scene_object& ground,
-                                                         const mm_vec3d& point) const
+void c_scene_vehicle_component_wheel_advanced::update_parked(const c_component_tick& context,
+                                                             const mm_physics_scene_object& ground,
+                                                             const mm_vec3d& point)
 {
-    constexpr float max_speed = 0.3f;
+    constexpr float max_speed = 0.3f, max_mean_speed = 0.15f;
     const mm_vec3 velocity = velocity_at(context.body_object, point) - velocity_at(ground, point);
-    return std::hypot(velocity.x, velocity.z) < max_speed &&
-           std::abs(rotation_speed) * two_pi * get_radius() < max_speed;
+    // A vehicle that trembles moves back in every second tick.
+    const mm_vec3 mean = (velocity + std::exchange(contact_velocity, velocity)) * 0.5f;
+    is_parked = std::abs(rotation_speed) * two_pi * get_radius() < max_speed &&
+                (std::hypot(velocity.x, velocity.z) < max_speed || std::hypot(mean.x, mean.z) < max_mean_speed);
 }
 
 void c_scene_vehicle_component_wheel_advanced::apply_suspension(const c_component_tick& context,
@@ -169,8 +172,7 @@ void c_scene_vehicle_component_wheel_advanced::apply_suspension(const c_componen
     const float compression_step = contact_distance - distance;
     // The bump stops of more wheels than this would throw a parked vehicle up and down between them.
     constexpr float steady_count = 8;
-    const float bump_share =
-        is_parked(context, *hit.object, hit.point) ? min(steady_count / static_cast<float>(wheel_count), 1.0f) : 1;
+    const float bump_share = is_parked ? min(steady_count / static_cast<float>(wheel_count), 1.0f) : 1;
     if (distance < zones.bump_end)
         push_apart((compression_step * 4 + zones.bump_end - distance) * bump_share, bump_memory);
     if (distance < zones.length && !has_rigid_mount())
@@ -209,7 +211,7 @@ c_tire_slip c_scene_vehicle_component_wheel_advanced::apply_friction(const c_com
     const float tread = get_tread_coefficient();
     float grip = 100 * tread * grip_factor * (is_revised ? 75 : 50) / radius;
     // Twice as much would stop all slip within a tick, and a vehicle that also rocks and turns would tremble and creep.
-    if (is_parked(context, ground, hit.point))
+    if (is_parked)
         grip = min(grip, 0.5f * context.group_mass * ticks_per_second / static_cast<float>(wheel_count));
     friction_force = (stretch * 20 + slip) * grip;
     if (g_is_server)
