@@ -119,9 +119,13 @@ TEST(multibody, car_stands_still_on_wheels_below_suspensions)
     const struct
     {
         const char* wheel;
-        int32_t height; // of the car, in blocks
-    } cases[] = {
-        {"wheel_medium", 1}, {"wheel_advanced_3", 1}, {"wheel_advanced_3_sus", 1}, {"wheel_advanced_3_sus", 6}};
+        int32_t height;    // of the car, in blocks
+        double max_bounce; // meters, a good second after a bump
+    } cases[] = {{"wheel_medium", 1, 0.03},
+                 {"wheel_medium", 6, 0.03},
+                 {"wheel_advanced_3", 1, 0.03},
+                 {"wheel_advanced_3_sus", 1, 0.08},
+                 {"wheel_advanced_3_sus", 6, 0.08}};
     for (const auto& row : cases)
     {
         vehicle_design design;
@@ -149,6 +153,16 @@ TEST(multibody, car_stands_still_on_wheels_below_suspensions)
                 ASSERT_LT(speed_of(car, body), 0.02f) << row.wheel << " " << row.height;
         }
         EXPECT_GT(place_of(car).y - place_of(car, 1).y, 0.5) << "the springs bear it";
+
+        const double height = place_of(car).y;
+        rig.physics.set_activate(&object_of(car));
+        rig.physics.set_linear_velocity(&object_of(car), {0, -2, 0});
+        rig.tick(75);
+        for (int i = 0; i < 30; ++i)
+        {
+            rig.tick();
+            ASSERT_NEAR(place_of(car).y, height, row.max_bounce) << row.wheel << " " << row.height;
+        }
     }
 }
 

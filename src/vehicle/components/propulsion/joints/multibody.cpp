@@ -265,11 +265,12 @@ auto c_scene_vehicle_component_multibody::update_slider(mm_physics_scene& physic
         drive_piston(physics, step, result);
     else if (has_flag(flag_spring))
     {
-        // The force acts unchanged for a whole tick. A stronger one would make a light half, such as a wheel's, shake.
+        // The force acts unchanged for a whole tick. A stronger one would make a light half, such as a wheel's, shake,
+        // and with less damping a heavy car would bounce on it.
         const float halves[] = {body->physics_object->mass, get_secondary_component()->body->physics_object->mass};
-        const float limit = 0.5f * ticks_per_second * get_reduced_mass(halves[0], halves[1]);
-        const float stiffness = min(100000.0f, limit * ticks_per_second); // N/m
-        const float damping = min(5000.0f, limit);                        // N s/m
+        const float mass_per_tick = get_reduced_mass(halves[0], halves[1]) * ticks_per_second;
+        const float stiffness = min(100000.0f, 0.5f * mass_per_tick * ticks_per_second); // N/m
+        const float damping = min(5000.0f, 0.75f * mass_per_tick);                       // N s/m
         const float outward = definition->settings->constraint_axis == 0 ? -get_direction() : get_direction();
         const float compression = get_range() / 2 - position * outward;
         const float force = stiffness * compression - damping * step * outward * ticks_per_second;
