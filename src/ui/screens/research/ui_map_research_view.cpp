@@ -343,8 +343,9 @@ const char* c_ui_map_research_view::find_obstacle() const
         return "This is researched already.";
     if (selected->state != e_research_node_state::available)
         return "Research the technology before it first.";
-    return static_cast<uint32_t>(selected->cost) > available_research_points ? "There aren't enough research points."
-                                                                             : nullptr;
+    return static_cast<uint32_t>(selected->cost) > available_research_points
+               ? "There aren't enough research points. Missions and drifting crates pay them."
+               : nullptr;
 }
 
 void c_ui_map_research_view::update(mm_ui_draw_context& ui)
