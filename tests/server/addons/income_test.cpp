@@ -95,6 +95,22 @@ TEST_F(income_slow, first_stop_leaves_crates_that_are_for_a_farther_one)
     EXPECT_EQ(get_money(), before + far_reward + std::stoi(evaluate("harbor.reward")));
 }
 
+TEST_F(income_slow, players_read_once_which_stop_another_player_has_chosen)
+{
+    start("default_cargo");
+    run("command('?cargo')");
+    session.run(5);
+    const auto count_notes = [&] { return player.get_events<c_server_to_client_event_add_hud_notification>().size(); };
+    const size_t before = count_notes();
+    run("for i = 1, 50 do onCustomCommand('?farther', 77, false, false, '?farther') end");
+    session.run(300);
+    EXPECT_EQ(count_notes(), before);
+    session.run(400);
+    EXPECT_EQ(count_notes(), before + 1);
+    const std::string name = evaluate("g_savedata.delivery.name");
+    EXPECT_TRUE(last_event<c_server_to_client_event_add_hud_notification>().message.view().starts_with(name)) << name;
+}
+
 TEST_F(income_slow, ore_is_bought_once)
 {
     start("default_resource_trading");

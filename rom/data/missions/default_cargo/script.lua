@@ -10,6 +10,7 @@ local STOPS = {
 }
 local CRATE = 38 -- a small one, which a player can carry
 local PAUSE = 2 * 60 * 60 -- ticks
+local CHOICE_DELAY = 10 * 60 -- ticks; until then only the player who chose a stop reads about it, and may go on choosing
 local EVERYONE, SERVER = -1, 0 -- as peers
 
 g_savedata = {countdown = PAUSE}
@@ -33,17 +34,34 @@ local function show_marker(peer)
         'pay more: type "?farther" to choose one. If crates are lost, type "?cargo" for new ones.')
 end
 
+local function announce_stop(reader)
+    local delivery = g_savedata.delivery
+    server.notify(reader, "Cargo", (delivery.name or "This stop") .. " pays " ..
+        format_reward(delivery.reward) .. " for each crate. See your map.", 0)
+end
+
 -- Boats can land only close to Harbor Station, and trains pass other stops. So no stop takes crates that are for one after it.
-local function choose_next_stop()
+local function choose_next_stop(peer)
     local delivery = g_savedata.delivery
     local stops = delivery.stops or {delivery} -- an older save has one stop
     delivery.chosen = (delivery.chosen or 1) % #stops + 1
     local stop = stops[delivery.chosen]
-    delivery.x, delivery.y, delivery.z, delivery.reward = stop.x, stop.y, stop.z, stop.reward
+    delivery.name, delivery.x, delivery.y, delivery.z, delivery.reward = stop.name, stop.x, stop.y, stop.z, stop.reward
     server.removeMapID(EVERYONE, delivery.marker)
     show_marker(EVERYONE)
-    server.notify(EVERYONE, "Cargo", (stop.name or "This stop") .. " pays " .. format_reward(stop.reward) ..
-        " for each crate. See your map.", 0)
+    announce_stop(peer)
+    delivery.chooser, delivery.choice_age = peer, 0
+end
+
+local function announce_choice_to_others()
+    local delivery = g_savedata.delivery
+    if not delivery.choice_age then return end
+    delivery.choice_age = delivery.choice_age + 1
+    if delivery.choice_age < CHOICE_DELAY then return end
+    delivery.choice_age = nil
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= SERVER and player.id ~= delivery.chooser then announce_stop(player.id) end
+    end
 end
 
 local function end_delivery()
@@ -97,7 +115,7 @@ local function start_delivery(reader)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
-    if command == "?farther" and g_savedata.delivery then choose_next_stop() end
+    if command == "?farther" and g_savedata.delivery then choose_next_stop(peer) end
     if command ~= "?cargo" then return end
     local reader = g_savedata.delivery and peer or EVERYONE
     if g_savedata.delivery then give_up_lost_crates() end
@@ -118,6 +136,7 @@ function onTick(game_ticks)
         if g_savedata.countdown <= 0 then start_delivery(EVERYONE) end
         return
     end
+    announce_choice_to_others()
     for i = #delivery.crates, 1, -1 do
         local place, exists = server.getObjectPos(delivery.crates[i])
         for number, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
