@@ -126,8 +126,7 @@ bool c_microprocessor_editor::on_mouse_button(int32_t button, int32_t action)
         is_left_held = is_press;
         if (is_press)
             drag_distance = 0;
-        else
-            panel->drag_icon->drop(ui->context, screen_pointer);
+        panel->drag_icon->drop(ui->context, screen_pointer);
     }
     const bool is_captured = ui->handle_mouse_button(screen_pointer, button, action);
     if (button != left_mouse_button || screen != e_microprocessor_screen::logic)

@@ -51,6 +51,7 @@ public:
     void arm(const component_chooser_item* item, std::optional<uint32_t> slot = {});
     // Starts the drag once the pointer has moved a little, and then follows it.
     void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 pointer, mm_vec2 moved);
+    // Ends the drag. Also for each press, because the item of a click within one frame is prepared after its release.
     void drop(mm_ui_draw_context& ui, mm_vec2 pointer);
     bool is_dragging() const { return dragged != nullptr; }
 

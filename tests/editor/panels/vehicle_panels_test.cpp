@@ -226,6 +226,18 @@ TEST_F(vehicle_panels, chooser_filters_groups_and_fills_the_hotbar)
     EXPECT_EQ(hotbar.get_item(4), nullptr);
     EXPECT_EQ(hotbar.get_item(7), &battery->item);
     EXPECT_TRUE(options.slot_names[4].empty() && options.slot_names[7] == "battery_small");
+
+    // A click within one tick, then a drag in the world.
+    panels->on_mouse_button(0, press_action);
+    press();
+    panels->on_mouse_button(0, 0);
+    release_press();
+    tick();
+    move_to({});
+    panels->on_mouse_button(0, press_action);
+    move_to({0.2f, 0});
+    panels->on_mouse_button(0, 0);
+    EXPECT_EQ(hotbar.get_item(7), &battery->item);
     panels->on_key(13, press_action); // "1"
     EXPECT_TRUE(editor.placement.definition->name == "01_block");
 }

@@ -133,8 +133,7 @@ void c_vehicle_editor_panels::on_mouse_button(int32_t button, int32_t action)
     if (button != 0)
         return;
     is_left_held = action == press_action;
-    if (!is_left_held)
-        panel->drag_icon->drop(services.ui.context, pointer);
+    panel->drag_icon->drop(services.ui.context, pointer);
 }
 
 bool c_vehicle_editor_panels::is_pointer_blocked() const
