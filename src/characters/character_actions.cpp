@@ -31,13 +31,26 @@ c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& com
 
 // ---- Ladders ----
 
+// Returns the ladder's end if the position is close to it, because the server sees a climbing player late. A follower
+// who left the ladder there would be held back by the rungs above.
+static mm_vec3d snap_to_ladder_end(const c_scene_ladder_segment& segment, const mm_vec3d& local)
+{
+    constexpr double max_lag = 1; // meters
+    const mm_vec3d along = vec3d_normalized(segment.end - segment.start);
+    const double offset = vec3d_dot(local - (segment.start + segment.end) / 2, along);
+    const double end = std::copysign(segment.reach / 2, offset);
+    return std::abs(end - offset) < max_lag ? local + along * (end - offset) : local;
+}
+
 static void record_ladder_waypoint(c_scene_object_character& character, c_follow_waypoint::e_type type,
                                    const mm_vec3& exit_velocity)
 {
     if (!character.is_player() || !character.ladder.segment->object) // followers pass on their leader's waypoints
         return;
-    const mm_vec3d local =
-        mat4d_inverse_transform_point(character.ladder.segment->object->transform, character.get_position());
+    const c_scene_ladder_segment& segment = *character.ladder.segment;
+    mm_vec3d local = mat4d_inverse_transform_point(segment.object->transform, character.get_position());
+    if (type == c_follow_waypoint::leave_ladder)
+        local = snap_to_ladder_end(segment, local);
     pass_waypoint_to_follower(character, {.type = type,
                                           .local_position = local,
                                           .ladder = character.ladder,

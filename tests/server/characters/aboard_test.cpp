@@ -131,6 +131,37 @@ TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
 }
 
 // The reports from before still arrive afterwards. A climber who is flung heels the boat.
+TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
+{
+    teleport(ada, position_of(ada, ladder_voxel) + mm_vec3d{0, 0, -8});
+    session.run(120);
+    const uint32_t survivor = add_survivor(own(ada).get_position() + mm_vec3d{0, 0, -2});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    session.run(20);
+    ASSERT_TRUE(copy_on(session.server, survivor).is_following());
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            face(ada, position_of(ada, ladder_voxel));
+            return vec3d_distance(own(ada).get_position(), position_of(ada, ladder_voxel)) < 1.2;
+        },
+        900));
+    ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, ladder_voxel}, -1);
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
+    ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 300));
+    session.run(90);
+    hold(ada, {});
+    EXPECT_EQ(own(ada).ground.vehicle_id, id);
+    EXPECT_TRUE(session.run_until(
+        [&]
+        {
+            return copy_on(bob, survivor).ground.vehicle_id == id &&
+                   vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()) < 2;
+        },
+        900));
+}
+
 TEST_F(aboard, taking_a_ladder_across_the_rudder_flings_nobody)
 {
     constexpr mm_vec3i rung = {3, 1, -13};
