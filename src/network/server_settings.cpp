@@ -279,13 +279,30 @@ static bool keep_edited_config(mm_file_system& files, const mm_string& text)
     }
 }
 
+// Puts each attribute of <server_data> on a line of its own, so that the line in an error message finds the setting.
+static mm_string split_attributes(std::string_view text)
+{
+    std::string lines(text);
+    char quote = '\0';
+    for (size_t i = lines.find("<server_data"); i < lines.size() && (quote || lines[i] != '>'); ++i)
+    {
+        if (quote)
+            quote = lines[i] == quote ? '\0' : quote;
+        else if (lines[i] == '"' || lines[i] == '\'')
+            quote = lines[i];
+        else if (lines[i] == ' ')
+            lines.replace(i, 1, "\n\t");
+    }
+    return lines;
+}
+
 static mm_string print_server_config(c_server_settings& settings)
 {
     mm_archive archive(e_archive_format::xml, true);
     archive.serialize("server_data", settings);
     mm_string text;
     archive.get_output_text(text, true);
-    return text;
+    return split_attributes(text.view());
 }
 
 // Adds the rights and bans that the server has changed since it last wrote its file to the operator's newer file, which

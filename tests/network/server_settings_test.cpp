@@ -55,6 +55,7 @@ TEST_F(server_settings, new_config_is_complete_and_stable)
     const std::string text = read_file();
     const std::string attributes = text.substr(text.find("<server_data"), text.find('>', text.find("<server_data")));
     EXPECT_EQ(count(attributes.substr(0, attributes.find('>')), "=\""), 51u) << text;
+    EXPECT_EQ(count(attributes.substr(0, attributes.find('>')), "\n\t"), 51u) << "one setting a line" << text;
     EXPECT_GE(first.playlists.size(), 1u);
     for (const c_server_playlist_entry& playlist : first.playlists)
         EXPECT_TRUE(std::filesystem::exists(playlist.path.c_str())) << playlist.path.c_str();
@@ -188,7 +189,12 @@ TEST_F(server_settings, damaged_config_is_refused_with_the_mistake_and_its_line)
         {"<server_data>\n<WhiteList><id value='1'/></WhiteList></server_data>", "line 2: \"WhiteList\""},
         {"", "empty"},
         {" \n", "no <server_data>"},
-        {"<server_data>\n<admins>\n</server_data>", "line 3: "},
+        {"<server_data>\n<admins>\n</server_data>\n\n", "line 3: invalid closing tag"},
+        {"<server_data\nname='Sea Club\nseed='3'\nport='1'/>", "line 4: expected = after name= in line 2"},
+        {"<server_data password='to'p=secret'/>", "line 1: expected ' or \"\n"},
+        {"<server_data name = 'a>b'\nseed=3'/>", "line 2: expected ' or \" after seed=\n"},
+        {"<server_data dlc_arid='false>\n<admins>\n<id value='1'/></admins></server_data>",
+         "after dlc_arid= in line 1"},
         {"<server_data>\n</server_data>\n\n<server_data password='x'/>", "line 4: a second <server_data>"},
         {"<server_data password=''\npassword='x'/>", "line 2: \"password\" is given twice"},
         {"<server_data password=''>\n<password>x</password></server_data>", "line 2: \"password\""},

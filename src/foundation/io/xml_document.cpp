@@ -115,7 +115,7 @@ constexpr character_set attribute_name_ends("=>\0"sv);
 class depth_scanner
 {
 public:
-    explicit depth_scanner(const char* text) : position(text) {}
+    explicit depth_scanner(const char* text, const char* mistake = nullptr) : position(text), mistake(mistake) {}
 
     bool is_deeper_than(uint32_t max_depth)
     {
@@ -136,6 +136,13 @@ public:
                 return true;
         }
         return false;
+    }
+
+    // Returns the '=' of the last attribute that begins before the mistake, or null.
+    const char* find_last_equals_sign()
+    {
+        is_deeper_than(UINT32_MAX);
+        return last_equals_sign;
     }
 
 private:
@@ -181,6 +188,8 @@ private:
         skip_until(element_name_ends);
         while (skip_until(attribute_name_ends) && *position == '=')
         {
+            if (position < mistake)
+                last_equals_sign = position;
             ++position;
             skip_spaces();
             if (!skip_value())
@@ -216,6 +225,8 @@ private:
     }
 
     const char* position;
+    const char* mistake;
+    const char* last_equals_sign = nullptr;
 };
 
 } // namespace
@@ -245,24 +256,53 @@ size_t get_line_number(std::string_view text, size_t position)
     return 1 + static_cast<size_t>(std::count(before.begin(), before.end(), '\n'));
 }
 
+// Names the attribute in or behind which the parser failed: a missing quote is noticed only at the next one, which may
+// be lines below. Leaves out the value, since it may be a password.
+static std::string describe_last_attribute(std::string_view text, size_t mistake)
+{
+    const char* const equals_sign = depth_scanner(text.data(), text.data() + mistake).find_last_equals_sign();
+    if (!equals_sign)
+        return {};
+    std::string_view before = text.substr(0, static_cast<size_t>(equals_sign - text.data()));
+    while (!before.empty() && spaces.has(before.back()))
+        before.remove_suffix(1);
+    size_t start = before.size();
+    while (start > 0 && !spaces.has(before[start - 1]) && before[start - 1] != '"' && before[start - 1] != '\'')
+        --start;
+    if (start > 0 && !spaces.has(before[start - 1])) // the rest of a value that contains a quote
+        return {};
+    const size_t line = get_line_number(text, start);
+    return " after " + std::string(before.substr(start)) + "=" +
+           (line == get_line_number(text, mistake) ? "" : " in line " + std::to_string(line));
+}
+
 std::string find_xml_mistake(const mm_string& text)
 {
     if (!text.empty() && *text.c_str() == '\0')
         return "line 1: begins with a zero byte";
     if (depth_scanner(text.c_str()).is_deeper_than(mm_xml_document::max_depth))
         return "too many levels of elements";
-    std::string copy = text.c_str();
-    try
+    const auto find = [&]<int flags>() -> std::string
     {
-        rapidxml::xml_document<> document;
-        document.parse<rapidxml::parse_default>(copy.data());
-        return {};
-    }
-    catch (const rapidxml::parse_error& error)
-    {
-        const size_t position = static_cast<size_t>(error.where<char>() - copy.data());
-        return "line " + std::to_string(get_line_number(text.view(), position)) + ": " + error.what();
-    }
+        std::string copy = text.c_str();
+        try
+        {
+            rapidxml::xml_document<> document;
+            document.parse<flags>(copy.data());
+            return {};
+        }
+        catch (const rapidxml::parse_error& error)
+        {
+            const size_t position = static_cast<size_t>(error.where<char>() - copy.data());
+            const std::string expected = error.what();
+            return "line " + std::to_string(get_line_number(text.view(), position)) + ": " + expected +
+                   (expected.starts_with("expected") ? describe_last_attribute(text.view(), position) : "");
+        }
+    };
+    // Closing tags of the wrong name are accepted, but if the text fails because of one, that is the place to name.
+    return find.operator()<rapidxml::parse_default>().empty()
+               ? std::string()
+               : find.operator()<rapidxml::parse_validate_closing_tags>();
 }
 
 bool mm_xml_document::parse_text(const mm_string& text)
