@@ -15,14 +15,41 @@ static bool contains(const mm_ring_queue<mm_string>& paths, const mm_string& pat
     return std::find(paths.begin(), paths.end(), path) != paths.end();
 }
 
+// Frees the places of paths that never led to an addon and that the config doesn't list any more, such as misspelled
+// ones. No script can know such a place.
+static void forget_mistaken_paths(c_scene& scene, const c_application_data& session)
+{
+    const auto is_configured = [&](const mm_string& path)
+    {
+        return std::ranges::any_of(session.playlists,
+                                   [&](const c_server_playlist_entry& playlist) { return playlist.path == path; });
+    };
+    mm_ring_queue<mm_string>& listed = scene.game_data->active_playlists;
+    mm_ring_queue<mm_string>& missing = scene.missions_global->missing_paths;
+    for (mm_string& path : listed)
+        if (contains(missing, path) && !is_configured(path))
+        {
+            missing.remove_value(path);
+            path = mm_string();
+        }
+    while (!listed.empty() && listed.back().empty())
+        listed.pop_back();
+}
+
 void list_new_addons(c_scene& scene, const c_application_data& session)
 {
+    forget_mistaken_paths(scene, session);
     mm_ring_queue<mm_string>& listed = scene.game_data->active_playlists;
     for (const c_server_playlist_entry& playlist : session.playlists)
     {
-        if (contains(listed, playlist.path) || listed.size() >= max_addon_count)
+        if (contains(listed, playlist.path))
             continue;
-        listed.push_back(playlist.path);
+        if (const auto free = std::find(listed.begin(), listed.end(), mm_string()); free != listed.end())
+            *free = playlist.path;
+        else if (listed.size() < max_addon_count)
+            listed.push_back(playlist.path);
+        else
+            continue;
         scene.missions_global->missing_paths.push_back(playlist.path);
     }
 }

@@ -2,6 +2,8 @@
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/save_task.h"
+#include "scripting/addons/addon.h"
+#include "scripting/addons/addon_manager.h"
 #include "scripting/addons/addon_spawned_component.h"
 #include "support/addon_files.h"
 #include "support/captured_log.h"
@@ -69,6 +71,30 @@ TEST_F(addon_session, shipped_addon_loads_from_the_worlds_playlist_list)
     EXPECT_TRUE(session->scene.scripts->scripts[0]->script.errors.empty());
     EXPECT_EQ(session->scene.cargo.size(), 3u);
     EXPECT_EQ(session->scene.dynamics->objects.size(), 9u);
+}
+
+TEST_F(addon_session, misspelled_path_is_forgotten_once_the_config_is_corrected)
+{
+    for (const char* name : {"a", "b", "c"})
+        write_addon(folder.path, name, "");
+    const auto restart = [&](const mm_ring_queue<c_server_playlist_entry>& playlists)
+    {
+        session->save();
+        const captured_log log;
+        start(playlists);
+        std::string places;
+        for (const auto& addon : session->scene.missions_global->addons)
+            places += addon ? addon->folder_path.view().back() : '-';
+        return places + (log.text().find("not loaded") != std::string::npos ? " warned" : "");
+    };
+    start();
+    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b warned");
+    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b warned");
+    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b") << "scripts may know the later addon by its place";
+    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b");
+    EXPECT_EQ(restart({{"data/missions/c"}}), "acb");
+    std::filesystem::remove_all(folder.path + "/data/missions/c");
+    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b warned") << "an addon that was there may have data";
 }
 
 TEST_F(addon_session, each_listing_of_an_addon_gets_its_own_script)

@@ -88,7 +88,10 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
     addons.clear();
     enabled_paths = paths;
     for (uint32_t i = 0; i < std::min(paths.size(), max_addon_count); ++i)
-        addons.push_back(load_addon(files, paths[i], {mm_file_root::user, mm_file_root::plain_too, mm_file_root::rom}));
+        addons.push_back(
+            paths[i].empty()
+                ? nullptr
+                : load_addon(files, paths[i], {mm_file_root::user, mm_file_root::plain_too, mm_file_root::rom}));
     while (!addons.empty() && !addons.back())
         addons.pop_back();
     report_missing_addons(files);
@@ -99,7 +102,7 @@ void c_addon_manager::report_missing_addons(mm_file_system& files) const
     for (uint32_t i = 0; i < std::min(enabled_paths.size(), max_addon_count); ++i)
     {
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
-        if (!get_addon(i) && std::ranges::none_of(get_default_playlists(), is_this_path))
+        if (!get_addon(i) && !enabled_paths[i].empty() && std::ranges::none_of(get_default_playlists(), is_this_path))
         {
             mm_string text;
             const mm_file_root store =

@@ -37,7 +37,7 @@ public:
     // For a new world: loads those of the paths that are in "data/missions", in the order given. Afterwards
     // enabled_paths is the world's list: these, then the other paths.
     void scan_addon_folders(mm_file_system& files, const mm_ring_queue<mm_string>& paths);
-    // By the world's list.
+    // By the world's list. An empty path is a free place in it.
     void load_addons(mm_file_system& files, const mm_ring_queue<mm_string>& paths);
 
     const c_addon* get_addon(uint32_t index) const; // null when there is none
