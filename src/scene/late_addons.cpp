@@ -15,9 +15,9 @@ static bool contains(const mm_ring_queue<mm_string>& paths, const mm_string& pat
     return std::find(paths.begin(), paths.end(), path) != paths.end();
 }
 
-// Frees the places of paths that never led to an addon and that the config doesn't list any more, such as misspelled
-// ones. No script can know such a place.
-static void forget_mistaken_paths(c_scene& scene, const c_application_data& session)
+// Notes the addons that the config doesn't list any more. Frees the places of those that were never there, such as
+// misspelled ones: no script can know them.
+static void note_unlisted_addons(c_scene& scene, const c_application_data& session)
 {
     const auto is_configured = [&](const mm_string& path)
     {
@@ -26,19 +26,24 @@ static void forget_mistaken_paths(c_scene& scene, const c_application_data& sess
     };
     mm_ring_queue<mm_string>& listed = scene.game_data->active_playlists;
     mm_ring_queue<mm_string>& missing = scene.missions_global->missing_paths;
+    mm_ring_queue<mm_string>& unlisted = scene.missions_global->unlisted_paths;
+    unlisted.clear();
     for (mm_string& path : listed)
-        if (contains(missing, path) && !is_configured(path))
-        {
-            missing.remove_value(path);
+    {
+        if (path.empty() || is_configured(path))
+            continue;
+        if (missing.remove_value(path))
             path = mm_string();
-        }
+        else
+            unlisted.push_back(path);
+    }
     while (!listed.empty() && listed.back().empty())
         listed.pop_back();
 }
 
 void list_new_addons(c_scene& scene, const c_application_data& session)
 {
-    forget_mistaken_paths(scene, session);
+    note_unlisted_addons(scene, session);
     mm_ring_queue<mm_string>& listed = scene.game_data->active_playlists;
     for (const c_server_playlist_entry& playlist : session.playlists)
     {

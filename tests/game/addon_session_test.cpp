@@ -85,7 +85,9 @@ TEST_F(addon_session, misspelled_path_is_forgotten_once_the_config_is_corrected)
         std::string places;
         for (const auto& addon : session->scene.missions_global->addons)
             places += addon ? addon->folder_path.view().back() : '-';
-        return places + (log.text().find("not loaded") != std::string::npos ? " warned" : "");
+        const std::string lines = log.text();
+        return places + (lines.find("typo\" is not loaded") != std::string::npos ? " warned" : "") +
+               lines.substr(std::min(lines.find("Removed addons"), lines.size()));
     };
     start();
     EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b warned");
@@ -94,7 +96,9 @@ TEST_F(addon_session, misspelled_path_is_forgotten_once_the_config_is_corrected)
     EXPECT_EQ(restart({{"data/missions/b"}}), "a-b");
     EXPECT_EQ(restart({{"data/missions/c"}}), "acb");
     std::filesystem::remove_all(folder.path + "/data/missions/c");
-    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b warned") << "an addon that was there may have data";
+    std::filesystem::remove_all(folder.path + "/data/missions/a");
+    EXPECT_EQ(restart({{"data/missions/b"}}),
+              "--bRemoved addons, whose data the world keeps: data/missions/a, data/missions/c\n");
 }
 
 TEST_F(addon_session, each_listing_of_an_addon_gets_its_own_script)

@@ -99,11 +99,17 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
 
 void c_addon_manager::report_missing_addons(mm_file_system& files) const
 {
+    std::string removed; // on purpose, so one line is enough for all of them
     for (uint32_t i = 0; i < std::min(enabled_paths.size(), max_addon_count); ++i)
     {
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
         if (!get_addon(i) && !enabled_paths[i].empty() && std::ranges::none_of(get_default_playlists(), is_this_path))
         {
+            if (std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end())
+            {
+                removed += (removed.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
+                continue;
+            }
             mm_string text;
             const mm_file_root store =
                 enabled_paths[i].view().starts_with("rom/") ? mm_file_root::plain_too : mm_file_root::user;
@@ -112,6 +118,8 @@ void c_addon_manager::report_missing_addons(mm_file_system& files) const
                      is_read ? "It isn't in data/missions." : get_disk_error().text.c_str());
         }
     }
+    if (!removed.empty())
+        log_line("Removed addons, whose data the world keeps: %s", removed.c_str());
 }
 
 const c_addon* c_addon_manager::get_addon(uint32_t index) const

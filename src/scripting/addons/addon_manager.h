@@ -50,7 +50,8 @@ public:
     mm_ring_queue<std::unique_ptr<c_addon>> addons; // null in the place of a missing one, if others follow
     mm_ring_queue<c_tracked_forest_fire> tracked_fires;
     mm_ring_queue<mm_string> enabled_paths;
-    mm_ring_queue<mm_string> missing_paths; // addons of the world that were never there, so it lacks their locations
+    mm_ring_queue<mm_string> missing_paths;  // addons of the world that were never there, so it lacks their locations
+    mm_ring_queue<mm_string> unlisted_paths; // addons of the world that the operator doesn't list any more
 
 private:
     void scan_root(mm_file_system& files, mm_file_root store, mm_ring_queue<mm_string>& wanted_paths);
