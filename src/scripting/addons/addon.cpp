@@ -56,6 +56,30 @@ static void normalize_flags(mm_xml_node& node, const mm_string& folder)
         normalize_flags(*child, folder);
 }
 
+// Finds the first element that isn't read because it is at the wrong place. Returns false if there is none.
+static bool report_ignored_element(const mm_xml_node& parent, const mm_string& folder, size_t depth = 0)
+{
+    static constexpr const char* nesting[] = {"playlist", "locations", "locations", "l", "components", "c"};
+    if (depth == std::size(nesting))
+        return false;
+    for (const mm_xml_node* child = parent.first_node(); child; child = child->next_sibling())
+    {
+        if (child->type() != rapidxml::node_element)
+            continue;
+        if (std::string_view(child->name()) == nesting[depth])
+        {
+            if (report_ignored_element(*child, folder, depth + 1))
+                return true;
+            continue;
+        }
+        const std::string place = depth == 0 ? "at the top" : "in <" + std::string(parent.name()) + ">";
+        log_line("The playlist of the addon \"%s\" has <%s> %s, which is ignored: only <%s> is read there.",
+                 folder.c_str(), child->name(), place.c_str(), nesting[depth]);
+        return true;
+    }
+    return false;
+}
+
 bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root store)
 {
     mm_string playlist;
@@ -65,6 +89,7 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
     mm_archive archive(e_archive_format::xml, false);
     if (archive.load_text(playlist))
     {
+        report_ignored_element(*archive.node(), folder);
         normalize_flags(*archive.node(), folder);
         archive.serialize("playlist", loaded);
     }

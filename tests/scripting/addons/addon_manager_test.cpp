@@ -89,6 +89,26 @@ TEST_F(addon_manager, takes_what_it_can_of_a_bad_playlist)
     EXPECT_EQ(manager.addons[2]->file_store, mm_file_root::user);
 }
 
+TEST_F(addon_manager, reports_the_first_misplaced_element_of_a_playlist)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"<addon/>", "<addon> at the top"},
+        {"<playlist><l/></playlist>", "<l> in <playlist>"},
+        {"<playlist><locations><l><components><c/></components></l></locations></playlist>", "<l> in <locations>"},
+        {"<playlist><locations><locations><l><c/></l></locations></locations></playlist>", "<c> in <l>"},
+        {"<playlist><locations><locations><l><components><c><graph_links><l/></graph_links></c></components></l>"
+         "</locations></locations></playlist>",
+         nullptr}};
+    for (const auto& [playlist, mistake] : cases)
+    {
+        std::ofstream(write_addon(folder.path, "camp", "x = 1") + "/playlist.xml") << playlist;
+        const captured_log log;
+        manager.load_addons(files, {"data/missions/camp"});
+        EXPECT_THAT(log.text(), mistake ? testing::HasSubstr(mistake) : testing::HasSubstr("")) << playlist;
+        EXPECT_EQ(log.text().empty(), !mistake) << playlist;
+    }
+}
+
 TEST_F(addon_manager, tells_of_forest_fires_once_they_are_large_and_once_they_are_out)
 {
     test_addon addon(*scene.scripts);
