@@ -48,10 +48,9 @@ static void place_popups(c_simulation_interface& view, const mm_camera& camera, 
         popup->place(view.ui, camera, popup->follow(get_popup_attachment(scene, *popup), step, interpolation));
 }
 
-// Draws the popups without the rest of their interface, which belongs to the world.
-static void render_popups(c_simulation_interface& view)
+// Draws the name plates and popups without the rest of their interface.
+static void render_labels(c_simulation_interface& view)
 {
-    view.network_hud->hide_name_plates();
     view.ui.drawings.clear();
     view.network_hud->render(view.ui, {}); // It is a point at the center of the screen.
     view.interface_root.drawer->draw(view.ui.drawings, view.hud_root.camera.view_projection);
@@ -169,12 +168,20 @@ void c_game_state_simulation::place_labels(const c_application_data& application
 
 void c_game_state_simulation::render_interface()
 {
+    c_simulation_interface& view = *interface;
+    const bool is_world_shown = is_world_ready();
+    if (!is_world_shown)
+        view.network_hud->hide_name_plates();
+    if (view.network_hud->is_visible || !is_world_shown)
+        render_labels(view); // first, because popups at the edge of the screen would cover the notifications
     if (!photo_mode_active)
-        interface->hud_root.render();
-    if (is_world_ready())
-        interface->interface_root.render();
-    else
-        render_popups(*interface);
+        view.hud_root.render();
+    if (is_world_shown)
+    {
+        const bool has_labels = std::exchange(view.network_hud->is_visible, false);
+        view.interface_root.render();
+        view.network_hud->is_visible = has_labels;
+    }
     if (interface->developer_panel.is_shown())
         interface->developer_panel.root.render();
 }

@@ -230,6 +230,24 @@ TEST_F(in_game_screens_slow, hud_and_popups_are_drawn_over_the_map)
     EXPECT_FALSE(interface_of(client).popups[1]->is_visible);
 }
 
+TEST_F(in_game_screens_slow, hud_covers_popups)
+{
+    const auto get_clock_brightness = [&](const char* name)
+    {
+        const std::vector<mm_color8> picture = take_picture(name);
+        int sum = 0;
+        for (uint32_t y = 9; y < 14; ++y)
+            for (uint32_t x = 267; x < 272; ++x)
+                sum += picture.at(y * 320 + x).r + picture.at(y * 320 + x).g + picture.at(y * 320 + x).b;
+        return sum;
+    };
+    const int before = get_clock_brightness("clock");
+    post_event(client.application.logic_to_game_queue,
+               c_event_logic_to_game_set_popup{"", true, false, "", {0.68f, 0, 0.88f}});
+    session.run(2);
+    EXPECT_NEAR(get_clock_brightness("clock_before_popup"), before, before / 10);
+}
+
 TEST_F(in_game_screens_slow, popups_hang_on_their_vehicle)
 {
     c_event_logic_to_game_set_popup popup;
