@@ -18,7 +18,7 @@
 namespace
 {
 
-// A chat command, split at every space. Two consecutive spaces give an empty word.
+// A chat command, split at its spaces.
 struct c_command
 {
     const c_session& session;
@@ -84,7 +84,12 @@ bool act_on_player(const c_command& command)
     else if (command.words[0] == "?add_admin")
         network.add_admin(files, id);
     else if (command.words[0] == "?remove_admin")
+    {
         network.remove_admin(files, id);
+        if (network.settings.admins.empty())
+            command.answer("This server has no administrator now. To add one, stop it and edit <admins> in " +
+                           std::string(c_server_settings::file_name) + ".");
+    }
     else if (command.words[0] == "?add_auth")
         network.add_auth(files, id);
     else
@@ -150,6 +155,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     }
     c_command command = {session, sender, {}};
     request.message.split(" ", command.words);
+    while (command.words.remove_value(mm_string())) // from spaces at the end or next to each other
+    {
+    }
     if (act_on_player(command) || save(command) || reload_scripts(command))
         return;
     const bool is_used =

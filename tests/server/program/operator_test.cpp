@@ -128,4 +128,6 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
     for (const char* command : {"?add_auth 2", "?ban 2"})
         EXPECT_THAT(server.program->output(),
                     HasSubstr(std::string(command) + " by administrator Ada, account " + std::to_string(ada.id)));
+    admin->say("say ?remove_admin 1");
+    EXPECT_TRUE(admin->prints("This server has no administrator now.")) << admin->output();
 }
