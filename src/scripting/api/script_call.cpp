@@ -42,6 +42,11 @@ mm_string c_script_call::get_addon_path() const
     return get_full_addon_path(script.store, script.path);
 }
 
+void c_script_call::note_no_effect(const std::string& reason) const
+{
+    static_cast<c_playlist_lua_script&>(c_lua_script::get_script(lua)).note_call_without_effect(reason);
+}
+
 uint32_t c_script_call::code(int index) const
 {
     const double value = lua_tonumber(lua, index);

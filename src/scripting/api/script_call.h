@@ -26,6 +26,9 @@ public:
     mm_file_system& files() const;
     mm_string get_addon_path() const; // the full path of the calling script's addon
 
+    // Logs why the call does nothing, for a function that has no result to say so.
+    void note_no_effect(const std::string& reason) const;
+
     // ---- Arguments ----
 
     // These three wrap around, and read a number with a fraction as 0.

@@ -208,17 +208,33 @@ int server_get_vehicle_rope_hook(const c_script_call& call)
     return answer_component_data(call, e_script_component::rope_hook);
 }
 
+// Lets the author notice a misspelled name, since the functions that change components have no result.
+static void note_missing_component(const c_script_call& call, const c_script_component_key& key)
+{
+    const std::string part = key.name ? "called \"" + std::string(key.name->c_str()) + "\""
+                                      : "at voxel " + std::to_string(key.voxel.x) + ", " + std::to_string(key.voxel.y) +
+                                            ", " + std::to_string(key.voxel.z);
+    call.note_no_effect("the vehicle has no such part " + part + ".");
+}
+
+static void check_component(const c_script_call& call, e_script_component kind, const c_script_component_key& key)
+{
+    if (call.operators().lacks_component(kind, key))
+        note_missing_component(call, key);
+}
+
 // Queues an action whose values follow the component's name or voxel. Missing values are 0.
 static int queue_action_for_script(const c_script_call& call, c_script_component_action::e_kind kind)
 {
     const bool is_by_voxel = call.count >= 5;
     const int first = is_by_voxel ? 5 : 3;
     const bool is_keypad = kind == c_script_component_action::keypad;
-    call.operators().queue_component_action(call.component(1, is_by_voxel),
-                                            {.value_a = call.number(first),
-                                             .value_b = is_keypad ? call.number(first + 1) : 0,
-                                             .value_c = is_keypad ? 0 : call.integer(first + 1),
-                                             .kind = kind});
+    const c_script_component_key key = call.component(1, is_by_voxel);
+    if (!call.operators().queue_component_action(key, {.value_a = call.number(first),
+                                                       .value_b = is_keypad ? call.number(first + 1) : 0,
+                                                       .value_c = is_keypad ? 0 : call.integer(first + 1),
+                                                       .kind = kind}))
+        note_missing_component(call, key);
     return 0;
 }
 
@@ -259,16 +275,19 @@ int server_set_vehicle_seat(const c_script_call& call)
     for (int i = 0; i < 6; ++i)
         buttons[static_cast<size_t>(i)] = call.flag(first + 4 + i);
     // The seat's axes receive the second, first, fourth and third number. The seat itself swaps the first pair.
+    const c_script_component_key seat = call.component(1, call.count == 15);
+    check_component(call, e_script_component::seat, seat);
     call.operators().set_vehicle_seat(
-        call.component(1, call.count == 15),
-        {call.number(first), call.number(first + 1), call.number(first + 3), call.number(first + 2)}, buttons,
+        seat, {call.number(first), call.number(first + 1), call.number(first + 3), call.number(first + 2)}, buttons,
         call.flag(call.count));
     return 0;
 }
 
 int server_set_seated(const c_script_call& call)
 {
-    call.operators().set_seated(call.network(), call.id(1), call.component(2, call.count == 5));
+    const c_script_component_key seat = call.component(2, call.count == 5);
+    check_component(call, e_script_component::seat, seat);
+    call.operators().set_seated(call.network(), call.id(1), seat);
     return 0;
 }
 
@@ -279,6 +298,9 @@ int server_get_character_vehicle(const c_script_call& call)
 
 int server_spawn_vehicle_rope(const c_script_call& call)
 {
-    call.operators().spawn_vehicle_rope(call.component(1, true), call.component(5, true), call.number(9), call.id(10));
+    const c_script_component_key first = call.component(1, true), second = call.component(5, true);
+    check_component(call, e_script_component::rope_hook, first);
+    check_component(call, e_script_component::rope_hook, second);
+    call.operators().spawn_vehicle_rope(first, second, call.number(9), call.id(10));
     return 0;
 }

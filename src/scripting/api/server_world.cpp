@@ -319,9 +319,15 @@ int server_set_game_setting(const c_script_call& call)
     mm_network_api& network = call.network();
     const mm_string key = call.text(1);
     const bool is_locked = key == "rogue_mode" && g_is_dedicated_server; // the server would never save again
+    bool is_found = key == "starting_currency";
     for (const auto& [name, value] : get_script_switches())
         if (key == name && !is_locked)
+        {
             *value = call.flag(2);
+            is_found = true;
+        }
+    if (!is_found)
+        call.note_no_effect("scripts can't set \"" + std::string(key.c_str()) + "\".");
     if (key == "starting_currency")
         get_difficulty_settings().starting_currency =
             static_cast<uint32_t>(clamped<double>(lua_tonumber(call.lua, 2), 0, INT32_MAX));

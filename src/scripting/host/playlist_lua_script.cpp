@@ -14,6 +14,7 @@
 #include <lua.h>
 
 static constexpr const char* savedata_name = "g_savedata"; // of the global and of the file's element
+static constexpr size_t max_error_length = 1024;           // an error can quote a string of any size
 
 void c_playlist_lua_script::register_api(lua_State* lua)
 {
@@ -83,7 +84,6 @@ void c_playlist_lua_script::test_time(lua_State* lua)
 // Logs an error and keeps it for the players, unless the same text has occurred since the load.
 void c_playlist_lua_script::note_error(const mm_string& error)
 {
-    constexpr size_t max_error_length = 1024; // an error can quote a string of any size
     const mm_string text = error.view().substr(0, max_error_length);
     if (known_errors.size() >= max_reported_errors || !known_errors.insert(text).second)
         return;
@@ -93,11 +93,20 @@ void c_playlist_lua_script::note_error(const mm_string& error)
     unreported_errors.push_back(text);
 }
 
+void c_playlist_lua_script::note_call_without_effect(const std::string& reason)
+{
+    const std::string text = "Line " + std::to_string(get_calling_line(get_state())) + " of the addon \"" +
+                             path.c_str() + "\" has no effect: " + reason.substr(0, max_error_length);
+    if (calls_without_effect.size() < max_reported_errors && calls_without_effect.insert(text).second)
+        log_line("%s", text.c_str());
+}
+
 void c_playlist_lua_script::start(const mm_string& source)
 {
     errors.clear();
     known_errors.clear();
     unreported_errors.clear();
+    calls_without_effect.clear();
     savedata_error = mm_string();
     informed_admins.clear();
     is_slow_call_logged = false;

@@ -56,6 +56,9 @@ public:
     // Drops the state, so that the script neither runs nor replaces its saved data until the scripts are reloaded.
     void stop_without_savedata(const mm_string& file);
 
+    // Logs why a function without a result had no effect. The same text is logged once for each line of the script.
+    void note_call_without_effect(const std::string& reason);
+
     c_playlist_script_context context;
     mm_string path; // the addon's folder
     mm_file_root store = mm_file_root::user;
@@ -80,6 +83,7 @@ private:
 
     std::set<mm_string> known_errors;           // since the load
     mm_ring_queue<mm_string> unreported_errors; // logged, but no player has received them yet
+    std::set<std::string> calls_without_effect; // logged since the load
     mm_string savedata_error;                   // why the script was stopped without its data; for administrators
     std::set<uint64_t> informed_admins;         // accounts that have received it
     bool is_slow_call_logged = false;           // since the load

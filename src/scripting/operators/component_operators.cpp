@@ -91,6 +91,11 @@ void c_script_operators::push_vehicle_components(lua_State* lua, uint32_t vehicl
     }
 }
 
+bool c_script_operators::lacks_component(e_script_component kind, const c_script_component_key& key) const
+{
+    return scene.local_vehicles->find_vehicle(key.vehicle_id) && !find_component(kind, key);
+}
+
 static e_script_component get_action_target(c_script_component_action::e_kind kind)
 {
     switch (kind)
@@ -110,18 +115,21 @@ static e_script_component get_action_target(c_script_component_action::e_kind ki
     return e_script_component::button;
 }
 
-void c_script_operators::queue_component_action(const c_script_component_key& key, c_script_component_action action)
+bool c_script_operators::queue_component_action(const c_script_component_key& key, c_script_component_action action)
 {
+    if (lacks_component(get_action_target(action.kind), key))
+        return false;
     action.vehicle_id = key.vehicle_id;
     action.voxel = key.voxel;
     if (key.name)
     {
         const c_scene_vehicle_component_base* const component = find_component(get_action_target(action.kind), key);
         if (!component)
-            return;
+            return true;
         action.voxel = component->voxel_position;
     }
     scene.scripts->component_actions.push_back(action);
+    return true;
 }
 
 void c_script_operators::apply_component_action(mm_network_api& network, const c_script_component_action& action,

@@ -101,8 +101,11 @@ public:
     c_scene_vehicle_component_dynamic_base* find_component(e_script_component kind,
                                                            const c_script_component_key& key) const;
     void push_vehicle_components(lua_State* lua, uint32_t vehicle_id) const;
-    // Fills in the action's vehicle and voxel, and queues it in the script host.
-    void queue_component_action(const c_script_component_key& key, c_script_component_action action);
+    // Returns whether the vehicle is loaded but has no such component.
+    bool lacks_component(e_script_component kind, const c_script_component_key& key) const;
+    // Fills in the action's vehicle and voxel, and queues it in the script host. Returns false if the loaded vehicle
+    // lacks the component.
+    bool queue_component_action(const c_script_component_key& key, c_script_component_action action);
     // Sends the events that carry out the action, or that release its button.
     void apply_component_action(mm_network_api& network, const c_script_component_action& action, bool is_release);
     void set_vehicle_seat(const c_script_component_key& key, const std::array<float, 4>& axes,

@@ -406,6 +406,31 @@ TEST_F(server_functions, settings_time_and_disasters)
     EXPECT_EQ(scene.env_data->meteors.size(), 7u);
 }
 
+TEST_F(server_functions, calls_without_a_result_log_why_they_do_nothing)
+{
+    ASSERT_NO_FATAL_FAILURE(spawn_test_rig());
+    const captured_log log;
+    run(R"lua(for vehicle = v, v + 1 do -- the second one doesn't exist, which may be a matter of time
+        for _ = 1, 3 do
+            pressVehicleButton(vehicle, 'hron') setVehicleTank(vehicle, 10, 0, 0, 5, 1)
+            setVehicleTank(vehicle, 11, 0, 0, 5, 1)
+            setVehicleSeat(vehicle, 'horn', 0, 0, 0, 0, false, false, false, false, false, false, false)
+            setSeated(1, vehicle, 'horn')
+            spawnVehicleRope(vehicle, 0, 0, 0, vehicle, 0, 0, 0, 5, 0)
+            setGameSetting('shraks', true) setGameSetting('sharks', true)
+        end end)lua");
+    std::vector<std::string> lines;
+    std::istringstream text(log.text());
+    for (std::string line; std::getline(text, line);)
+        lines.push_back(line.substr(0, 7) + line.substr(line.find(": ")));
+    EXPECT_THAT(lines, testing::ElementsAre("Line 3 : the vehicle has no such part called \"hron\".",
+                                            "Line 4 : the vehicle has no such part at voxel 11, 0, 0.",
+                                            "Line 5 : the vehicle has no such part called \"horn\".",
+                                            "Line 6 : the vehicle has no such part called \"horn\".",
+                                            "Line 7 : the vehicle has no such part at voxel 0, 0, 0.",
+                                            "Line 8 : scripts can't set \"shraks\"."));
+}
+
 TEST_F(server_functions, settings_changed_in_successive_ticks_all_last)
 {
     run(R"lua(keys = {"sharks", "no_clip", "ceasefire", "infinite_fuel", "megalodon"}
