@@ -7,6 +7,7 @@
 #include "network/events/session_events.h"
 #include "network/network_peer.h"
 #include "platform/role.h"
+#include "scripting/addons/addon_folder.h"
 #include "scripting/api/script_api.h"
 #include "scripting/host/script_savedata.h"
 
@@ -148,6 +149,7 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
         errors.clear();
         state = e_playlist_script_state::running;
     }
+    const bool is_shipped = store != mm_file_root::user && get_full_addon_path(store, path).view().starts_with("rom/");
     bool is_reported = false;
     for (mm_network_peer* peer : peers)
     {
@@ -157,12 +159,11 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
         if (!savedata_error.empty() && peer->is_admin && informed_admins.insert(peer->steam_id).second)
             send_record<c_server_to_client_event_chat_message>(*events, savedata_error, path);
         for (const mm_string& error : unreported_errors)
-        {
             send_record<c_server_to_client_event_chat_message>(*events, error, path);
+        if (is_shipped && peer->is_admin && !unreported_errors.empty())
             send_record<c_server_to_client_event_chat_message>(
                 *events, "If your game has recently updated; ?reload_scripts may fix errors in the default scripts!",
                 "[Server]");
-        }
         is_reported = true;
     }
     if (is_reported)

@@ -41,9 +41,6 @@ protected:
     }
 
     static constexpr const char* counting = "ticks = 0 function onTick(n) ticks = ticks + n end\n";
-    static constexpr const char* hint =
-        "[Server]|If your game has recently updated; ?reload_scripts may fix errors in the default scripts!";
-
     c_playlist_script_host host;
     mm_network_peer player;
     mm_ring_queue<mm_network_peer*> peers = {&player};
@@ -151,10 +148,25 @@ TEST_F(script_host, a_failed_callback_costs_one_tick_and_the_next_player_reads_a
     g_is_dedicated_server = player.is_loopback = true;
     EXPECT_THAT(tick(), IsEmpty());
     g_is_dedicated_server = player.is_loopback = false;
-    EXPECT_THAT(tick(), ElementsAre("data/missions/test| 2: Wrong number of args", hint));
+    EXPECT_THAT(tick(), ElementsAre("data/missions/test| 2: Wrong number of args"));
     EXPECT_THAT(tick(), IsEmpty());
     EXPECT_EQ(failing.evaluate("ticks"), "2");
     EXPECT_EQ(other.evaluate("ticks"), "3");
+}
+
+TEST_F(script_host, only_administrators_read_that_a_reload_may_mend_shipped_addons)
+{
+    for (const char* path : {"data/missions/mine", "rom/data/missions/shipped"})
+        for (const bool is_admin : {false, true})
+        {
+            test_addon addon(host, "function onTick() fail() end");
+            addon.script.path = path;
+            addon.script.store = mm_file_root::plain_too;
+            player.is_admin = is_admin;
+            const std::vector<std::string> lines = tick();
+            ASSERT_EQ(lines.size(), *path == 'r' && is_admin ? 2u : 1u);
+            EXPECT_THAT(lines.back(), HasSubstr(lines.size() == 2 ? "?reload_scripts" : "|1: attempt to call"));
+        }
 }
 
 TEST_F(script_host, a_failed_tick_or_source_ends_the_ticks_but_not_the_other_callbacks)
@@ -162,10 +174,10 @@ TEST_F(script_host, a_failed_tick_or_source_ends_the_ticks_but_not_the_other_cal
     for (const char* fault : {"function onTick() ticks = ticks + 1 fail() end", "ticks = 1 fail()"})
     {
         test_addon addon(host, counting + std::string("function onTornado() fail() end\n") + fault);
-        EXPECT_THAT(tick(), ElementsAre(HasSubstr("|3: attempt to call a nil value"), hint));
+        EXPECT_THAT(tick(), ElementsAre(HasSubstr("|3: attempt to call a nil value")));
         host.call_on_tornado({});
         host.call_on_player_respawn(3);
-        EXPECT_THAT(tick(), ElementsAre(HasSubstr("|2: attempt to call a nil value"), hint));
+        EXPECT_THAT(tick(), ElementsAre(HasSubstr("|2: attempt to call a nil value")));
         host.call_on_tornado({});
         EXPECT_THAT(tick(), IsEmpty());
         EXPECT_EQ(addon.evaluate("ticks"), "1");
@@ -178,8 +190,8 @@ TEST_F(script_host, stops_scripts_that_take_all_the_memory_or_stack)
     test_addon hungry(host, "function onTick() kept = ('x'):rep(300 << 20) end");
     test_addon deep(host, "function onTick() ('x'):gsub('x', onTick) end");
     test_addon wordy(host, "function onTick() matrix.invert({('x'):rep(1 << 20)}) end");
-    EXPECT_THAT(tick(), ElementsAre(HasSubstr("not enough memory"), hint, HasSubstr("stack overflow"), hint,
-                                    testing::SizeIs(testing::Lt(2000u)), hint));
+    EXPECT_THAT(tick(), ElementsAre(HasSubstr("not enough memory"), HasSubstr("stack overflow"),
+                                    testing::SizeIs(testing::Lt(2000u))));
 }
 
 TEST_F(script_host, survives_a_callback_that_causes_itself)
