@@ -199,7 +199,9 @@ bool c_playlist_script_host::call_on_custom_command(const mm_string& message, ui
     mm_ring_queue<mm_string> words;
     message.split(" ", words);
     call_all("onCustomCommand", message, peer_or_none(peer_id), is_admin, is_auth, words);
-    return count_server_calls() != earlier_calls;
+    const auto has_failed = [](const auto& instance) // the players read the error instead
+    { return instance->script.state == e_playlist_script_state::callback_failed; };
+    return count_server_calls() != earlier_calls || std::ranges::any_of(scripts, has_failed);
 }
 
 void c_playlist_script_host::call_on_chat_message(uint16_t peer_id, const mm_string& sender_name,

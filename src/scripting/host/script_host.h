@@ -102,7 +102,7 @@ public:
 
     // ---- Players ----
 
-    // Returns whether a script has called a function of the table "server" for it.
+    // Returns whether a script has called a function of the table "server" for it or has failed.
     bool call_on_custom_command(const mm_string& message, uint16_t peer_id, bool is_admin, bool is_auth);
     void call_on_chat_message(uint16_t peer_id, const mm_string& sender_name, const mm_string& message);
     void call_on_player_join(const mm_network_peer& peer);
