@@ -117,6 +117,26 @@ static void take_shortcut(c_scene_object_character& character)
         path.pop_front();
 }
 
+// Lets a follower who is stuck go on from the first waypoint at their height, because they may have fallen from the
+// deck on which the path begins. A ladder is never skipped.
+static void rejoin_path(c_scene_object_character& character)
+{
+    constexpr uint32_t patience = 60; // ticks
+    constexpr double max_step = 0.75; // meters
+    c_follow_state& follow = character.follow;
+    if (follow.stuck_ticks % patience != patience - 1)
+        return;
+    uint32_t next = 0;
+    while (next < follow.waypoints.size() && follow.waypoints[next].type != c_follow_waypoint::mount_ladder &&
+           std::abs(follow.waypoints[next].position.y - character.get_position().y) > max_step)
+        ++next;
+    if (next == 0 || next == follow.waypoints.size())
+        return;
+    follow.stuck_ticks = 0;
+    while (next-- > 0)
+        follow.waypoints.pop_front();
+}
+
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character)
 {
     constexpr uint32_t max_stuck_ticks = 240;
@@ -155,6 +175,7 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     if (has_path && has_reached_waypoint(character, to_leader, to_waypoint))
         take_waypoint(context, character);
     take_shortcut(character);
+    rejoin_path(character);
 }
 
 void start_walk(c_scene_object_character& character, const mm_vec3d& target)

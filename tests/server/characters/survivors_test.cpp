@@ -2,6 +2,7 @@
 #include "network/events/object_events.h"
 #include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
+#include "support/vehicle_rig.h"
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/rx.h"
 #include "world_objects/weapons/projectiles.h"
@@ -29,6 +30,25 @@ TEST_F(survivors, follows_again_after_being_carried)
     session.run(240);
     for (simulated_machine* const machine : machines)
         EXPECT_LT(vec3d_distance(copy_on(*machine, id).get_position(), own(ada).get_position()), 2);
+}
+
+// They fall from decks, or their leader jumps down where they don't.
+TEST_F(survivors, follows_on_the_ground_a_player_who_comes_down_from_a_deck)
+{
+    const mm_vec3d place = origin + mm_vec3d{-20, 0.13, 0};
+    const uint32_t boat =
+        session.place_vehicle(make_rigid_transform(place, {}), vehicle_design().fill({-4, 0, 0}, {4, 6, 20}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(boat));
+    teleport(ada, place + mm_vec3d{0, 2.5, 1});
+    const uint32_t survivor = add_survivor(place + mm_vec3d{2.5, 1, 1});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    face(ada, own(ada).get_position() + mm_vec3d{0, 0, 100});
+    hold(ada, {character_button_up, character_button_walk});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().z > place.z + 10; }, 1200));
+    hold(ada, {});
+    session.run(300);
+    EXPECT_TRUE(copy_on(bob, survivor).is_following());
+    EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
 }
 
 TEST_F(survivors, an_incapacitated_one_is_carried_away_and_revived)
