@@ -126,8 +126,10 @@ static void rejoin_path(c_scene_object_character& character)
     c_follow_state& follow = character.follow;
     if (follow.stuck_ticks % patience != patience - 1)
         return;
+    const auto is_ladder = [](const c_follow_waypoint& waypoint)
+    { return waypoint.type == c_follow_waypoint::mount_ladder || waypoint.type == c_follow_waypoint::leave_ladder; };
     uint32_t next = 0;
-    while (next < follow.waypoints.size() && follow.waypoints[next].type != c_follow_waypoint::mount_ladder &&
+    while (next < follow.waypoints.size() && !is_ladder(follow.waypoints[next]) &&
            std::abs(follow.waypoints[next].position.y - character.get_position().y) > max_step)
         ++next;
     if (next == 0 || next == follow.waypoints.size())
