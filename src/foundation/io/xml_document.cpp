@@ -3,6 +3,7 @@
 #include "foundation/io/file_system.h"
 #include "foundation/io/xml_library.h"
 #include "foundation/io/xml_mistake.h"
+#include "foundation/io/xml_read_log.h"
 #include "foundation/math/geometry.h"
 
 #include <algorithm>
@@ -391,6 +392,55 @@ void mm_xml_document::print(mm_string& out, bool indent) const
     sink.flush(rapidxml::print(text_sink_iterator{&sink}, *document, indent ? 0 : rapidxml::print_no_indenting).used);
 }
 
+// ---- What is ignored ----
+
+static thread_local mm_xml_read_log* read_log = nullptr;
+
+mm_xml_read_log::mm_xml_read_log()
+{
+    mm_assert(!read_log);
+    read_log = this;
+}
+
+mm_xml_read_log::~mm_xml_read_log()
+{
+    read_log = nullptr;
+}
+
+std::string mm_xml_read_log::find_mistake(const mm_xml_node& node) const
+{
+    const std::string ignored = find_ignored(node);
+    return ignored.empty() ? bad_number : ignored + " is ignored";
+}
+
+std::string mm_xml_read_log::find_ignored(const mm_xml_node& node) const
+{
+    const auto* const id = node.first_attribute("id");
+    const std::string place = node.name_size() == 0 ? std::string()
+                                                    : " in <" + std::string(node.name()) +
+                                                          (id ? " id=\"" + std::string(id->value()) + "\">" : ">");
+    for (const auto* attribute = node.first_attribute(); attribute; attribute = attribute->next_attribute())
+        if (!read_items.contains(attribute))
+            return attribute->name() + place;
+    for (const mm_xml_node* child = node.first_node(); child; child = child->next_sibling())
+    {
+        if (child->type() != rapidxml::node_element)
+            continue;
+        const std::string ignored =
+            read_items.contains(child) ? find_ignored(*child) : "<" + std::string(child->name()) + ">" + place;
+        if (!ignored.empty())
+            return ignored;
+    }
+    return {};
+}
+
+template <class item_type> static item_type* note_read(item_type* item)
+{
+    if (read_log && item)
+        read_log->note_read(item);
+    return item;
+}
+
 // ---- The tree ----
 
 static constexpr uint32_t max_walked_items = 64; // then an index is faster
@@ -420,7 +470,7 @@ static const xml_name_index* find_index(const mm_xml_node& element)
     return owner && owner->is_parsed ? &owner->indices.try_emplace(&element, element).first->second : nullptr;
 }
 
-mm_xml_node* mm_xml_document::first_child(const mm_xml_node* node, const char* name)
+static mm_xml_node* find_first_child(const mm_xml_node* node, const char* name)
 {
     mm_xml_node* child = node ? node->first_node() : nullptr;
     for (uint32_t i = 0; child && i < max_walked_items; ++i, child = child->next_sibling())
@@ -433,9 +483,14 @@ mm_xml_node* mm_xml_document::first_child(const mm_xml_node* node, const char* n
     return found != index->children.end() ? found->second : nullptr;
 }
 
+mm_xml_node* mm_xml_document::first_child(const mm_xml_node* node, const char* name)
+{
+    return note_read(find_first_child(node, name));
+}
+
 mm_xml_node* mm_xml_document::next_sibling(const mm_xml_node* node, const char* name)
 {
-    return node && node->parent() ? find_element(node->next_sibling(), name) : nullptr;
+    return node && node->parent() ? note_read(find_element(node->next_sibling(), name)) : nullptr;
 }
 
 mm_xml_node* mm_xml_document::get_parent(const mm_xml_node* node)
@@ -509,7 +564,7 @@ static bool find_text(const mm_xml_node* node, const char* name, std::string_vie
 {
     if (!node)
         return false;
-    if (const auto* const attribute = find_attribute(*node, name))
+    if (const auto* const attribute = note_read(find_attribute(*node, name)))
     {
         text = {attribute->value(), attribute->value_size()};
         return true;
@@ -543,6 +598,16 @@ int64_t parse_integer(std::string_view text)
     if (std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc::result_out_of_range)
         return text[0] == '-' ? INT64_MIN : INT64_MAX;
     return value;
+}
+
+bool is_number(std::string_view text)
+{
+    text = start_of_number(text);
+    while (!text.empty() && spaces.has(text.back()))
+        text.remove_suffix(1);
+    double value = 0;
+    return !text.empty() &&
+           std::from_chars(text.data(), text.data() + text.size(), value).ptr == text.data() + text.size();
 }
 
 // Returns 0 if there is no number, and an infinity on overflow.
@@ -618,6 +683,8 @@ template <class value_type> value_type read_number(const mm_xml_node* node, cons
     std::string_view text;
     if (!find_text(node, name, text))
         return default_value;
+    if (read_log && !is_number(text))
+        read_log->note_bad_number(std::string(name) + "=\"" + std::string(text) + "\" isn't a number");
     value_type value;
     if constexpr (std::is_floating_point_v<value_type>)
         value = static_cast<value_type>(parse_float(text));

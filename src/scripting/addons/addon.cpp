@@ -4,6 +4,7 @@
 #include "foundation/io/flag_text.h"
 #include "foundation/io/xml_library.h"
 #include "foundation/io/xml_mistake.h"
+#include "foundation/io/xml_read_log.h"
 #include "foundation/log.h"
 #include "scripting/addons/addon_folder.h"
 
@@ -56,30 +57,6 @@ static void normalize_flags(mm_xml_node& node, const mm_string& folder)
         normalize_flags(*child, folder);
 }
 
-// Finds the first element that isn't read because it is at the wrong place. Returns false if there is none.
-static bool report_ignored_element(const mm_xml_node& parent, const mm_string& folder, size_t depth = 0)
-{
-    static constexpr const char* nesting[] = {"playlist", "locations", "locations", "l", "components", "c"};
-    if (depth == std::size(nesting))
-        return false;
-    for (const mm_xml_node* child = parent.first_node(); child; child = child->next_sibling())
-    {
-        if (child->type() != rapidxml::node_element)
-            continue;
-        if (std::string_view(child->name()) == nesting[depth])
-        {
-            if (report_ignored_element(*child, folder, depth + 1))
-                return true;
-            continue;
-        }
-        const std::string place = depth == 0 ? "at the top" : "in <" + std::string(parent.name()) + ">";
-        log_line("The playlist of the addon \"%s\" has <%s> %s, which is ignored: only <%s> is read there.",
-                 folder.c_str(), child->name(), place.c_str(), nesting[depth]);
-        return true;
-    }
-    return false;
-}
-
 bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root store)
 {
     mm_string playlist;
@@ -89,9 +66,16 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
     mm_archive archive(e_archive_format::xml, false);
     if (archive.load_text(playlist))
     {
-        report_ignored_element(*archive.node(), folder);
         normalize_flags(*archive.node(), folder);
+        const mm_xml_read_log reads;
         archive.serialize("playlist", loaded);
+        if (const std::string mistake = reads.find_mistake(*archive.node()); !mistake.empty())
+            log_line("The playlist of the addon \"%s\": %s.", folder.c_str(), mistake.c_str());
+        for (const c_addon_location& location : loaded.locations)
+            for (const c_addon_component& component : location.components)
+                if (component.component_type > e_addon_component_type::last)
+                    log_once("The playlist of the addon \"%s\": there is no component_type=\"%u\".", folder.c_str(),
+                             static_cast<uint32_t>(component.component_type));
     }
     else
         log_line("The playlist of the addon \"%s\" isn't XML (%s). It has no locations.", folder.c_str(),

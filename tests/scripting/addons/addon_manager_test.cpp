@@ -89,16 +89,25 @@ TEST_F(addon_manager, takes_what_it_can_of_a_bad_playlist)
     EXPECT_EQ(manager.addons[2]->file_store, mm_file_root::user);
 }
 
-TEST_F(addon_manager, reports_the_first_misplaced_element_of_a_playlist)
+TEST_F(addon_manager, reports_the_first_mistake_of_a_playlist)
 {
     const std::pair<const char*, const char*> cases[] = {
-        {"<addon/>", "<addon> at the top"},
+        {"<addon/>", "<addon> is ignored"},
         {"<playlist><l/></playlist>", "<l> in <playlist>"},
         {"<playlist><locations><l><components><c/></components></l></locations></playlist>", "<l> in <locations>"},
         {"<playlist><locations><locations><l><c/></l></locations></locations></playlist>", "<c> in <l>"},
         {"<playlist><locations><locations><l><components><c><graph_links><l/></graph_links></c></components></l>"
          "</locations></locations></playlist>",
-         nullptr}};
+         nullptr},
+        {"<playlist><locations><locations><l><components><c id=\"3\" colour=\"1\"/></components></l></locations>"
+         "</locations></playlist>",
+         "colour in <c id=\"3\"> is ignored"},
+        {"<playlist><locations><locations><l><components><c component_type=\"fire\"/></components></l></locations>"
+         "</locations></playlist>",
+         "component_type=\"fire\" isn't a number"},
+        {"<playlist><locations><locations><l><components><c component_type=\"99\"/></components></l></locations>"
+         "</locations></playlist>",
+         "there is no component_type=\"99\""}};
     for (const auto& [playlist, mistake] : cases)
     {
         std::ofstream(write_addon(folder.path, "camp", "x = 1") + "/playlist.xml") << playlist;
