@@ -90,7 +90,7 @@ bool can_replace(const mm_string& folder, const mm_string& path, bool whole = tr
     const std::string problem = find_replacement_problem((folder + path).c_str(), whole);
     if (!problem.empty())
         print_line("[ERROR] The server can't replace its own files: " + problem + "\n>> Everything in " +
-                   folder.c_str() + " must belong to the user that runs the server");
+                   folder.c_str() + " must belong to the user that runs the server, and no link may lead out of it");
     return problem.empty();
 }
 
@@ -210,6 +210,8 @@ int server_main(int argc, const char* const* argv)
         print_line("[ERROR] Another server uses the folder " + folder);
         return EXIT_FAILURE;
     }
+
+    print_line("The world's folder is " + std::filesystem::absolute(folder.c_str(), error).string());
 
     tidewright_server::data server;
     c_application_data& application_data = *server.application_data;

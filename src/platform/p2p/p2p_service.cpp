@@ -4,7 +4,9 @@
 #include "platform/p2p/p2p_sessions.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
+#include <cstring>
 
 #include <sodium.h>
 
@@ -68,10 +70,10 @@ bool mm_p2p_service::start_server(uint32_t bind_address, uint16_t game_port)
     if (game_port == 0 || query_port == 0 || !sessions->start_server({bind_address, game_port}) ||
         !query_socket.open({bind_address, query_port}))
     {
+        const std::string cause = std::strerror(errno);
         sessions = std::make_unique<mm_p2p_sessions>(events, options.lose_datagram, options.max_sessions);
         log_error("UDP ports " + std::to_string(game_port) + " and " + std::to_string(query_port) + " of " +
-                  format_address(bind_address) +
-                  " can't be used: is another server running, or does the address belong to another machine?");
+                  format_address(bind_address) + " can't be used: " + cause);
         return false;
     }
     registration.game_port = game_port;
