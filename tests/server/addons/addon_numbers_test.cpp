@@ -58,6 +58,26 @@ template <class type> int32_t number_of(type value)
     return static_cast<int32_t>(value);
 }
 
+// Returns "1 to 5, 29", for example.
+std::string list_types(e_item_category category)
+{
+    const auto is_its = [&](size_t type)
+    { return type < g_inventory_item_table.size() && g_inventory_item_table[type].category == category; };
+    std::string list;
+    for (size_t first = 1; first < g_inventory_item_table.size(); ++first)
+    {
+        if (!is_its(first))
+            continue;
+        size_t last = first;
+        while (is_its(last + 1))
+            ++last;
+        list +=
+            (list.empty() ? "" : ", ") + std::to_string(first) + (last > first ? " to " + std::to_string(last) : "");
+        first = last;
+    }
+    return list;
+}
+
 } // namespace
 
 TEST(addon_numbers, are_documented_as_the_program_uses_them)
@@ -98,6 +118,8 @@ TEST(addon_numbers, are_documented_as_the_program_uses_them)
                                                     {number_of(outfits::civilian), "civilian"}}),
         format_numbers("`spawnEquipment` and `setCharacterItem`, type",
                        name_numbers(1, c_item_data::item_count - 1, get_item_name)),
+        "- `setCharacterItem`, types by slot: 1 takes " + list_types(e_item_category::large) + "; 10 takes " +
+            list_types(e_item_category::outfit) + "; 2 to 9 take the others.",
         format_numbers("`spawnCreature`, type", name_numbers(0, creature_type_count, get_creature_type_name)),
         format_numbers("`setVehicleTank`, fluid", {{fluid_fresh_water, "fresh water"},
                                                    {fluid_diesel, "diesel"},
