@@ -149,6 +149,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     if (request.message[0] != '?')
     {
+        log_line("Chat from peer %u, %s: %s", sender.peer_id, sender.name.c_str(), request.message.c_str());
         scripts.call_on_chat_message(sender.peer_id, sender.name, request.message);
         session.network.send_to_all<c_server_to_client_event_chat_message>(request.message, sender.name);
         return;

@@ -121,6 +121,8 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
         admin->say(std::string("say ") + command);
         EXPECT_TRUE(admin->prints(answer)) << command << admin->output();
     }
+    guest->say("say Good evening");
+    EXPECT_TRUE(server.program->prints("Chat from peer 2, Bob: Good evening")) << server.program->output();
     admin->say("say ?add_auth 2");
     EXPECT_TRUE(server.program->prints("now has the right to build: Bob")) << server.program->output();
     admin->say("say ?ban 2");
