@@ -123,7 +123,7 @@ TEST_F(bad_addons, typo_in_a_callback_is_reported_once)
     const size_t lines_before = get_chat().size();
     run("ticks = 0 function onTick() ticks = ticks + 1 setOilSpill(at(0, 0, 0), ticks) end");
     session.run(200);
-    EXPECT_EQ(get_chat().size() - lines_before, 2u);
+    EXPECT_EQ(get_chat().size() - lines_before, 1u);
     EXPECT_EQ(count_occurrences(log.text(), "sever"), 1u);
     EXPECT_EQ(evaluate("ticks"), "200");
 }
