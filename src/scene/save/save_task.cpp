@@ -93,7 +93,7 @@ bool c_game_save_thread_task::set_other_world_aside(const mm_string& name)
     failed_save = name;
     const mm_string aside = set_save_aside(file_system, name, ".");
     if (!aside.empty())
-        log_line("The save \"%s\"%s is kept as \"%s\".", name.c_str(),
+        log_line("The save \"%s\"%s is kept as \"%s\". To go on from there, set save_name to that name.", name.c_str(),
                  is_folder_lost ? "" : ", which may be of another world,", aside.c_str());
     return !aside.empty() || !has_save(file_system, name);
 }
