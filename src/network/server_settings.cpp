@@ -8,11 +8,13 @@
 #include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "network/server_config_check.h"
+#include "platform/p2p/account.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 
 #include <cstring>
 #include <random>
+#include <set>
 
 static bool contains(const mm_ring_queue<uint64_t>& ids, uint64_t id)
 {
@@ -233,6 +235,18 @@ static void limit_values(c_server_settings& settings)
     settings.fish_spawn_rate = min(settings.fish_spawn_rate, 3u);
 }
 
+// An id with a missing digit would silently give nobody the rights, or ban nobody.
+static void warn_about_impossible_accounts(const c_server_settings& settings)
+{
+    std::set<uint64_t> ids;
+    for (const auto* const list : {&settings.admins, &settings.authorized, &settings.blacklist, &settings.whitelist})
+        ids.insert(list->begin(), list->end());
+    for (const uint64_t id : ids)
+        if (!is_account_id(id))
+            log_line("[WARNING] %s: no player can have the account id %s.", c_server_settings::file_name,
+                     std::to_string(id).c_str());
+}
+
 bool load_server_config(c_server_settings& settings, mm_file_system& files, const mm_string& file_name)
 {
     settings.seed = std::random_device()() & 0x7FFF;
@@ -245,6 +259,7 @@ bool load_server_config(c_server_settings& settings, mm_file_system& files, cons
             return false;
         archive.serialize("server_data", settings);
         limit_values(settings);
+        warn_about_impossible_accounts(settings);
         // A file with ignored settings or comments counts as edited, so that a copy of it is kept.
         const bool has_comments = std::strstr(text.c_str(), "<!--") != nullptr;
         settings.file_text = warn_about_ignored_settings(text, settings) == 0 && !has_comments ? text : mm_string();

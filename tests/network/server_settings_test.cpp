@@ -138,7 +138,9 @@ TEST_F(server_settings, account_lists_grant_rights)
     write_file("<server_data><admins><id value='1'/></admins><authorized><id value='2'/></authorized>"
                "<whitelist><id value='1'/><id value='3'/></whitelist></server_data>");
     c_server_settings settings;
+    const captured_log log;
     ASSERT_TRUE(load(settings));
+    EXPECT_EQ(count(log.text(), "no player can have the account id"), 3u) << log.text();
     EXPECT_TRUE(settings.is_admin(1) && !settings.is_admin(2));
     EXPECT_TRUE(settings.is_authorized(1) && settings.is_authorized(3) && !settings.is_authorized(4));
     EXPECT_TRUE(settings.authorized == (mm_ring_queue<uint64_t>{2, 3})); // no administrator, nobody twice

@@ -16,7 +16,6 @@ namespace
 // An id holds only 62 bits of a hash, so each key also needs a proof of work of this many zero bits. That makes
 // searching for a key with a given id infeasible, while verification costs one hash.
 constexpr uint32_t work_bits = 20;
-constexpr uint64_t first_player_id = uint64_t(1) << 62;
 
 constexpr size_t nonce_size = 8;
 constexpr size_t key_file_size = crypto_sign_SEEDBYTES + nonce_size;
@@ -47,7 +46,7 @@ bool has_work(const mm_key_bytes& public_key, std::span<const uint8_t, nonce_siz
 
 uint64_t player_id(const mm_key_bytes& public_key, std::span<const uint8_t, nonce_size> nonce)
 {
-    return first_player_id + (hash_key("id", public_key, nonce) >> 2);
+    return first_account_id + (hash_key("id", public_key, nonce) >> 2);
 }
 
 using signed_text = std::array<uint8_t, 8 + 2 * sizeof(mm_key_bytes)>;

@@ -27,6 +27,14 @@ enum class e_account_proof : uint8_t
 // As sent: public key, 8 bytes of nonce, signature.
 using mm_account_proof = std::array<uint8_t, 104>;
 
+constexpr uint64_t first_account_id = uint64_t(1) << 62; // the last one is twice this, less 1
+
+// Returns whether a player's account can have this id.
+constexpr bool is_account_id(uint64_t id)
+{
+    return id >= first_account_id && id - first_account_id < first_account_id;
+}
+
 struct mm_account_owner
 {
     uint64_t id = 0;
