@@ -1,6 +1,8 @@
 // A character's bodies, frames and appearance. Its tick is in character_movement.cpp.
 #include "characters/character.h"
 
+#include <cfloat>
+
 #include "characters/character_draw_state.h"
 #include "characters/character_equipment.h"
 #include "characters/skeleton_library.h"
@@ -379,6 +381,22 @@ c_body_link c_scene_object_character::get_support() const
 {
     const c_attachment_vehicle& link = is_seated() ? seat_link : ladder.on_vehicle;
     return is_seated() || is_on_ladder() ? c_body_link{link.vehicle_id, link.body_index} : ground;
+}
+
+mm_vec3 c_scene_object_character::limit_velocity(const mm_vec3& wanted, float speed) const
+{
+    mm_vec3 base = is_kinematic() ? ground_velocity : velocity;
+    if (!std::isfinite(vec3_length(wanted)))
+        return base;
+    if (is_kinematic() && !is_grounded)
+    {
+        // Whoever has jumped off is slowed by the air, and falls.
+        const float share = vec3_dot(wanted, base) / max(vec3_length_squared(base), FLT_MIN);
+        base *= clamped(share, 0.0f, 1.0f);
+        base.y = min(base.y, max(wanted.y, velocity.y));
+    }
+    const mm_vec3 own = wanted - base;
+    return base + vec3_normalized(own) * min(vec3_length(own), speed);
 }
 
 mm_vec3d c_scene_object_character::get_head_position() const

@@ -120,6 +120,7 @@ public:
     static constexpr float crouch_depth = 0.4f;
     static constexpr float mass = 60;
     static constexpr float normal_speed = 3;    // m/s
+    static constexpr float max_own_speed = 10;  // m/s, of a sprint with a jump, and of what the line delays
     static constexpr float ladder_force = 3000; // of the motor that moves it along a ladder
 
     c_scene_object_character(c_pseudo_object& owner, const mm_vec3d& position, e_char_type type);
@@ -187,6 +188,11 @@ public:
     bool has_survival_step() const; // simulated here, and the settings let it take damage
 
     c_body_link get_support() const; // what it sits, climbs or stands on
+    // Returns the velocity nearest to `wanted` that the character can give to a thing at this speed, relative to what
+    // it stands on or has jumped off. A driven character's own velocity is only what its client reports.
+    mm_vec3 limit_velocity(const mm_vec3& wanted, float speed) const;
+    // Returns the velocity of what it carries or lets go.
+    mm_vec3 get_carrying_velocity() const { return limit_velocity(velocity, max_own_speed); }
     mm_vec3d get_head_position() const;
     // Returns the frame that the character is drawn in: turned by `look_yaw` unless seated, and lower while crouching.
     mm_mat4d get_transform(bool first_person_offset = false) const;

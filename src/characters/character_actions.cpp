@@ -291,7 +291,7 @@ void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& ch
         carried->action_state = e_character_action::free;
         carried->update_collision_flags(physics);
         carried->set_position(physics, position);
-        carried->set_velocity(physics, character.velocity);
+        carried->set_velocity(physics, character.get_carrying_velocity());
         carried->reset_network_positions();
     }
 }
@@ -302,7 +302,8 @@ void place_carried_object(mm_physics_scene& physics, c_scene_object_character& c
     if (c_scene_object_character* const carried = character.carried_object->as_character())
     {
         carried->place(physics, frame);
-        carried->set_velocity(physics, character.velocity); // keeps up with a moving deck during the step
+        // Keeps up with a moving deck during the step.
+        carried->set_velocity(physics, character.get_carrying_velocity());
     }
     else
         character.carried_object->set_position(physics, frame.columns[3].xyz);
@@ -314,8 +315,9 @@ void throw_carried_object(mm_physics_scene& physics, c_scene_object_character& c
     if (!movable)
         return;
     drop_carried_object(physics, character, false);
-    physics.set_linear_velocity(
-        movable->body, character.velocity + vec3_init_from_vec3d(character.get_look_frame().columns[2].xyz) * speed);
+    physics.set_linear_velocity(movable->body,
+                                character.get_carrying_velocity() +
+                                    vec3_init_from_vec3d(character.get_look_frame().columns[2].xyz) * speed);
     physics.set_activate(movable->body);
 }
 

@@ -30,13 +30,17 @@ static void pull_carried_object(const c_character_context& context, c_scene_obje
                                 c_scene_object_movable& movable)
 {
     constexpr float max_distance = 5;
+    constexpr float max_excess_speed = 2;
     constexpr float max_turn_acceleration = 20;
 
     mm_physics_scene& physics = context.physics;
     mm_physics_scene_object& body = *movable.body;
     const mm_vec3 to_character =
         vec3_init_from_vec3d(character.get_position() - movable.transform * vec3d_init_from_vec3(movable.grab_offset));
-    if (vec3_length_squared(to_character) > max_distance * max_distance)
+    // A client may report any position. Nobody holds a crate while they move faster than a person.
+    const bool is_torn_away =
+        g_is_server && vec3_distance(character.velocity, character.get_carrying_velocity()) > max_excess_speed;
+    if (is_torn_away || vec3_length_squared(to_character) > max_distance * max_distance)
         return drop_carried_object(physics, character, false);
 
     // The object comes closer while a throw is charged, and rises as the character looks up.

@@ -10,6 +10,9 @@
 
 class c_pseudo_object;
 
+// The speeds at which things leave the hand, in m/s.
+inline constexpr float throwing_speed = 10, grenade_throwing_speed = 15, flare_gun_speed = 50;
+
 // ---- The local player's actions ----
 
 // Handles a press or release of the primary or secondary equipment key for the item in a slot.

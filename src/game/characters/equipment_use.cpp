@@ -167,7 +167,7 @@ void c_equipment_use::use_welding_torch(bool can_burn)
 void c_equipment_use::launch_flare(bool from_gun)
 {
     constexpr auto red = static_cast<int32_t>(0xff2040ff);
-    const float speed = from_gun ? 50.0f : 10.0f; // m/s
+    const float speed = from_gun ? flare_gun_speed : throwing_speed;
     if (from_gun && is_secondary_press())
         request_reload(80);
     if (spend_use(!from_gun || (character.reload_ticks == 0 && has_free_hands())))
@@ -231,7 +231,6 @@ void c_equipment_use::explain_refusal() const
 
 void c_equipment_use::dispatch()
 {
-    constexpr float throw_speed = 10; // m/s
     if (is_weapon_content(item.item) && !are_weapons_allowed())
     {
         item.is_active = false;
@@ -306,12 +305,13 @@ void c_equipment_use::dispatch()
     case c_item_data::inventory_equipment_grenade:
         if (spend_use(has_free_hands()))
             send_record<c_client_to_server_request_spawn_grenade>(
-                requests, get_hand(), character.velocity + get_aim() * (1.5f * throw_speed));
+                requests, get_hand(), character.velocity + get_aim() * grenade_throwing_speed);
         return;
     case c_item_data::inventory_equipment_glowstick:
         if (spend_use())
-            send_record<c_client_to_server_request_launch_glowstick>(
-                requests, get_hand(), character.velocity + get_aim() * throw_speed, std::bit_cast<int32_t>(item.color));
+            send_record<c_client_to_server_request_launch_glowstick>(requests, get_hand(),
+                                                                     character.velocity + get_aim() * throwing_speed,
+                                                                     std::bit_cast<int32_t>(item.color));
         return;
     default:
         if (!is_hand_weapon_ammunition(item.item))

@@ -30,7 +30,7 @@ void c_game_logic::on_request_respawn_player(const c_session& session, const mm_
         const c_scene_object_character* const body = character.get_character();
         for (uint32_t slot = 0; slot < outfit_slot; ++slot)
             on_request_discard_inventory_item(session, sender, character, slot, character.transform,
-                                              body ? body->velocity : mm_vec3());
+                                              body ? body->get_carrying_velocity() : mm_vec3());
         fill_slot(session, character, outfit_slot, {});
     }
     const mm_vec3d respawn_point = scene.tiles->find_respawn_point(character.get_position());

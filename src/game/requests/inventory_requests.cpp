@@ -9,6 +9,7 @@
 #include "game/game_logic.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/requests/object_budget.h"
+#include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
 #include "network/account_budget.h"
@@ -178,8 +179,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     mm_mat4d transform = request.transform;
     transform.columns[3].xyz = limit_position(transform.columns[3].xyz);
-    session.logic.on_request_discard_inventory_item(
-        session, sender, *character, static_cast<uint32_t>(request.slot_index), transform, request.velocity);
+    if (!is_near(sender, transform.columns[3].xyz, max_throwing_distance))
+        transform = character->transform;
+    session.logic.on_request_discard_inventory_item(session, sender, *character,
+                                                    static_cast<uint32_t>(request.slot_index), transform,
+                                                    limit_thrown_velocity(sender, request.velocity, 0));
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

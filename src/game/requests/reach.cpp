@@ -1,5 +1,7 @@
 #include "game/requests/reach.h"
 
+#include "characters/character.h"
+#include "foundation/math/values.h"
 #include "network/network_api.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -12,4 +14,13 @@ bool is_near(const mm_network_peer& sender, const mm_vec3d& point, double max_di
     // After a teleport, the client reports its new position before the character arrives there.
     return vec3d_distance(sender.character->get_position(), point) < max_distance ||
            (sender.has_transform && vec3d_distance(sender.world_position, point) < max_distance);
+}
+
+mm_vec3 limit_thrown_velocity(const mm_network_peer& sender, const mm_vec3& sent, float throw_speed)
+{
+    if (sender.is_loopback)
+        return sent;
+    const float speed = c_scene_object_character::max_own_speed + throw_speed;
+    const c_scene_object_character* const character = sender.character ? sender.character->get_character() : nullptr;
+    return character ? character->limit_velocity(sent, speed) : vec3_normalized(sent) * min(vec3_length(sent), speed);
 }

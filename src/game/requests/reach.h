@@ -1,4 +1,4 @@
-// Limits what players can act on to what is near them.
+// Limits what players can act on to what is near them, and how they throw things to what a person can do.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -11,3 +11,7 @@ inline constexpr double max_request_distance = 50;
 // For positions that the client sends: its fast aircraft may be half a second behind the server's.
 inline constexpr double max_throwing_distance = 200;
 bool is_near(const mm_network_peer& sender, const mm_vec3d& point, double max_distance = max_request_distance);
+
+// Returns the velocity of something that the player throws at up to `throw_speed`, or drops if that is 0. It is as sent
+// unless that is more than a person can do.
+mm_vec3 limit_thrown_velocity(const mm_network_peer& sender, const mm_vec3& sent, float throw_speed);

@@ -4,6 +4,7 @@
 
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
+#include "game/characters/equipment.h"
 #include "game/requests/object_budget.h"
 #include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
@@ -39,13 +40,17 @@ static bool throw_object(const c_session& session, const mm_network_peer& sender
     return true;
 }
 
-static mm_mat4d point_along(const mm_vec3d& position, const mm_vec3& velocity)
+// Creates an object that leaves the sender's hand, or a vehicle's launcher, and points along its velocity.
+template <class function>
+static bool throw_from_hand(const c_session& session, const mm_network_peer& sender, e_type type,
+                            const mm_vec3d& position, const mm_vec3& sent_velocity, float throw_speed, function fill)
 {
+    const mm_vec3 velocity = limit_thrown_velocity(sender, sent_velocity, throw_speed);
     mm_mat4d transform;
     if (std::isnormal(vec3_length_squared(velocity)))
         mat4d_set_rotation_z_to_direction(transform, vec3_normalized(velocity));
     transform.columns[3].xyz = position;
-    return transform;
+    return throw_object(session, sender, type, transform, velocity, fill);
 }
 
 // Removes the oldest object that has the given part once the limit for that kind is reached.
@@ -68,14 +73,16 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
                         : request.special_kind ? e_type::chaff
                         : request.alt_kind     ? e_type::small_flare
                                                : e_type::big_flare;
-    if (!throw_object(session, sender, type, point_along(request.position, request.velocity), request.velocity,
-                      [&](c_pseudo_object& flare)
-                      {
-                          flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
-                          flare.flare_smoke = request.smoke;
-                          flare.flare_parachute = request.parachute;
-                          flare.flare_infrared = request.infrared;
-                      }))
+    // Players fire only small flares from a gun.
+    if (!throw_from_hand(session, sender, type, request.position, request.velocity,
+                         type == e_type::small_flare ? flare_gun_speed : throwing_speed,
+                         [&](c_pseudo_object& flare)
+                         {
+                             flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
+                             flare.flare_smoke = request.smoke;
+                             flare.flare_parachute = request.parachute;
+                             flare.flare_infrared = request.infrared;
+                         }))
         return;
     make_room(session, &c_pseudo_object_live::flare);
     if (request.flare)
@@ -87,13 +94,12 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_launch_glowstick& request)
 {
     constexpr uint32_t half_an_hour = 108000;
-    if (!throw_object(session, sender, e_type::glow_stick, point_along(request.position, request.velocity),
-                      request.velocity,
-                      [&](c_pseudo_object& stick)
-                      {
-                          stick.flare_color = std::bit_cast<mm_color8>(request.color);
-                          stick.lifespan = half_an_hour;
-                      }))
+    if (!throw_from_hand(session, sender, e_type::glow_stick, request.position, request.velocity, throwing_speed,
+                         [&](c_pseudo_object& stick)
+                         {
+                             stick.flare_color = std::bit_cast<mm_color8>(request.color);
+                             stick.lifespan = half_an_hour;
+                         }))
         return;
     make_room(session, &c_pseudo_object_live::light);
 }
@@ -101,8 +107,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_spawn_grenade& request)
 {
-    throw_object(session, sender, e_type::grenade, point_along(request.position, request.velocity), request.velocity,
-                 [](c_pseudo_object&) {});
+    throw_from_hand(session, sender, e_type::grenade, request.position, request.velocity, grenade_throwing_speed,
+                    [](c_pseudo_object&) {});
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_spawn_coal& request)

@@ -49,7 +49,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     }
     // The requested velocity is relative to the shooter.
     if (const c_scene_object_character* const shooter = sender.character ? sender.character->get_character() : nullptr)
-        launch.velocity += shooter->velocity;
+        launch.velocity += shooter->get_carrying_velocity();
     session.network.send_to_all<c_server_to_client_event_spawn_projectile>(
         launch.projectile_kind, launch.ammunition_kind, launch.offset, launch.velocity, launch.heading,
         launch.shooter_peer_id);

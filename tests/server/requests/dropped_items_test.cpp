@@ -47,6 +47,7 @@ TEST(dropped_items, float_or_sink_on_all_clients_and_survive_a_restart)
     const auto watcher = bob.enter(server, 2);
     ASSERT_TRUE(answers(*dropper, "where", "\nat ", [](const std::istringstream&) { return true; }));
     // In the deep water south of the start island.
+    dropper->say("go 0 3 -600"); // nobody throws from afar
     dropper->say("drop " + std::to_string(compass) + " 100 8 -600");
     dropper->say("drop " + std::to_string(coal) + " -100 8 -600");
 

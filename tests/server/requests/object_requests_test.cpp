@@ -1,3 +1,4 @@
+#include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "network/events/object_events.h"
 #include "network/requests/equipment_requests.h"
@@ -196,4 +197,64 @@ TEST_F(object_requests, pieces_of_drill_rods_count_as_the_players_objects)
         cut(64);
     }
     EXPECT_EQ(count_pieces(), 129) << "loose ones, and the one in the rig";
+}
+
+TEST_F(object_requests, throw_no_faster_than_a_person_can)
+{
+    scene.add_live_object(network, *player.character);
+    c_scene_object_character& thrower = *player.character->get_character();
+    thrower.is_driven = true;
+    thrower.update_collision_flags(*scene.physics);
+    player.character->inventory.slots[2] = {.item = c_item_data::inventory_equipment_fire_extinguisher};
+    constexpr float own = c_scene_object_character::max_own_speed;
+    const mm_vec3 none, ship = {20, 0, 0}, aircraft = {0, 0, 100}, falling = {0, -40, 0};
+    const struct
+    {
+        const char* name;
+        mm_vec3 ground; // what the thrower stands on, or has left
+        mm_vec3 reported;
+        bool is_in_air;
+        mm_vec3 sent, dropped;
+    } cases[] = {
+        {"standing", none, none, false, none, none},
+        {"sprinting", none, {6, 0, 0}, false, {6, 0, 0}, {6, 0, 0}},
+        {"hurled", none, none, false, {0, 200, 0}, {0, own, 0}},
+        {"hurled at any speed", none, none, false, {1e30f, 0, 0}, none},
+        {"on a ship", ship, ship, false, {22, 5, 0}, {22, 5, 0}},
+        {"hurled from a ship", ship, ship, false, {-200, 0, 0}, {20 - own, 0, 0}},
+        {"in an aircraft", aircraft, aircraft, false, aircraft, aircraft},
+        {"out of an aircraft", aircraft, {0, -40, 90}, true, {0, -45, 80}, {0, -45, 80}},
+        {"under a parachute", aircraft, {0, -5, 0}, true, {3, -5, 0}, {3, -5, 0}},
+        {"off a cliff", none, falling, true, falling, falling},
+        {"flying", none, aircraft, false, aircraft, {0, 0, own}},
+        {"flying in the air", none, aircraft, true, aircraft, {0, 0, own}},
+        {"flying upwards", none, {0, 90, 0}, true, {0, 90, 0}, {0, own, 0}},
+    };
+    for (const auto& thrown : cases)
+    {
+        SCOPED_TRACE(thrown.name);
+        thrower.ground_velocity = thrown.ground;
+        thrower.velocity = thrown.reported;
+        thrower.is_grounded = !thrown.is_in_air;
+        player.character->inventory.slots[2] = {.item = c_item_data::inventory_equipment_fire_extinguisher};
+        ask<c_client_to_server_request_discard_inventory_item>(player, 2, c_item_data(), player.character->id,
+                                                               c_wire_matrix(at(0, 1, 0)), thrown.sent);
+        EXPECT_EQ(newest().type, e_type::item);
+        EXPECT_TRUE(near(newest().movable_velocity, thrown.dropped, 0.2)); // it falls
+    }
+
+    thrower.ground_velocity = thrower.velocity = {};
+    const mm_vec3 hurled = {0, 1000, 0};
+    const auto launch_flare = [&](bool is_small)
+    {
+        ask<c_client_to_server_request_launch_flare>(player, mm_vec3d(), hurled, 0.0f, 0, true, is_small, false, false,
+                                                     false, false);
+        return newest().movable_velocity.y - own;
+    };
+    EXPECT_NEAR(launch_flare(true), 50, 0.01);
+    EXPECT_NEAR(launch_flare(false), 10, 0.01) << "only vehicles launch the large ones";
+    ask<c_client_to_server_request_launch_glowstick>(player, mm_vec3d(), hurled, 0);
+    EXPECT_NEAR(newest().movable_velocity.y - own, 10, 0.01);
+    ask<c_client_to_server_request_spawn_grenade>(player, mm_vec3d(), hurled);
+    EXPECT_NEAR(newest().movable_velocity.y - own, 15, 0.01);
 }

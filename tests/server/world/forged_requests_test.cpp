@@ -4,6 +4,7 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "server/world/world_session.h"
+#include "support/sample_file.h"
 #include "vehicle/components/crew/button.h"
 
 namespace
@@ -37,6 +38,24 @@ struct forged_requests_slow : world_session
     void give(int32_t slot, c_item_data::e_item item)
     {
         forge<c_client_to_server_request_sync_item_slot>(slot, c_item_data{.item = item, .uses = 1});
+    }
+
+    // Flies the attacker from there for 4 s, and calls `act` with each position that it reports.
+    void fly(const mm_vec3d& from, const mm_vec3d& velocity, const std::function<void(const mm_vec3d&)>& act)
+    {
+        constexpr int report_period = 5; // ticks
+        constexpr double acceleration = 30;
+        const double speed = vec3d_length(velocity), ramp = speed / acceleration;
+        for (int i = 0; i < 50; ++i)
+        {
+            const double time = i * report_period / static_cast<double>(ticks_per_second);
+            const double way = time < ramp ? acceleration / 2 * time * time : speed * (time - ramp / 2);
+            const mm_vec3d place = from + velocity * (way / speed);
+            send_record<c_client_to_server_request_set_authoritative_transform>(attacker->requests(), place, place, 0u,
+                                                                                0u);
+            act(place);
+            run(report_period);
+        }
     }
 
     uint32_t boat = 0;
@@ -120,6 +139,78 @@ TEST_F(forged_requests_slow, leave_other_players_boats_alone)
         EXPECT_LT(fastest, 3) << attack.name; // the waves move it, too
         EXPECT_LT(vec3d_distance(before, get_body(boat).transform.columns[3].xyz), 3) << attack.name;
         EXPECT_EQ(honest->pseudo_health, 100) << attack.name;
+    }
+}
+
+// The client says where its player is, and how fast that player's things leave the hand.
+TEST_F(forged_requests_slow, throw_nothing_that_hurls_a_boat)
+{
+    const c_pseudo_object* const thief = network.find_peer(attacker->get_id())->character;
+    ASSERT_TRUE(thief);
+    constexpr float fast = 200;
+    mm_vec3d hull;
+    const auto drop = [&](const mm_vec3d& from, const mm_vec3& velocity)
+    {
+        send_record<c_client_to_server_request_sync_item_slot>(
+            attacker->requests(), 1, c_item_data{.item = c_item_data::inventory_equipment_fire_extinguisher});
+        send_record<c_client_to_server_request_discard_inventory_item>(
+            attacker->requests(), 1, c_item_data(), thief->id, c_wire_matrix(placed_at(from)), velocity);
+    };
+    const std::function<void()> attacks[] = {
+        [&]
+        {
+            go_to(hull - mm_vec3d{0, 5, 0});
+            for (int i = 0; i < 20; ++i, run(6))
+                drop(hull - mm_vec3d{0, 5, 0}, {0, fast, 0});
+        },
+        [&]
+        {
+            go_to(hull - mm_vec3d{0, 3, 0});
+            for (int i = 0; i < 30; ++i)
+                send_record<c_client_to_server_request_launch_flare>(
+                    attacker->requests(), hull + mm_vec3d{i % 5 * 0.5 - 1, -3, i / 5 * 0.5 - 2}, mm_vec3{0, fast, 0},
+                    1.0f, 0, true, false, false, false, false, false);
+        },
+        [&]
+        {
+            go_to(hull - mm_vec3d{100, 0, 0});
+            bool has_dropped = false;
+            fly(hull - mm_vec3d{100, 0, 0}, {60, 0, 0},
+                [&](const mm_vec3d& place)
+                {
+                    if (place.x < hull.x - 10 || std::exchange(has_dropped, true))
+                        return;
+                    for (int i = 0; i < 40; ++i)
+                        drop(hull + mm_vec3d{-5, 0.2, i * 0.4 - 8}, {60, 0, 0});
+                });
+        },
+        [&]
+        {
+            const mm_vec3d from = hull - mm_vec3d{90, -0.5, 0};
+            go_to(from);
+            c_pseudo_object& chest =
+                objects.add_object(placed_at(from + mm_vec3d{0, 0, 1.5}), e_dynamic_object_type::loot);
+            scene.add_live_object(network, chest);
+            run(2);
+            forge<c_client_to_server_request_pickup_movable_object>(thief->id, chest.id, true, mm_vec3());
+            fly(from, {60, 0, 0}, [](const mm_vec3d&) {});
+        },
+    };
+    for (size_t i = 0; i < std::size(attacks); ++i)
+    {
+        SCOPED_TRACE(i);
+        scene.vehicles->find_record(boat)->remove_requested = true;
+        run(70);
+        boat = add_vehicle_file(read_sample("fishing_boat").c_str(), sea + mm_vec3d{30, 1.5, 0});
+        run(200);
+        hull = get_body(boat).transform.columns[3].xyz;
+        float fastest = 0;
+        after_server_step = [&] { fastest = std::max(fastest, vec3_length(get_body(boat).linear_velocity)); };
+        attacks[i]();
+        run(60);
+        after_server_step = nullptr;
+        EXPECT_LT(fastest, 8);
+        EXPECT_GT(get_body(boat).transform.columns[1].xyz.y, 0.8);
     }
 }
 
