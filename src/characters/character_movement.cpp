@@ -132,7 +132,9 @@ void c_character_movement::sense_ground()
 
     const bool was_grounded = character.is_grounded;
     const c_body_link old_ground = std::exchange(character.ground, {});
-    character.level_ticks = std::abs(character.body_velocity.y) < level_speed ? character.level_ticks + 1 : 0;
+    // A driven character's body has no speed while it jumps along its reported positions.
+    const float rise = character.is_driven ? character.network_step.y * ticks_per_second : character.body_velocity.y;
+    character.level_ticks = std::abs(rise) < level_speed ? character.level_ticks + 1 : 0;
 
     mm_raycast_hit hit;
     // In the air above its deck it stays in the vehicle's frame, or the other players would see it fall behind.

@@ -155,7 +155,11 @@ static bool update_handle_hold(const c_character_context& context, c_scene_objec
         vec3_normalized(error) * mm_vec3{0.25f, 2, 0.25f} * (min((mass + 0.1f) * 40, 800.0f) * strain * strain);
     context.physics.set_impulse_clamped(character.get_body(), force, {}, true, max_carry_acceleration,
                                         character.get_body()->mass);
-    push_held_body(context, character, *handle.body, -force, lever, /*is_braced*/ character.is_driven);
+    // A client may report that it flies. Without a hold of their own, players can only hang from what they hold.
+    const bool can_lift =
+        character.is_grounded || character.submersion > 0 || character.is_seated() || character.is_on_ladder();
+    const mm_vec3 pull = {-force.x, can_lift ? -force.y : min(-force.y, 0.0f), -force.z};
+    push_held_body(context, character, *handle.body, pull, lever, /*is_braced*/ character.is_driven);
     return true;
 }
 

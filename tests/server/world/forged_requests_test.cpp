@@ -214,6 +214,21 @@ TEST_F(forged_requests_slow, throw_nothing_that_hurls_a_boat)
     }
 }
 
+TEST_F(forged_requests_slow, lift_no_boat_by_a_handle_while_flying)
+{
+    const mm_vec3i handle = {2, 4, 5};
+    boat =
+        add_vehicle(hollow_box(6, 4, 12) + part_at("handle", handle.x, handle.y, handle.z), sea + mm_vec3d{30, 0, 0});
+    run(200);
+    const mm_vec3d hull = get_body(boat).transform.columns[3].xyz, above = hull + mm_vec3d{0, 2, -0.5};
+    go_to(above);
+    for (const bool is_right_hand : {false, true})
+        forge<c_client_to_server_request_attach_to_handle>(c_component_address{boat, 0, handle}, true, false,
+                                                           is_right_hand);
+    fly(above, {0, 1, 0}, [](const mm_vec3d&) {});
+    EXPECT_LT(get_body(boat).transform.columns[3].xyz.y, hull.y + 1);
+}
+
 // Whatever numbers they contain, requests neither hurl a boat away nor leave a value in it that isn't finite.
 TEST_F(forged_requests_slow, with_extreme_numbers_leave_a_boat_where_it_is)
 {
