@@ -30,6 +30,7 @@ struct mm_network_peer_info
     uint32_t attached_vehicle_id = 0; // 0 if not attached
     uint32_t attached_body_index = 0;
     mm_vec3d sync_position; // world position, kept in step with the body by the server; used for distances
+    mm_vec3d vehicle_lead;  // how far the server's vehicle was ahead of the reported world position; 0 if not attached
     bool has_transform = false;
     c_relayed_animation_state animation;
 

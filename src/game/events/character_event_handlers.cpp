@@ -189,6 +189,7 @@ static void place_object(const c_session& session, c_pseudo_object& record, cons
     {
         peer->reported_position = peer->world_position = position;
         peer->attached_vehicle_id = peer->attached_body_index = 0;
+        peer->vehicle_lead = {};
         peer->has_transform = true;
     }
 }

@@ -12,6 +12,7 @@
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
+#include "physics/physics_scene_object.h"
 #include "platform/platform.h"
 #include "scene/arrival.h"
 #include "scene/scene.h"
@@ -19,6 +20,7 @@
 #include "scripting/host/script_host.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/scene_vehicle_body.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -26,6 +28,22 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_notify_waiting_to_spawn&)
 {
     session.scene.range_table->await_surroundings(sender.peer_id);
+}
+
+// Returns how far the vehicle that the player is on is ahead of what their client shows.
+static mm_vec3d find_vehicle_lead(const c_scene& scene, const mm_network_peer& player)
+{
+    const c_scene_vehicle_body* const body =
+        player.attached_vehicle_id != 0
+            ? scene.local_vehicles->find_body(player.attached_vehicle_id, player.attached_body_index)
+            : nullptr;
+    if (!body || !body->physics_object)
+        return {};
+    const mm_physics_scene_object& object = *body->physics_object;
+    const mm_vec3d offset = mat4d_transform_vector(object.transform, player.reported_position);
+    // What the player throws starts after the physics step in flight, which moves the vehicle on.
+    const mm_vec3 step = object.get_point_velocity(vec3_init_from_vec3d(offset)) / ticks_per_second;
+    return object.transform.columns[3].xyz + offset + vec3d_init_from_vec3(step) - player.world_position;
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
@@ -38,6 +56,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     sender.attached_vehicle_id = request.vehicle_id;
     sender.attached_body_index = request.body_index;
     sender.has_transform = true;
+    sender.vehicle_lead = find_vehicle_lead(session.scene, sender);
     constexpr uint32_t report_period = 5; // ticks
     c_scene_object_character* const character = sender.character->get_character();
     if (!character)

@@ -1,6 +1,7 @@
 #include "game/requests/reach.h"
 
 #include "characters/character.h"
+#include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
 #include "network/network_api.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -14,6 +15,11 @@ bool is_near(const mm_network_peer& sender, const mm_vec3d& point, double max_di
     // After a teleport, the client reports its new position before the character arrives there.
     return vec3d_distance(sender.character->get_position(), point) < max_distance ||
            (sender.has_transform && vec3d_distance(sender.world_position, point) < max_distance);
+}
+
+mm_vec3d to_server_position(const mm_network_peer& sender, const mm_vec3d& shown)
+{
+    return limit_position(sender.is_loopback ? shown : shown + sender.vehicle_lead);
 }
 
 mm_vec3 limit_thrown_velocity(const mm_network_peer& sender, const mm_vec3& sent, float throw_speed)

@@ -12,6 +12,10 @@ inline constexpr double max_request_distance = 50;
 inline constexpr double max_throwing_distance = 200;
 bool is_near(const mm_network_peer& sender, const mm_vec3d& point, double max_distance = max_request_distance);
 
+// A client shows vehicles where they were a moment ago, and sends positions as it shows them. Returns the position on
+// the vehicle as it is on the server.
+mm_vec3d to_server_position(const mm_network_peer& sender, const mm_vec3d& shown);
+
 // Returns the velocity of something that the player throws at up to `throw_speed`, or drops if that is 0. It is as sent
 // unless that is more than a person can do.
 mm_vec3 limit_thrown_velocity(const mm_network_peer& sender, const mm_vec3& sent, float throw_speed);

@@ -49,7 +49,7 @@ static bool throw_from_hand(const c_session& session, const mm_network_peer& sen
     mm_mat4d transform;
     if (std::isnormal(vec3_length_squared(velocity)))
         mat4d_set_rotation_z_to_direction(transform, vec3_normalized(velocity));
-    transform.columns[3].xyz = position;
+    transform.columns[3].xyz = to_server_position(sender, position);
     return throw_object(session, sender, type, transform, velocity, fill);
 }
 

@@ -51,10 +51,10 @@ struct on_a_fast_raft : interaction
         }
     }
     // Returns the newest object of the type.
-    const c_pseudo_object* find_object(e_dynamic_object_type type) const
+    c_pseudo_object* find_object(e_dynamic_object_type type) const
     {
-        const c_pseudo_object* found = nullptr;
-        for (const c_pseudo_object* const object : server.dynamics->live_objects)
+        c_pseudo_object* found = nullptr;
+        for (c_pseudo_object* const object : server.dynamics->live_objects)
             found = object->type == type ? object : found;
         return found;
     }
@@ -152,5 +152,57 @@ TEST_F(hand_tools, prompts_name_what_was_thrown_or_ejected)
                   player.keys + "Pick Up " + name);
         thrown.mark_for_removal();
         session.run(10);
+    }
+}
+
+// The players' machines show the raft where it was a moment ago.
+TEST_F(on_a_fast_raft, things_leave_the_hand_where_the_player_stands)
+{
+    embark();
+    session.line.min_delay_ms = session.line.max_delay_ms = 60;
+    session.run(60);
+    const struct
+    {
+        const char* name;
+        c_item_data::e_item item;
+        e_input_action key;
+        e_dynamic_object_type type;
+        float throw_speed;
+        bool jumps;
+    } cases[] = {
+        {"dropped", c_item_data::inventory_equipment_fire_extinguisher, action_equipment_drop,
+         e_dynamic_object_type::item, 0, false},
+        {"dropped in a jump", c_item_data::inventory_equipment_compass, action_equipment_drop,
+         e_dynamic_object_type::item, 0, true},
+        {"glowstick", c_item_data::inventory_equipment_glowstick, action_equipment_use,
+         e_dynamic_object_type::glow_stick, 10, false},
+        {"flare gun", c_item_data::inventory_equipment_flaregun, action_equipment_use,
+         e_dynamic_object_type::small_flare, 50, false},
+        {"grenade", c_item_data::inventory_equipment_grenade, action_equipment_use, e_dynamic_object_type::grenade, 15,
+         false},
+    };
+    for (const auto& thrown : cases)
+    {
+        SCOPED_TRACE(thrown.name);
+        take_in_hand(thrown.item);
+        if (thrown.jumps)
+        {
+            hold(ada, {character_button_jump});
+            session.run(20);
+            hold(ada, {});
+        }
+        const uint32_t before = server.dynamics->object_counter;
+        player.key(thrown.key, true, 1);
+        ASSERT_TRUE(session.run_until([&] { return server.dynamics->object_counter != before; }, 60));
+        session.run(1);
+        player.key(thrown.key, false, 1);
+        c_pseudo_object* const object = find_object(thrown.type);
+        ASSERT_TRUE(object);
+        const mm_vec3 velocity = object->movable_velocity - mm_vec3{0, 0, speed};
+        EXPECT_NEAR(vec3_length(velocity * mm_vec3{1, 0, 1}), thrown.throw_speed, 1);
+        const mm_vec3d offset = object->live->movable->get_position() - ada_on_server().get_position();
+        const double flown = 3 * thrown.throw_speed / ticks_per_second;
+        EXPECT_LT(std::hypot(offset.x, offset.z), 0.8 + flown);
+        object->mark_for_removal(); // or the next one would hit it
     }
 }
