@@ -98,7 +98,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     int32_t& currency = world.scene.game_data->currency = money;
     c_vehicle_record_list& vehicles = *world.scene.vehicles;
     vehicles = {};
-    world.logic.vehicle_spawner.request(world.files, world.network, {}, std::move(message));
+    mm_network_peer player;
+    world.logic.vehicle_spawner.request(world.files, world.network, player, std::move(message));
     world.scene.local_vehicles->jobs.finish_all();
     require(vehicles.records.empty() == (currency == money));
     require(currency >= 0 || get_game_mode_settings().unlock_all_components);
