@@ -78,18 +78,16 @@ static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_co
                                { return workbench.grid_id == entry.edit_grid_id; });
 }
 
-// A plain block shows what a script has set, or offers to take the vehicle back into its workbench.
+// A plain block shows what a script has set, or offers those who may edit to take the vehicle back into its workbench.
 void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
 {
     const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(vehicle_id);
     text = entry.custom_tooltip;
     if (!text.empty() || entry.map_mode != e_vehicle_map_mode::shown || entry.vehicle->is_static ||
-        !entry.is_editable || !is_near_its_workbench(context.scene, entry))
+        !entry.is_editable || !is_near_its_workbench(context.scene, entry) || !get_editing_refusal().empty())
         return;
     const auto refuse_vehicle = [&](e_text reason) { refuse(get_localized_text_arg(reason, word(e_text::vehicle))); };
-    if (const mm_string refusal = get_editing_refusal(); !refusal.empty())
-        refuse(refusal);
-    else if (entry.vehicle->has_occupant())
+    if (entry.vehicle->has_occupant())
         refuse_vehicle(e_text::cannot_edit_with_passengers);
     else if (is_carrying_someone(character))
         refuse_vehicle(e_text::cannot_edit_when_carrying_someone);

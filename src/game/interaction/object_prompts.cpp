@@ -14,6 +14,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_queries.h"
 #include "wildlife/creatures/creature.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -127,13 +128,8 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
     uint32_t editable_count = 0;
     const char* obstacle = nullptr;
     bool is_blocked = false;
-    for (const auto& entry : context.scene.local_vehicles->entries)
+    for (const c_vehicle_local_container_entry* const entry : find_vehicles_in(*context.scene.local_vehicles, box))
     {
-        if (!entry->is_ready())
-            continue;
-        const mm_vec3d& position = entry->vehicle->transform.columns[3].xyz;
-        if (!oriented_box_contains_point(position.x, position.y, position.z, box))
-            continue;
         if (entry->is_editable && (zone.is_static || !entry->vehicle->is_static) && ++editable_count == 1)
             obstacle = find_editing_obstacle(*entry->vehicle, zone);
         is_blocked |= zone.is_static && !entry->vehicle->is_static;

@@ -228,7 +228,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench))
         return;
 
-    // The prompt only counts the vehicles whose middle is in the zone, so it may have offered to edit one.
+    // The vehicles may have moved since the player read the prompt.
     const auto refuse = [&](e_text reason)
     {
         sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning),

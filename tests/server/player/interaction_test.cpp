@@ -573,8 +573,10 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
         return player.look_at(workbench.get_position());
     };
 
+    mm_mat4d berth = zone.transform; // Most of the raft is outside the zone.
+    berth.columns[3].xyz = zone.transform * mm_vec3d{zone.size.x / 2 + 0.5, 0, 0};
     const uint32_t raft =
-        session.place_vehicle(zone.transform, vehicle_design().fill({-4, 0, -4}, {4, 0, 4}).add("seat", seat).to_xml());
+        session.place_vehicle(berth, vehicle_design().fill({-4, 0, -4}, {4, 0, 4}).add("seat", seat).to_xml());
     ASSERT_TRUE(session.run_until_loaded(raft));
     EXPECT_EQ(read_prompt(), player.keys + "Workbench\nEdit Vehicle in Zone");
     const uint32_t survivor = session.server.application.scene->dynamics
