@@ -58,8 +58,7 @@ static bool wants_to_move(const c_scene_object_character& character, double to_l
 {
     const c_follow_state& follow = character.follow;
     if (follow.waypoints.empty())
-        return to_leader > 1.5 &&
-               (character.swim_depth > 0 ? follow.leader->swim_depth <= 0 : !character.is_on_ladder());
+        return to_leader > 1.5 && (character.swim_depth > 0 || !character.is_on_ladder());
     switch (follow.waypoints[0].type)
     {
     case c_follow_waypoint::mount_ladder:
@@ -162,7 +161,10 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     const double to_waypoint = has_path ? vec3d_distance(target, character.get_position()) : DBL_MAX;
     const bool moves = wants_to_move(character, to_leader, to_waypoint);
     const bool waits_for_ladder = has_path && follow.waypoints[0].type == c_follow_waypoint::mount_ladder;
-    follow.stuck_ticks = moves && !waits_for_ladder ? follow.stuck_ticks + 1 : 0;
+    // Without a path, as in water, only the speed shows whether the follower gets on.
+    constexpr float slowest = 0.5f; // m/s
+    const bool gets_on = !has_path && vec3_length(character.velocity) > slowest;
+    follow.stuck_ticks = moves && !waits_for_ladder && !gets_on ? follow.stuck_ticks + 1 : 0;
 
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance)
         follow.approach = false;

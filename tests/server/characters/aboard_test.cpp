@@ -133,7 +133,7 @@ TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
 // The reports from before still arrive afterwards. A climber who is flung heels the boat.
 TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
 {
-    teleport(ada, position_of(ada, ladder_voxel) + mm_vec3d{0, 0, -8});
+    teleport(ada, position_of(ada, ladder_voxel) + mm_vec3d{0, 0, -20});
     session.run(120);
     const uint32_t survivor = add_survivor(own(ada).get_position() + mm_vec3d{0, 0, -2});
     ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
@@ -147,6 +147,7 @@ TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
             return vec3d_distance(own(ada).get_position(), position_of(ada, ladder_voxel)) < 1.2;
         },
         900));
+    EXPECT_LT(vec3d_distance(copy_on(session.server, survivor).get_position(), own(ada).get_position()), 3);
     ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, ladder_voxel}, -1);
     ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
     ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 300));
