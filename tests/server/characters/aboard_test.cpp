@@ -79,6 +79,19 @@ struct aboard : shared_world
         EXPECT_EQ(own(bob).record->pseudo_health, 100);
     }
 
+    // Leaves Ada swimming forward.
+    void swim_to_ladder()
+    {
+        hold(ada, {character_button_up});
+        ASSERT_TRUE(session.run_until(
+            [&]
+            {
+                face(ada, position_of(ada, ladder_voxel));
+                return vec3d_distance(own(ada).get_position(), position_of(ada, ladder_voxel)) < 1.2;
+            },
+            900));
+    }
+
     uint32_t id = 0;
 };
 using aboard_slow = aboard;
@@ -111,14 +124,7 @@ TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
     teleport(ada, position_of(ada, ladder_voxel) + mm_vec3d{0, 0, -8});
     session.run(120);
     EXPECT_TRUE(own(ada).is_swimming());
-    hold(ada, {character_button_up});
-    ASSERT_TRUE(session.run_until(
-        [&]
-        {
-            face(ada, position_of(ada, ladder_voxel));
-            return vec3d_distance(own(ada).get_position(), position_of(ada, ladder_voxel)) < 1.2;
-        },
-        900));
+    swim_to_ladder();
     ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, ladder_voxel}, -1);
     ASSERT_TRUE(session.run_until([&] { return copy_on(bob, id_of(ada)).is_on_ladder(); }, 30));
     ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 300));
@@ -139,14 +145,7 @@ TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
     ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
     session.run(20);
     ASSERT_TRUE(copy_on(session.server, survivor).is_following());
-    hold(ada, {character_button_up});
-    ASSERT_TRUE(session.run_until(
-        [&]
-        {
-            face(ada, position_of(ada, ladder_voxel));
-            return vec3d_distance(own(ada).get_position(), position_of(ada, ladder_voxel)) < 1.2;
-        },
-        900));
+    swim_to_ladder();
     EXPECT_LT(vec3d_distance(copy_on(session.server, survivor).get_position(), own(ada).get_position()), 3);
     ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, ladder_voxel}, -1);
     ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
