@@ -9,8 +9,13 @@ from world.lib.xml import vector
 LOCK = node_in(ON_OFF, "Lock", "Keeps the door from being opened.")
 
 
+def describe_opening(width, height):
+    return f" It is {width + 2} by {height + 2} with its frame, and {width} by {height} inside."
+
+
 def make_door(name, title, description, plane, width, height, price, is_manual=False):
     """Writes a door that slides along z inside a frame. `plane` holds the axes of its normal and of its height."""
+    description += describe_opening(width, height)
     normal, up = plane
     place = lambda along, high: tuple(along if axis == 2 else high if axis == up else 0 for axis in range(3))
     half_width, half_height = width // 2, height // 2
@@ -54,7 +59,7 @@ def blocks(cells, color=PAINT):
 def make_hinged_door(name, title, description, type, nodes, price, **settings):
     """Writes a 3 x 3 door in the x-y plane whose leaf swings toward -z about its lower edge."""
     ring = [cell for cell in span((-2, -2, 0), (2, 2, 0)) if 2 in map(abs, cell)]
-    part(name, title, description, type=type, category=MECHANICS, mass=len(ring), value=price,
+    part(name, title, description + describe_opening(3, 3), type=type, category=MECHANICS, mass=len(ring), value=price,
          flags=HAS_PHYSICS | CAN_RENAME, cells=ring, passable_cells=[ORIGIN], nodes=nodes, mesh=blocks(ring),
          meshes={"mesh_0": Mesh().add_box((-0.375, -0.06, -0.5), (0.375, 0.06, 0.5), METAL),
                  "mesh_1": Mesh().add_box((-0.1, 0.45, 0.12), (0.1, 0.55, 0.13), METAL).glow()},
@@ -106,8 +111,8 @@ def make_custom_door():
 
 
 def make():
-    make_door("door", "Door", "A powered door, 3 wide and 7 high.", (0, 1), 3, 7, 100)
-    make_door("hatch", "Hatch", "A powered hatch, 3 by 3.", (1, 0), 3, 3, 75)
+    make_door("door", "Door", "A powered door.", (0, 1), 3, 7, 100)
+    make_door("hatch", "Hatch", "A powered hatch.", (1, 0), 3, 3, 75)
     make_door("door_manual_sliding_small", "Sliding Hatch", "A hatch that slides to its side, opened by hand.", (1, 0),
               3, 3, 40, True)
     make_hinged_door("door_manual_small", "Hinged Hatch", "A hatch on a hinge, opened by hand.", 50, [LOCK], 40)
