@@ -134,6 +134,33 @@ bool reload_scripts(const c_command& command)
     return true;
 }
 
+// Returns how the player gets the right to use workbenches, or an empty string if they have it.
+std::string explain_missing_right(const c_server_settings& settings, const mm_network_peer& peer)
+{
+    if (peer.is_admin || peer.is_authorized)
+        return {};
+    if (!settings.admins.empty())
+        return "To use workbenches, ask an administrator to type: ?add_auth " + std::to_string(peer.peer_id);
+    return "Only administrators can let you use workbenches, and this server has none. If it is yours, stop it and add "
+           "your account " +
+           std::to_string(peer.steam_id) + " to <admins> in " + c_server_settings::file_name + ".";
+}
+
+// Lists the server's own commands; addons list theirs.
+bool explain_commands(const c_command& command)
+{
+    if (!command.is("?help", 1))
+        return false;
+    const std::string answer = command.sender.is_admin
+                                   ? "?kick N, ?ban N, ?add_auth N, ?remove_auth N, ?add_admin N, "
+                                     "?remove_admin N, ?save NAME, ?reload_scripts. "
+                                     "N is a player's number in the player list."
+                                   : explain_missing_right(command.session.network.settings, command.sender);
+    if (!answer.empty())
+        command.answer(answer);
+    return !answer.empty();
+}
+
 } // namespace
 
 void handle_request(const c_session& session, mm_network_peer& sender,
@@ -166,6 +193,6 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!sender.is_admin &&
         (acts_on_player(command) || command.words[0] == "?save" || command.is("?reload_scripts", 1)))
         command.answer("You aren't an administrator of this server.");
-    else if (!is_used)
+    else if (!explain_commands(command) && !is_used)
         command.answer("No addon has answered \"" + std::string(command.words[0].c_str()) + "\".");
 }

@@ -115,6 +115,7 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
                                                            {"?add_auth 99", "No player has the number 99."},
                                                            {"?kick 1", "Administrators can't be removed"},
                                                            {"?save first day", "can't have spaces"},
+                                                           {"?help", "?kick N, ?ban N, ?add_auth N"},
                                                            {"?hlep", "No addon has answered"}};
     for (const auto& [command, answer] : answers)
     {
@@ -132,4 +133,6 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
                     HasSubstr(std::string(command) + " by administrator Ada, account " + std::to_string(ada.id)));
     admin->say("say ?remove_admin 1");
     EXPECT_TRUE(admin->prints("This server has no administrator now.")) << admin->output();
+    admin->say("say ?help");
+    EXPECT_TRUE(admin->prints("add your account " + std::to_string(ada.id) + " to <admins>")) << admin->output();
 }
