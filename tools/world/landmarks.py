@@ -4,7 +4,8 @@ from world.lib.output import write
 
 LANDMARKS_SCRIPT = """\
 -- Counts the drifting crates and the visits of each player, and names the islands that aren't for sale, which the map
--- itself doesn't. The fog hides the names until somebody has been there.
+-- itself doesn't. The fog hides the names until somebody has been there. Also tells players who can't build yet how to
+-- get the right.
 local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
 local ISLANDS = {
     {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
@@ -41,8 +42,11 @@ local function name_islands(peer)
     end
 end
 
-function onPlayerJoin(account, name, peer)
+function onPlayerJoin(account, name, peer, is_admin, is_auth)
     name_islands(peer)
+    if peer ~= 0 and not is_admin and not is_auth and server.getGameSettings().vehicle_spawning then
+        server.notify(peer, "Workbench", 'An administrator must allow you to build. Press Enter and type "?help".', 7)
+    end
     g_savedata.visits[account] = (g_savedata.visits[account] or 0) + 1
     debug.log(string.format("Visit %d of %s.", g_savedata.visits[account], name))
 end

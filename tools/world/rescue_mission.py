@@ -16,7 +16,7 @@ local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE, SERVER = -1, 0 -- as peers
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 
-g_savedata = {countdown = 2 * 60 * 60, leftovers = {}} -- a new world's first players have no boat
+g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
 
 -- The boat's rope anchors, the posts to which they are tied, and the ropes' lengths in meters. The waves may push the boat
@@ -94,6 +94,14 @@ local function show_marker(peer)
     server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30, "Bring them to the boat yard")
 end
 
+local function announce_mission(reader, has_boat)
+    local mission = g_savedata.mission
+    local reward = mission.reward or REWARD -- an earlier version's has none
+    server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the dock." or
+        "Somebody is waiting to be rescued.") .. " See your map (M)." ..
+        (reward < REWARD and " So soon after the last rescue, this one pays $" .. math.floor(reward) .. "." or ""), 0)
+end
+
 local function start_mission()
     if g_savedata.mission then return end
     local is_berth_free = tidy_up(true) or server.isLocationClear(get_berth(), 10, 4, 4)
@@ -111,11 +119,9 @@ local function start_mission()
         g_savedata.mission.boat = nil
     end
     -- Typing "?rescue" pays no more for each minute than waiting does.
-    local reward = math.floor(REWARD - (REWARD - EARLY_REWARD) * (g_savedata.rest or 0) / PAUSE)
-    g_savedata.mission.reward = reward
+    g_savedata.mission.reward = math.floor(REWARD - (REWARD - EARLY_REWARD) * (g_savedata.rest or 0) / PAUSE)
     show_marker(EVERYONE)
-    server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map." ..
-        (reward < REWARD and " So soon after the last rescue, this one pays $" .. reward .. "." or ""), 0)
+    announce_mission(EVERYONE, true)
 end
 
 """ + PAY_FUNCTION + """
@@ -140,15 +146,18 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command == "?help" then server.announce("Rescue", '"?rescue" starts the next rescue.', peer) end
     if command ~= "?rescue" then return end
     if g_savedata.mission then
-        server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued. See your map.", 7)
+        server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued. See your map (M).", 7)
     end
     start_mission()
 end
 
 function onPlayerJoin(account, name, peer)
-    if g_savedata.mission then show_marker(peer) end
+    if not g_savedata.mission then return end
+    show_marker(peer)
+    announce_mission(peer, next(g_savedata.mission.posts))
 end
 
 function onCreate()

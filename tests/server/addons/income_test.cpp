@@ -189,7 +189,7 @@ TEST_F(income_slow, notes_that_a_player_can_repeat_are_not_for_everybody)
     EXPECT_EQ(ask_as_another_player("?sell"), 1u) << "the money is everybody's";
 
     start("default_cargo");
-    EXPECT_EQ(ask_as_another_player("?cargo"), 1u);
+    session.run(5); // the first crates come at once
     run("for i, crate in ipairs(g_savedata.delivery.crates) do setObjectPos(crate, at(-3000, 1, 40 * i)) end");
     session.run(10);
     EXPECT_EQ(ask_as_another_player("?cargo"), 0u);
@@ -206,6 +206,21 @@ TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
     run("setTileInventory(yard, 0, 7, 0, 6000)");
     session.run(3600);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 6000.0");
+}
+
+TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
+{
+    start("default_landmarks");
+    const auto count_notes = [&] { return player.get_events<c_server_to_client_event_add_hud_notification>().size(); };
+    const size_t before = count_notes();
+    run("onPlayerJoin(1, 'Ada', 1, true, false) onPlayerJoin(1, 'Ada', 1, false, true)");
+    session.run(5);
+    EXPECT_EQ(count_notes(), before);
+    run("onPlayerJoin(1, 'Ada', 1, false, false)");
+    session.run(5);
+    ASSERT_EQ(count_notes(), before + 1);
+    EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
+                testing::HasSubstr("type \"?help\""));
 }
 
 // Players couldn't recognize the refinery, which buys oil, or the stations, where crates go. The map itself names only

@@ -515,7 +515,7 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_EQ(std::to_string(marker.object_id), survivor) << "it follows whoever carries them off";
     run("command('?rescue')");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
-              "Somebody is still waiting to be rescued. See your map.");
+              "Somebody is still waiting to be rescued. See your map (M).");
     run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat"));
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     EXPECT_EQ(evaluate("getCurrency()"), "0");

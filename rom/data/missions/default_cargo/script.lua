@@ -13,7 +13,7 @@ local PAUSE = 2 * 60 * 60 -- ticks
 local CHOICE_DELAY = 10 * 60 -- ticks; until then only the player who chose a stop reads about it, and may go on choosing
 local EVERYONE, SERVER = -1, 0 -- as peers
 
-g_savedata = {countdown = PAUSE}
+g_savedata = {countdown = 0} -- the first crates wait for a new world's first players
 
 -- Pays the players, also in research points where components have to be researched. Returns what to tell them.
 local function pay(reward)
@@ -37,7 +37,7 @@ end
 local function announce_stop(reader)
     local delivery = g_savedata.delivery
     server.notify(reader, "Cargo", (delivery.name or "This stop") .. " pays " ..
-        format_reward(delivery.reward) .. " for each crate. See your map.", 0)
+        format_reward(delivery.reward) .. " for each crate from the dock. See your map (M).", 0)
 end
 
 -- Boats can land only close to Harbor Station, and trains pass other stops. So no stop takes crates that are for one after it.
@@ -108,13 +108,16 @@ local function start_delivery(reader)
     for i = 1, CRATES do
         crates[i] = server.spawnObject(matrix.translation(yard.x + 2.4, yard.y + 3, yard.z - 22 - 1.5 * i), CRATE)
     end
-    g_savedata.delivery = {marker = server.getMapID(), x = first.x, y = first.y, z = first.z, reward = first.reward,
+    g_savedata.delivery = {marker = server.getMapID(), name = first.name, x = first.x, y = first.y, z = first.z, reward = first.reward,
         stops = stops, crates = crates}
     show_marker(EVERYONE)
-    server.notify(reader, "Cargo", "Crates for " .. first.name .. " are on the dock. See your map.", 0)
+    server.notify(reader, "Cargo", "Crates for " .. first.name .. " are on the dock. See your map (M).", 0)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command == "?help" then
+        server.announce("Cargo", '"?cargo" replaces lost crates. "?farther" chooses a stop that pays more.', peer)
+    end
     if command == "?farther" and g_savedata.delivery then choose_next_stop(peer) end
     if command ~= "?cargo" then return end
     local reader = g_savedata.delivery and peer or EVERYONE
@@ -126,7 +129,9 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
 end
 
 function onPlayerJoin(account, name, peer)
-    if g_savedata.delivery then show_marker(peer) end
+    if not g_savedata.delivery then return end
+    show_marker(peer)
+    announce_stop(peer)
 end
 
 function onTick(game_ticks)
