@@ -172,7 +172,7 @@ constexpr std::string_view general_exceptions[] = {
     "/scene/gamedata/charactervisualdata", "/scene/ropes/activeropes/r/color",
     // the turn of a wheel
     "/loaded/vehiclestate/b/c/body",
-    // what the solver computes anew for a winch's cable
+    // what the solver recomputes for a winch's cable
     "/loaded/vehiclestate/b/c/rope.link",
     // the speed of a moment, of waves and of hanging hooks
     "/scene/dynamics/pseudodata/object/movablevelocity", "/loaded/vehiclestate/b/physics/linvel",
