@@ -44,6 +44,17 @@ struct vehicle_editor : testing::Test
         editor.on_mouse_button(0, false);
     }
     void click(const mm_vec3i& voxel) { point_at(voxel), click(); }
+    // Returns how the editor turns a new part that is held against a side of a single block.
+    mm_mat3i hold_against_block(const char* part, const mm_vec3i& side)
+    {
+        enter(vehicle_design().add("01_block", {}));
+        editor.placement.choose_definition(*library.find_definition(part));
+        const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
+                                vec3i_to_vec3(mm_vec3i{} - side)};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        EXPECT_EQ(editor.placement.ghost_entries.size(), 1u);
+        return editor.placement.placement.rotation;
+    }
     void drag(const mm_vec3i& from, const mm_vec3i& to, double height)
     {
         point_at(from, height);
@@ -227,13 +238,7 @@ TEST_F(vehicle_editor, displays_stand_upright_on_all_walls)
     for (const char* const name : {"monitor_1x1", "instrument_panel", "dial", "button_keypad_small", "sign"})
         for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}})
         {
-            enter(vehicle_design().add("01_block", {}));
-            editor.placement.choose_definition(*library.find_definition(name));
-            const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
-                                    vec3i_to_vec3(mm_vec3i{} - side)};
-            editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
-            ASSERT_EQ(editor.placement.ghost_entries.size(), 1u);
-            const auto& [x, y, z] = editor.placement.placement.rotation.columns;
+            const auto [x, y, z] = hold_against_block(name, side).columns;
             EXPECT_TRUE(y == side && z == (mm_vec3i{0, 1, 0})) << name;
             EXPECT_TRUE(x == (mm_vec3i{-side.z, 0, side.x})) << name;
         }
@@ -244,13 +249,7 @@ TEST_F(vehicle_editor, fins_and_wing_surfaces_lie_along_the_vehicle)
     for (const char* const name : {"rudder", "control_surface_medium"})
         for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}})
         {
-            enter(vehicle_design().add("01_block", {}));
-            editor.placement.choose_definition(*library.find_definition(name));
-            const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
-                                    vec3i_to_vec3(mm_vec3i{} - side)};
-            editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
-            ASSERT_EQ(editor.placement.ghost_entries.size(), 1u);
-            const auto& [x, y, z] = editor.placement.placement.rotation.columns;
+            const auto [x, y, z] = hold_against_block(name, side).columns;
             EXPECT_TRUE(y == side && z == (mm_vec3i{0, 0, 1})) << name;
             EXPECT_TRUE(x == (mm_vec3i{side.y, -side.x, 0})) << name;
         }
