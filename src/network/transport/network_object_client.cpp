@@ -119,6 +119,7 @@ void mm_network_object_client::receive_accept(uint32_t now)
         link.channels.clear_outgoing(); // a connect record that is no longer needed
         state = e_state::connected;
         last_heard_ms = now;
+        lost_sessions = packet.carrier.count_lost_sessions(link.account);
         post_event({.type = e_network_client_event::connected});
         return;
     }
@@ -177,7 +178,7 @@ void mm_network_object_client::check_timeout(uint32_t now)
         disconnect(e_disconnect_reason::not_accepted);
     else if (state == e_state::connected && silence > link_timeout_ms)
         disconnect(e_disconnect_reason::link_timeout);
-    else if (state == e_state::connected && packet.carrier.is_session_replaced(link.account))
+    else if (state == e_state::connected && packet.carrier.count_lost_sessions(link.account) != lost_sessions)
         disconnect(e_disconnect_reason::by_server);
     else if (state == e_state::disconnecting && silence > disconnect_timeout_ms)
         disconnect(e_disconnect_reason::requested);

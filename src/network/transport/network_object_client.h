@@ -88,6 +88,7 @@ private:
     e_state state = e_state::idle;
     uint32_t last_heard_ms = 0; // when the state began, or the server's last ping came
     uint32_t last_connect_ms = 0;
+    uint32_t lost_sessions = 0; // of the carrier, when the link was made
     mm_network_link link;
     mm_network_packet_buffer packet;
 

@@ -30,7 +30,7 @@ void mm_p2p_packet_carrier::protect_session(uint64_t account, bool is_protected)
     service.protect_session(account, is_protected);
 }
 
-bool mm_p2p_packet_carrier::is_session_replaced(uint64_t server)
+uint32_t mm_p2p_packet_carrier::count_lost_sessions(uint64_t server)
 {
-    return service.is_session_replaced(server);
+    return service.count_lost_sessions(server);
 }

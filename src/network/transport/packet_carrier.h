@@ -17,8 +17,8 @@ public:
     virtual void close_session(uint64_t account) = 0;
     // A carrier that evicts sessions when it has too many never evicts a protected one.
     virtual void protect_session(uint64_t account, bool is_protected) {}
-    // For a client: whether its account has joined the server from elsewhere, which ends this client's session.
-    virtual bool is_session_replaced(uint64_t server) { return false; }
+    // For a client: how often it has lost its session with the server, which also ends the link.
+    virtual uint32_t count_lost_sessions(uint64_t server) { return 0; }
 
 protected:
     ~mm_packet_carrier() = default;
@@ -34,7 +34,7 @@ public:
     void accept_session(uint64_t account) override;
     void close_session(uint64_t account) override;
     void protect_session(uint64_t account, bool is_protected) override;
-    bool is_session_replaced(uint64_t server) override;
+    uint32_t count_lost_sessions(uint64_t server) override;
 
 private:
     mm_p2p_service& service;

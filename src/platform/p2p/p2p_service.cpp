@@ -174,10 +174,10 @@ void mm_p2p_service::protect_session(uint64_t remote, bool is_protected)
     sessions->protect(remote, is_protected);
 }
 
-bool mm_p2p_service::is_session_replaced(uint64_t server) const
+uint32_t mm_p2p_service::count_lost_sessions(uint64_t server) const
 {
     const std::lock_guard guard(lock);
-    return sessions->is_replaced(server);
+    return sessions->count_lost_sessions(server);
 }
 
 std::string mm_p2p_service::GetPersonaName() const

@@ -64,8 +64,9 @@ public:
     // A protected session is never evicted to make room for a new one.
     void protect_session(uint64_t remote, bool is_protected);
     std::string get_address(uint64_t remote) const; // "192.0.2.7"; empty without a session
-    // For a client: whether it has lost its session because the account has joined the server from elsewhere.
-    bool is_session_replaced(uint64_t server) const;
+    // For a client: how often it has lost its session, because the account has joined the server from elsewhere, or the
+    // server has restarted or dropped the client.
+    uint32_t count_lost_sessions(uint64_t server) const;
     // Packets always travel directly: relaying can be forbidden, but not allowed.
     bool AllowP2PPacketRelay(bool allow) { return !allow; }
 

@@ -19,7 +19,8 @@ enum e_datagram : uint8_t
     datagram_packet = 5,
     datagram_close = 6,
     datagram_replaced = 7,
-    datagram_cookie = 8
+    datagram_cookie = 8,
+    datagram_restarted = 9
 };
 
 constexpr size_t hello_size = 128;
@@ -79,8 +80,9 @@ struct mm_p2p_sessions::session : mm_packet_sender
     mm_udp_address address;
     e_state state = e_state::hello;
     bool accepted = false;
-    bool is_protected = false;
     bool is_admitted = false;      // protected since this client has opened it
+    bool is_restarted = false;     // on a server, the client hasn't learned yet that this isn't the session it renewed
+    uint32_t lost_count = 0;       // see count_lost_sessions
     mm_key_pair own_key;           // a client's, of its latest set-up
     cookie own_cookie = {};        // a client's, for its present address
     mm_key_bytes first_key = {};   // the client's key in the first set-up; 0 before that is complete
@@ -235,6 +237,7 @@ void mm_p2p_sessions::receive(const mm_udp_datagram& datagram)
     case datagram_packet:
     case datagram_close:
     case datagram_replaced:
+    case datagram_restarted:
         receive_sealed(datagram);
         break;
     }
@@ -362,7 +365,7 @@ void mm_p2p_sessions::receive_proof(const mm_udp_datagram& datagram)
     session* known = find(datagram.from);
     if (known != nullptr && known->state == session::e_state::open && known->link.open(datagram.data, proof.data()))
     {
-        send_sealed(*known, datagram_ready, {}); // the first one was lost
+        send_sealed(*known, known->is_restarted ? datagram_restarted : datagram_ready, {}); // the first one was lost
         return;
     }
     const auto client = std::find_if(pending.begin(), pending.end(),
@@ -403,6 +406,7 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
         erase(*replaced);
     }
     session* opened = find(owner.id);
+    const bool is_new = opened == nullptr;
     if (opened != nullptr)
     {
         by_address.erase(make_server_id(opened->address));
@@ -412,10 +416,10 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
     {
         if (sessions.size() == max_sessions)
         {
-            const auto eviction_order = [](const auto& entry)
-            { return std::pair(entry.second->is_protected, entry.second->last_heard); };
+            const auto eviction_order = [this](const auto& entry)
+            { return std::pair(protected_accounts.contains(entry.first), entry.second->last_heard); };
             const auto silent = std::ranges::min_element(sessions, {}, eviction_order);
-            if (silent->second->is_protected)
+            if (protected_accounts.contains(silent->first))
                 return;
             erase(*silent->second);
         }
@@ -430,12 +434,14 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
     opened->earlier_keys = opened->first_key == first_key ? opened->keys : client.keys;
     opened->keys = client.keys;
     opened->is_admitted &= opened->first_key == first_key;
+    opened->is_restarted = is_new ? client.first_key != mm_key_bytes() && !protected_accounts.contains(owner.id)
+                                  : opened->is_restarted && opened->first_key == first_key;
     opened->first_key = first_key;
     opened->account_key = owner.public_key;
     opened->link = client.link;
     opened->started = now;
     opened->last_heard = now;
-    send_sealed(*opened, datagram_ready, {});
+    send_sealed(*opened, opened->is_restarted ? datagram_restarted : datagram_ready, {});
     events.post({e_p2p_event::session_request, opened->id});
 }
 
@@ -463,8 +469,13 @@ void mm_p2p_sessions::receive_sealed(const mm_udp_datagram& datagram)
             release_held(*from);
             from->last_heard = now;
             from->state = session::e_state::replaced;
+            ++from->lost_count;
         }
         return;
+    }
+    if (datagram.data[0] == datagram_restarted && from->state == session::e_state::proof)
+    {
+        ++from->lost_count;
     }
     finish_set_up(*from);
     if (datagram.data[0] == datagram_close)
@@ -489,6 +500,7 @@ void mm_p2p_sessions::receive_packet(session& from, std::span<const uint8_t> dat
         return;
     }
     finish_set_up(from);
+    from.is_restarted = false;
     if (from.accepted)
     {
         unread.add(from, packet);
@@ -646,6 +658,7 @@ bool mm_p2p_sessions::accept(uint64_t remote)
 
 bool mm_p2p_sessions::close(uint64_t remote)
 {
+    protected_accounts.erase(remote);
     session* closed = find(remote);
     if (closed == nullptr)
     {
@@ -661,8 +674,12 @@ bool mm_p2p_sessions::close(uint64_t remote)
 
 void mm_p2p_sessions::protect(uint64_t remote, bool is_protected)
 {
+    if (is_protected)
+        protected_accounts.insert(remote);
+    else
+        protected_accounts.erase(remote);
     if (session* const found = find(remote))
-        found->is_protected = found->is_admitted = is_protected;
+        found->is_admitted = is_protected;
 }
 
 std::optional<mm_account_proof> mm_p2p_sessions::make_ticket(uint64_t server) const
@@ -675,10 +692,10 @@ std::optional<mm_account_proof> mm_p2p_sessions::make_ticket(uint64_t server) co
     return account->prove(e_account_proof::ticket, with->keys);
 }
 
-bool mm_p2p_sessions::is_replaced(uint64_t server) const
+uint32_t mm_p2p_sessions::count_lost_sessions(uint64_t server) const
 {
     const session* with = find(server);
-    return with != nullptr && with->state == session::e_state::replaced;
+    return with != nullptr ? with->lost_count : 0;
 }
 
 bool mm_p2p_sessions::check_ticket(std::span<const uint8_t> ticket, uint64_t remote) const

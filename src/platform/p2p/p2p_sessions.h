@@ -15,6 +15,9 @@
 // the one from the session's first set-up, and otherwise 0. An account has one session, its newest. If another of its
 // clients has been admitted since, the server answers the proof of a renewal with
 //   replaced  u8 7, sealed: nothing
+// If the server doesn't have the session, because it has restarted or dropped the client, it opens another one and
+// answers the proof with this instead of "ready":
+//   restarted  u8 9, sealed: nothing
 #pragma once
 
 #include "platform/p2p/account.h"
@@ -28,6 +31,7 @@
 #include <optional>
 #include <span>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 class mm_p2p_event_queue;
@@ -65,8 +69,8 @@ public:
 
     // Empty without a session.
     std::optional<mm_account_proof> make_ticket(uint64_t server) const;
-    // For a client: whether the server refused to renew its session, because the account has joined from elsewhere.
-    bool is_replaced(uint64_t server) const;
+    // For a client: how often the server has answered a renewal with "replaced" or "restarted".
+    uint32_t count_lost_sessions(uint64_t server) const;
     [[nodiscard]] bool check_ticket(std::span<const uint8_t> ticket, uint64_t remote) const;
 
 private:
@@ -111,6 +115,7 @@ private:
     mm_unread_packets unread;
     std::unordered_map<uint64_t, std::unique_ptr<session>> sessions; // by the other side's id
     std::unordered_map<uint64_t, session*> by_address;               // by its address, as a server id
+    std::unordered_set<uint64_t> protected_accounts;                 // also while their session is being renewed
     std::vector<pending_client> pending;                             // oldest first, one per address
     std::vector<uint32_t> new_pending;                               // their addresses, since the last sweep
     std::array<uint8_t, 32> cookie_secret = {};

@@ -314,14 +314,43 @@ TEST(p2p_service, sets_up_a_new_session_when_the_server_forgot_it_silently)
 {
     uint64_t time = 1000;
     bool is_line_cut = false;
-    test_server server(time, [&](std::span<const uint8_t>) { return is_line_cut; });
+    test_server server(time, [&, lose = lose_every_third()](std::span<const uint8_t> datagram) mutable
+                       { return is_line_cut || lose(datagram); });
     test_client client(time, 1);
     meet(time, server, client);
-    is_line_cut = true; // the client doesn't hear of the close
-    EXPECT_TRUE(server.service.CloseP2PSessionWithUser(client.id));
-    is_line_cut = false;
-    pass(time, 5000, {&server, &client});
-    meet(time, server, client);
+    for (uint32_t lost = 0; lost < 5; ++lost)
+    {
+        pass(time, 5000, {&server, &client});
+        meet(time, server, client);
+        EXPECT_EQ(client.service.count_lost_sessions(server.id), lost) << "silence alone loses no session";
+        is_line_cut = true; // the client doesn't receive the close
+        EXPECT_TRUE(server.service.CloseP2PSessionWithUser(client.id));
+        is_line_cut = false;
+        pass(time, 5000, {&server, &client});
+        meet(time, server, client);
+        EXPECT_EQ(client.service.count_lost_sessions(server.id), lost + 1);
+    }
+}
+
+// A router may give the port of one player to another one behind it.
+TEST(p2p_service, keeps_a_protected_session_whose_address_another_account_takes)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_relay router(server);
+    test_client first(time, 1), second(time, 2);
+    const auto meet_through_router = [&](test_client& client)
+    {
+        EXPECT_TRUE(client.service.SendP2PPacket(router.id, byte_list{1}, 0));
+        pass(time, 1000, {&server, &router, &client});
+        EXPECT_EQ(read_all(server.service, 0), (std::vector<received_packet>{{client.id, {1}}}));
+    };
+    meet_through_router(first);
+    server.service.protect_session(first.id, true);
+    meet_through_router(second);
+    EXPECT_FALSE(server.service.SendP2PPacket(first.id, byte_list{1}, 0));
+    meet_through_router(first);
+    EXPECT_EQ(first.service.count_lost_sessions(router.id), 0);
 }
 
 TEST(p2p_service, follows_an_account_to_its_newest_process)

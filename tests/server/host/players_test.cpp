@@ -164,6 +164,16 @@ TEST(players, come_back_at_once_after_a_crash)
     EXPECT_TRUE(is_near(*client, "where", "\nat ", 120, -450));
 }
 
+TEST(players, are_disconnected_once_a_server_has_restarted_after_a_crash)
+{
+    running_server server;
+    const auto client = player_account("Ada").enter(server, 1);
+    server.program->signal(SIGKILL);
+    server.program->wait();
+    server.start();
+    EXPECT_TRUE(client->prints("disconnected: Disconnected from server"));
+}
+
 TEST(players_slow, come_back_to_where_they_were_with_what_they_carried)
 {
     running_server server;
