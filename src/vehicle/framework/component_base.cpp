@@ -294,7 +294,7 @@ int c_scene_vehicle_component_dynamic_base::push_lua_data(lua_State* lua) const
     for (uint32_t axis = 0; axis < 3; ++axis)
     {
         constexpr const char* names[] = {"x", "y", "z"};
-        lua_pushnumber(lua, voxel_position[axis]);
+        lua_pushinteger(lua, voxel_position[axis]);
         lua_setfield(lua, -2, names[axis]);
     }
     lua_setfield(lua, table, "pos");

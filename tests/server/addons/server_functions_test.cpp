@@ -197,8 +197,8 @@ TEST_F(server_functions, vehicle_components)
            {"setVehicleBattery(v, 'cell', 0)", "getVehicleBattery(v, 20, 0, 0).charge", "0.0"},
            {"setVehicleHopper(v, 'coal', 3.9, 2)", "getVehicleHopper(v, 'coal').values[2]", "3.0"},
            {"setVehicleWeapon(v, 'gun', 1)", "getVehicleWeapon(v, 'gun').ammo", "1.0"},
-           {"", "getVehicleDial(v, 'dial').value, getVehicleSign(v, 65, 0, 0).pos.x", "0.0 65.0"},
-           {"", "getVehicleRopeHook(v, 70, 0, 0).pos.x, #getVehicleData(v).components.buttons", "70.0 2"}});
+           {"", "getVehicleDial(v, 'dial').value, getVehicleSign(v, 65, 0, 0).pos.x", "0.0 65"},
+           {"", "getVehicleRopeHook(v, 70, 0, 0).pos.x, #getVehicleData(v).components.buttons", "70 2"}});
 
     run("setVehicleSeat(v, 'helm', 0.25, 0.5, 3, -7, false, true, false, false, false, false, true)");
     const c_scene_vehicle_component_seat& seat =
