@@ -105,7 +105,12 @@ TEST_F(addon_session, each_listing_of_an_addon_gets_its_own_script)
 {
     write_addon(folder.path, "a", "function onTick() g_savedata.n = (g_savedata.n or 0) + 1 end");
     write_addon(folder.path, "silent", "");
-    start({{"data/missions/a"}, {"data/missions/silent"}, {"data/missions/a"}});
+    {
+        const captured_log log;
+        start({{"data/missions/a"}, {"data/missions/silent"}, {"data/missions/a"}});
+        EXPECT_NE(log.text().find("a\" is listed twice"), std::string::npos) << log.text();
+        EXPECT_EQ(log.text().find("is not loaded"), std::string::npos) << log.text();
+    }
     ASSERT_EQ(session->scene.scripts->scripts.size(), 2u);
     tick();
     evaluate("onTick()", 1);

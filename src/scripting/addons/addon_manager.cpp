@@ -55,7 +55,7 @@ void c_addon_manager::scan_addon_folders(mm_file_system& files, const mm_ring_qu
     for (const mm_string& path : wanted_paths)
         enabled_paths.push_back(path);
     missing_paths = wanted_paths;
-    report_missing_addons(files);
+    report_list_mistakes(files);
 }
 
 // Loads the wanted addons of one root and removes their paths from `wanted_paths`.
@@ -94,14 +94,21 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
                 : load_addon(files, paths[i], {mm_file_root::user, mm_file_root::plain_too, mm_file_root::rom}));
     while (!addons.empty() && !addons.back())
         addons.pop_back();
-    report_missing_addons(files);
+    report_list_mistakes(files);
 }
 
-void c_addon_manager::report_missing_addons(mm_file_system& files) const
+void c_addon_manager::report_list_mistakes(mm_file_system& files) const
 {
     std::string removed; // on purpose, so one line is enough for all of them
     for (uint32_t i = 0; i < std::min(enabled_paths.size(), max_addon_count); ++i)
     {
+        const auto listed_before = std::find(enabled_paths.begin(), enabled_paths.begin() + i, enabled_paths[i]);
+        if (listed_before != enabled_paths.begin() + i && find_addon_index(enabled_paths[i]))
+        {
+            log_line("The addon \"%s\" is listed twice in <playlists>, so two copies of its script run.",
+                     enabled_paths[i].c_str());
+            continue;
+        }
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
         if (!get_addon(i) && !enabled_paths[i].empty() && std::ranges::none_of(get_default_playlists(), is_this_path))
         {

@@ -55,5 +55,5 @@ public:
 
 private:
     void scan_root(mm_file_system& files, mm_file_root store, mm_ring_queue<mm_string>& wanted_paths);
-    void report_missing_addons(mm_file_system& files) const;
+    void report_list_mistakes(mm_file_system& files) const;
 };
