@@ -108,8 +108,10 @@ bool mm_network_object_host::tick(uint32_t now)
     for (uint32_t i = 0; i < connections.size();)
     {
         const mm_network_connection& connection = connections[i];
-        if (now - connection.last_heard_ms > link_timeout_ms ||
-            (connection.closing && now - connection.closing_start_ms > closing_timeout_ms))
+        const bool is_silent = now - connection.last_heard_ms > link_timeout_ms;
+        if (is_silent && connection.is_admitted && !connection.closing)
+            log_line("Disconnecting peer %u: it hasn't answered for a minute.", connection.id);
+        if (is_silent || (connection.closing && now - connection.closing_start_ms > closing_timeout_ms))
             remove_connection(connection.id);
         else
             ++i;

@@ -1,6 +1,9 @@
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
 
+#include <gmock/gmock.h>
+
+#include "support/captured_log.h"
 #include "support/simulated/simulated_network.h"
 
 namespace
@@ -261,6 +264,7 @@ TEST(network_link, ends_when_the_other_side_is_silent)
     test_client hopeless(network, 2);
     pass(network, 100, host, client);
     network.loss = 1;
+    const captured_log log;
     pass(network, 59000, host, client, hopeless);
     EXPECT_FALSE(client.reason || hopeless.reason);
     EXPECT_EQ(host.ids(e_network_host_event::disconnected).size(), 0);
@@ -268,6 +272,7 @@ TEST(network_link, ends_when_the_other_side_is_silent)
     EXPECT_EQ(client.reason, e_disconnect_reason::link_timeout);
     EXPECT_EQ(hopeless.reason, e_disconnect_reason::not_accepted);
     EXPECT_EQ(host.ids(e_network_host_event::disconnected).size(), 1);
+    EXPECT_THAT(log.text(), testing::HasSubstr("Disconnecting peer 1: it hasn't answered"));
 }
 
 TEST(network_link, delivers_data_sent_before_a_disconnect)
