@@ -5,6 +5,7 @@
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
 #include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
 
+#include "physics/library/capsule_triangle.h"
 #include "physics/library/physics_world.h"
 #include "physics/physics_scene.h"
 
@@ -21,10 +22,13 @@ struct mm_physics_scene::library
     library()
     {
         dispatcher.setNearCallback(collide_pair);
+        dispatcher.registerCollisionCreateFunc(CAPSULE_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE, &capsule_triangle);
         broadphase.getOverlappingPairCache()->setOverlapFilterCallback(&pair_filter);
     }
 
     btDefaultCollisionConfiguration configuration;
+    mm_capsule_triangle_create_func capsule_triangle{
+        *configuration.getCollisionAlgorithmCreateFunc(CAPSULE_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE)};
     mm_collision_dispatcher dispatcher{&configuration};
     mm_pair_filter pair_filter;
     btGhostPairCallback ghost_pair_callback; // installed when the first ghost is created
