@@ -382,6 +382,8 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
         physics.bullet->world.mark_pairs_of(*body);
     if (has_moved_far || object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
         physics.bullet->world.update_bounds(*body);
+    if (object->mass == 0)
+        mark_as_moved(*body); // triangles may have moved within the same bounds
 }
 
 void mm_physics_scene::event_set_transform_kinematic::apply(mm_physics_scene&)

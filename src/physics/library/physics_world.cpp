@@ -1,6 +1,7 @@
 #include "physics/library/physics_world.h"
 
 #include <algorithm>
+#include <bit>
 
 #include <BulletCollision/BroadphaseCollision/btCollisionAlgorithm.h>
 #include <BulletCollision/CollisionShapes/btCapsuleShape.h>
@@ -36,21 +37,58 @@ bool mm_pair_filter::needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseP
     return overlap_group <= 0 || overlap_group != second.getUserIndex2();
 }
 
-static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionObject& compound)
+// Bullet leaves 8 bytes of each pair to its user.
+struct pair_notes
+{
+    int cost;        // see collide_large_pair
+    uint32_t answer; // of has_triangle_in_bounds
+};
+static_assert(sizeof(pair_notes) == sizeof(btBroadphasePair::m_internalInfo1));
+
+// The bounds are in the mesh's own frame.
+static bool has_triangle_within(const btCollisionObject& mesh, const btVector3& min, const btVector3& max)
 {
     struct finder final : btTriangleCallback
     {
         void processTriangle(btVector3*, int, int) override { has_found = true; }
         bool has_found = false;
     } found;
-    btVector3 min, max;
-    compound.getCollisionShape()->getAabb(mesh.getWorldTransform().inverseTimes(compound.getWorldTransform()), min,
-                                          max);
     const btScalar reach = mesh.getCollisionShape()->getMargin() + gContactBreakingThreshold;
     const btVector3 margin(reach, reach, reach);
     static_cast<const btConcaveShape*>(mesh.getCollisionShape())
         ->processAllTriangles(&found, min - margin, max + margin);
     return found.has_found;
+}
+
+static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionObject& compound)
+{
+    btVector3 min, max;
+    compound.getCollisionShape()->getAabb(mesh.getWorldTransform().inverseTimes(compound.getWorldTransform()), min,
+                                          max);
+    return has_triangle_within(mesh, min, max);
+}
+
+// Returns whether a triangle touches the other object's bounds in the broadphase. These leave room for motion, so the
+// answer holds for several steps: for a boat above the sea floor, or a person beside a building.
+static bool has_triangle_in_bounds(btBroadphasePair& pair, const btCollisionObject& mesh,
+                                   const btCollisionObject& other)
+{
+    constexpr uint32_t is_valid = 1, has_triangle = 2, flag_bits = 2;
+    pair_notes notes = std::bit_cast<pair_notes>(pair.m_internalInfo1);
+    const uint32_t version = static_cast<uint32_t>(mesh.getUserIndex3()) + static_cast<uint32_t>(other.getUserIndex3());
+    const uint32_t answer = version << flag_bits | is_valid;
+    if ((notes.answer & ~has_triangle) != answer)
+    {
+        const btBroadphaseProxy& bounds = *other.getBroadphaseHandle();
+        const btTransform to_mesh = mesh.getWorldTransform().inverse();
+        const btVector3 center = to_mesh * ((bounds.m_aabbMin + bounds.m_aabbMax) / 2);
+        const btVector3 size = (bounds.m_aabbMax - bounds.m_aabbMin) / 2;
+        const btMatrix3x3 weights = to_mesh.getBasis().absolute();
+        const btVector3 extent = weights * size;
+        notes.answer = answer | (has_triangle_within(mesh, center - extent, center + extent) ? has_triangle : 0);
+        pair.m_internalInfo1 = std::bit_cast<void*>(notes);
+    }
+    return notes.answer & has_triangle;
 }
 
 static bool is_driven_character(const btCollisionObject& object)
@@ -178,10 +216,11 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
         return;
     if (!dispatcher.needsCollision(&a, &b)) // two static or sleeping ones, for example
         return;
-    const auto is_out_of_reach = [](const btCollisionObject& mesh, const btCollisionObject& compound)
+    const auto is_out_of_reach = [&](const btCollisionObject& mesh, const btCollisionObject& other)
     {
-        return mesh.getCollisionShape()->isConcave() && compound.getCollisionShape()->isCompound() &&
-               !has_triangle_near(mesh, compound);
+        return mesh.getCollisionShape()->isConcave() &&
+               ((mesh.isStaticObject() && !has_triangle_in_bounds(pair, mesh, other)) ||
+                (other.getCollisionShape()->isCompound() && !has_triangle_near(mesh, other)));
     };
     if (!is_out_of_reach(a, b) && !is_out_of_reach(b, a))
     {
@@ -288,9 +327,13 @@ static bool is_inside(const btVector3& min, const btVector3& max, const btBroadp
 void mm_broadphase::setAabb(btBroadphaseProxy* proxy, const btVector3& min, const btVector3& max,
                             btDispatcher* dispatcher)
 {
-    if (static_cast<const btCollisionObject*>(proxy->m_clientObject)->getInternalType() !=
-        btCollisionObject::CO_SOFT_BODY)
+    auto& object = *static_cast<btCollisionObject*>(proxy->m_clientObject);
+    if (object.getInternalType() != btCollisionObject::CO_SOFT_BODY)
+    {
+        if (min != proxy->m_aabbMin || max != proxy->m_aabbMax)
+            mark_as_moved(object);
         return btDbvtBroadphase::setAabb(proxy, min, max, dispatcher);
+    }
     constexpr btScalar margin = 0.5;
     const btVector3 room(margin, margin, margin);
     if (!is_inside(min, max, *proxy))

@@ -13,6 +13,12 @@ inline constexpr btScalar tolerated_penetration = 0.05f;
 // The Bullet user index of characters' bodies. It lets the physics thread recognize them without reading game records.
 inline constexpr int physics_character_body_index = 2;
 
+// Has the next step look again for what is near the object. The Bullet user index 3 counts these calls.
+inline void mark_as_moved(btCollisionObject& object)
+{
+    object.setUserIndex3(object.getUserIndex3() + 1);
+}
+
 // Rules out pairs of objects before Bullet stores them. Many objects in one place would otherwise cost the square of
 // their number in each step.
 struct mm_pair_filter final : btOverlapFilterCallback
