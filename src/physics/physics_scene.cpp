@@ -143,17 +143,26 @@ btSoftRigidDynamicsWorld* mm_physics_scene::library_world() const
 
 // ---- the tick ----
 
-// Returns the vector between a joint's two ends in the first one's frame, in meters.
+// Returns the vector between a joint's two ends in the world, in meters.
 template <class library_constraint> static btVector3 get_gap(library_constraint& joint)
 {
-    const btTransform frame = joint.getRigidBodyA().getWorldTransform() * joint.getFrameOffsetA();
-    return frame.inverse() * (joint.getRigidBodyB().getWorldTransform() * joint.getFrameOffsetB().getOrigin());
+    return joint.getRigidBodyB().getWorldTransform() * joint.getFrameOffsetB().getOrigin() -
+           joint.getRigidBodyA().getWorldTransform() * joint.getFrameOffsetA().getOrigin();
 }
 
 static btVector3 get_gap(btPoint2PointConstraint& joint)
 {
     return joint.getRigidBodyB().getWorldTransform() * joint.getPivotInB() -
            joint.getRigidBodyA().getWorldTransform() * joint.getPivotInA();
+}
+
+// Returns the part of a slider's gap that isn't along its axis.
+static btVector3 get_sideways_gap(btSliderConstraint& joint)
+{
+    const btVector3 axis =
+        joint.getRigidBodyA().getWorldTransform().getBasis() * joint.getFrameOffsetA().getBasis().getColumn(0);
+    const btVector3 gap = get_gap(joint);
+    return gap - axis * axis.dot(gap);
 }
 
 // Bullet closes a joint's gap at 36 m/s per meter, so a joint that still holds something that was moved away would
@@ -170,13 +179,16 @@ static void release_torn_joints(btDynamicsWorld& world, mm_ring_queue<std::uniqu
     { return joint.object_a->owner && joint.object_a->owner == joint.object_b->owner; };
     for (const std::unique_ptr<record>& joint : joints)
     {
-        if (!joint->constraint || is_within_one_body(*joint) || is_character(*joint->object_a) ||
-            is_character(*joint->object_b))
+        if (!joint->constraint)
             continue;
-        btVector3 gap = get_gap(static_cast<library_constraint&>(*joint->constraint));
-        if (std::is_same_v<library_constraint, btSliderConstraint>)
-            gap.setX(0); // it moves along this axis
-        if (gap.length() <= max_gap)
+        auto& constraint = static_cast<library_constraint&>(*joint->constraint);
+        btVector3 gap = get_gap(constraint);
+        if (gap.length2() <= max_gap * max_gap) // nearly all end here
+            continue;
+        if constexpr (std::is_same_v<library_constraint, btSliderConstraint>)
+            gap = get_sideways_gap(constraint);
+        if (gap.length() <= max_gap || is_within_one_body(*joint) || is_character(*joint->object_a) ||
+            is_character(*joint->object_b))
             continue;
         const auto get_owner_id = [](const mm_physics_scene_object& object)
         { return object.owner ? object.owner->id : 0; };
@@ -198,8 +210,12 @@ void mm_physics_scene::apply_commands()
     commands.set_capacity(count); // the next tick posts about as many
     bullet->world.refresh_pairs();
     free_removed();
-    if (!g_is_server) // on a client, both ends follow the server
-        return;
+    if (g_is_server && std::exchange(may_have_torn_joints, false)) // on a client, both ends follow the server
+        release_all_torn_joints();
+}
+
+void mm_physics_scene::release_all_torn_joints()
+{
     release_torn_joints<btFixedConstraint>(bullet->world, fixed_constraints);
     release_torn_joints<btPoint2PointConstraint>(bullet->world, ball_socket_constraints);
     release_torn_joints<btConeTwistConstraint>(bullet->world, cone_twist_constraints);
@@ -231,6 +247,7 @@ void mm_physics_scene::step(float interval, float substep)
                 .setMaxMotorImpulse(hinge->max_motor_impulse * (feedback_rate * substep));
     mm_assert(!is_in_step);
     is_in_step = true;
+    may_have_torn_joints = true;
     const uint64_t start = get_thread_time_nanoseconds();
     bullet->world.stepSimulation(interval, 1000, substep);
     step_time += get_thread_time_nanoseconds() - start;
@@ -291,8 +308,18 @@ void mm_physics_scene::sync_from_world()
 template <class object>
 void mm_physics_scene::sync_objects_from_world(const mm_ring_queue<std::unique_ptr<object>>& objects)
 {
-    for (const std::unique_ptr<object>& item : objects)
+    constexpr uint32_t distance = 4; // the processor loads the next objects into its cache meanwhile
+    for (uint32_t i = 0; i < objects.size(); ++i)
     {
+        if (i + 2 * distance < objects.size())
+            __builtin_prefetch(&objects[i + 2 * distance]->body);
+        if (i + distance < objects.size())
+        {
+            const btRigidBody* const next = objects[i + distance]->body.get();
+            __builtin_prefetch(&next->getWorldTransform());
+            __builtin_prefetch(&next->getLinearVelocity());
+        }
+        object* const item = objects[i].get();
         item->transform = to_mat4d(item->body->getWorldTransform());
         item->linear_velocity = to_vec3(item->body->getLinearVelocity());
         item->angular_velocity = to_vec3(item->body->getAngularVelocity());

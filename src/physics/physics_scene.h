@@ -310,6 +310,7 @@ private:
 
     void tear_down();
     void free_removed();
+    void release_all_torn_joints();
     void sync_ropes();
     template <class object> void sync_objects_from_world(const mm_ring_queue<std::unique_ptr<object>>& objects);
     template <class object>
@@ -331,6 +332,7 @@ private:
     mm_ring_queue<std::unique_ptr<mm_physics_rope>> removed_ropes;
     mm_ring_queue<std::unique_ptr<mm_physics_joint>> removed_joints;
     mm_thread_task* pending_step = nullptr;
-    uint64_t step_wait = 0; // nanoseconds, for the pending step
-    uint64_t step_time = 0; // nanoseconds; only the pending step changes it
+    uint64_t step_wait = 0;            // nanoseconds, for the pending step
+    uint64_t step_time = 0;            // nanoseconds; only the pending step changes it
+    bool may_have_torn_joints = false; // set by each step, and by each change of a joined object's transform
 };

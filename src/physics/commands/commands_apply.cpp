@@ -267,6 +267,7 @@ bool mm_physics_scene::store_constraint(mm_ring_queue<std::unique_ptr<record>>& 
                                         std::unique_ptr<record>& constraint)
 {
     clear_contacts(constraint->object_a, constraint->object_b);
+    may_have_torn_joints = true;
     record& filed = *constraints.push_back(std::move(constraint));
     // A joint is notified of an object's removal only if it is in the lists of both objects.
     if (!body_of(filed.object_a) || !body_of(filed.object_b))
@@ -376,6 +377,7 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
     constexpr btScalar far_squared = 1; // square meters
     const btTransform target = to_bt_transform(transform);
     const bool has_moved_far = target.getOrigin().distance2(body->getWorldTransform().getOrigin()) > far_squared;
+    physics.may_have_torn_joints |= !object->constraints.empty();
     body->setCenterOfMassTransform(target);
     object->driven_target = transform; // a driven body would return to its old target, and fling what is on its way
     if (has_moved_far) // Bullet would keep the old contacts for a while, and push the body back out of them

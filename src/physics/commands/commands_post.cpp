@@ -486,10 +486,17 @@ void mm_physics_scene::set_constraint_slider_angular_limits(float lower, float u
     post(event_set_constraint_silder_angular_limits{slider, lower, upper});
 }
 
+// Returns false if the joint already has this motor, as most do in most ticks.
+static bool change_motor(mm_physics_constraint* joint, const mm_physics_constraint::motor& wanted)
+{
+    return !joint || std::exchange(joint->posted_motor, wanted) != wanted;
+}
+
 void mm_physics_scene::set_constraint_slider_power(mm_physics_constraint* slider, bool enabled, float target_velocity,
                                                    float maximum_force)
 {
-    post(event_set_constraint_slider_power{slider, enabled, maximum_force, target_velocity});
+    if (change_motor(slider, {enabled, target_velocity, maximum_force}))
+        post(event_set_constraint_slider_power{slider, enabled, maximum_force, target_velocity});
 }
 
 void mm_physics_scene::set_constraint_slider_power_angular(mm_physics_constraint* slider, bool enabled,
@@ -547,7 +554,8 @@ void mm_physics_scene::set_constraint_hinge_angular_limits(float low, float high
 void mm_physics_scene::set_constraint_hinge_power(mm_physics_constraint* hinge, bool enabled, float target_velocity,
                                                   float maximum_impulse)
 {
-    post(event_set_constraint_hinge_power{hinge, enabled, maximum_impulse, target_velocity});
+    if (change_motor(hinge, {enabled, target_velocity, maximum_impulse}))
+        post(event_set_constraint_hinge_power{hinge, enabled, maximum_impulse, target_velocity});
 }
 
 void mm_physics_scene::set_constraint_hinge_set_frames(mm_physics_constraint* hinge, const mm_mat4d& frame_a,

@@ -40,6 +40,16 @@ struct mm_physics_constraint final : mm_physics_joint
     mm_mat4d frame_b;
     float value = 0;
     float max_motor_impulse = 0; // of a hinge, per substep of 1/180 s
+
+    struct motor
+    {
+        bool enabled = false;
+        float target_velocity = 0;
+        float limit = 0; // force or impulse
+
+        bool operator==(const motor&) const = default;
+    };
+    motor posted_motor; // as last posted for the slider's axis or the hinge; a new joint has none
 };
 
 struct mm_physics_constraint_ball_socket final : mm_physics_joint
