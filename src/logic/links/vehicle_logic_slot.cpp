@@ -1,7 +1,6 @@
 #include "logic/links/vehicle_logic_slot.h"
 
 #include "foundation/io/archive.h"
-#include "foundation/math/values.h"
 
 template <mm_logic_value T> void c_vehicle_logic_slot_input<T>::serialize(mm_archive& archive)
 {
@@ -13,28 +12,6 @@ template <mm_logic_value T> void c_vehicle_logic_slot_output<T>::serialize(mm_ar
 {
     archive.serialize("editor_connected", editor_connected);
     serialize_logic_value(archive, "value", value);
-}
-
-template <mm_logic_value T> void c_vehicle_logic_slot_output<T>::push_value()
-{
-    if constexpr (std::is_same_v<T, float>)
-    {
-        const float finite = finite_or_zero(value);
-        for (c_vehicle_logic_slot* input : connections)
-            input->set_value(finite);
-    }
-    else
-        for (c_vehicle_logic_slot* input : connections)
-            input->set_value(value);
-}
-
-template <mm_logic_value T> void c_vehicle_logic_slot_output<T>::remove_connection(c_vehicle_logic_slot* input)
-{
-    for (uint32_t i = 0; i < connections.size(); ++i)
-    {
-        if (connections[i] == input)
-            return connections.remove_at_swap(i);
-    }
 }
 
 template class c_vehicle_logic_slot_input<bool>;

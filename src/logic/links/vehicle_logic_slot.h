@@ -1,8 +1,5 @@
 // Logic slots, the endpoints of a vehicle's logic links. A component holds its slots as members. Once per tick the
-// vehicle copies the value of each linked output to its inputs.
-//
-// A slot does not own the slots it is connected to. Before a component is destroyed, its slots are reset and the
-// vehicle removes the links to them.
+// vehicle copies the value of each linked output to its inputs (logic_wires.h).
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -27,8 +24,6 @@ public:
     virtual c_vehicle_electric_slot* as_electric_slot() { return nullptr; }
     virtual c_vehicle_rope_slot* as_rope_slot() { return nullptr; }
     virtual c_vehicle_sail_slot* as_sail_slot() { return nullptr; }
-
-    virtual void push_value() {}
 
     uint32_t editor_connected = 0; // connection state maintained for the editor
     // null until the component is bound, or if its definition has no such node
@@ -70,11 +65,6 @@ public:
     // Sets the value if this is an input of type T; otherwise does nothing.
     template <class T> void set_value(const T& value);
 
-    // Manage the inputs that an output feeds. They do nothing on an input. Duplicate connections are allowed.
-    virtual void add_connection(c_vehicle_logic_slot* input) {}
-    virtual void remove_connection(c_vehicle_logic_slot* input) {} // removes one occurrence; does not keep the order
-    virtual void clear_connections() {}
-
     virtual void reset_value() = 0;
     virtual void serialize(mm_archive& archive) = 0;
 
@@ -102,17 +92,10 @@ template <mm_logic_value T> class c_vehicle_logic_slot_output final : public c_v
 public:
     c_vehicle_logic_slot_output() : c_vehicle_logic_slot(logic_node_type_of<T>, e_logic_node_mode::output) {}
 
-    void push_value() override; // sends a non-finite number as 0
-
-    void add_connection(c_vehicle_logic_slot* input) override { connections.push_back(input); }
-    void remove_connection(c_vehicle_logic_slot* input) override;
-    void clear_connections() override { connections.clear(); }
-
     void reset_value() override { value = T(); }
     void serialize(mm_archive& archive) override;
 
     T value = T();
-    mm_ring_queue<c_vehicle_logic_slot*> connections;
 };
 
 template <class T> c_vehicle_logic_slot_input<T>* c_vehicle_logic_slot::as_input()

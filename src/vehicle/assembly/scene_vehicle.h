@@ -12,6 +12,7 @@
 #pragma once
 
 #include "foundation/string.h"
+#include "logic/links/logic_wires.h"
 #include "vehicle/assembly/network_solvers.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/framework/component_tick.h"
@@ -221,7 +222,7 @@ public:
     std::vector<float> body_group_mass;     // per body: the mass of its group
     uint32_t body_group_count = 0;
     mm_ring_queue<c_vehicle_logic_node_link> logic_node_links;
-    std::vector<c_vehicle_logic_slot*> linked_outputs; // each once, in the order in which they send; set by build
+    c_logic_wires logic_wires; // of logic_node_links; set by build
     // Their nodes are missing from the definitions. They stay in the file, in case the definitions change back.
     mm_ring_queue<c_vehicle_logic_node_link> unmatched_links;
     c_fluid_network_list fluid_islands;

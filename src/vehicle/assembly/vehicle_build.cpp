@@ -14,6 +14,8 @@
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 #include "vehicle/framework/definition/component_definition.h"
 
+#include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace
@@ -155,23 +157,22 @@ void c_scene_vehicle::release()
     clear();
 }
 
-// An output sends to all its inputs at once, so it is listed only once, however many links it has. If several outputs
-// feed an input, the one with the last link wins.
+// An output sends to all its inputs at once. If several outputs feed an input, the one with the last link wins.
 void c_scene_vehicle::connect_logic_links()
 {
+    const auto get_output = [](const c_vehicle_logic_node_link& link)
+    { return link.slot_0 ? link.slot_0->as_logic_slot() : nullptr; };
+    std::unordered_map<const c_vehicle_logic_slot*, uint32_t> last_links;
+    for (uint32_t i = 0; i < logic_node_links.size(); ++i)
+        last_links[get_output(logic_node_links[i])] = i;
+    std::vector<std::pair<uint32_t, const c_vehicle_logic_node_link*>> order;
     for (const c_vehicle_logic_node_link& link : logic_node_links)
-        if (c_vehicle_logic_slot* const output = link.slot_0 ? link.slot_0->as_logic_slot() : nullptr)
-            output->add_connection(link.slot_1->as_logic_slot());
-    linked_outputs.clear();
-    std::unordered_set<const c_vehicle_logic_slot*> listed;
-    for (uint32_t i = logic_node_links.size(); i-- > 0;)
-    {
-        const c_vehicle_logic_node_link& link = logic_node_links[i];
-        c_vehicle_logic_slot* const output = link.slot_0 ? link.slot_0->as_logic_slot() : nullptr;
-        if (output && listed.insert(output).second)
-            linked_outputs.push_back(output);
-    }
-    std::ranges::reverse(linked_outputs);
+        if (get_output(link))
+            order.emplace_back(last_links[get_output(link)], &link);
+    std::ranges::stable_sort(order, {}, &decltype(order)::value_type::first);
+    logic_wires.clear();
+    for (const auto& [position, link] : order)
+        logic_wires.add(*get_output(*link), *link->slot_1->as_logic_slot());
 }
 
 void c_scene_vehicle::register_components()

@@ -358,7 +358,7 @@ void c_scene_vehicle::clear()
     coal_islands.clear();
     steam_piston_islands.clear();
     rocket_fuel.clear();
-    linked_outputs.clear();
+    logic_wires.clear();
     logic_node_links.clear();
     unmatched_links.clear();
     fluid_islands.clear();

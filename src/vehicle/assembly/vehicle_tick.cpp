@@ -47,7 +47,7 @@ void c_scene_vehicle::update_components(const c_vehicle_tick_services& world)
         c_scene_vehicle_body& body = *bodies[i];
         body.crash_cooldown -= body.crash_cooldown > 0;
         const c_component_tick context = make_context(world, i);
-        visit_ahead(body.update_lists.emitters,
+        visit_ahead(body.update_lists.emitters, sizeof(c_scene_vehicle_component_extended_base),
                     [&](c_scene_vehicle_component_dynamic_base* component) { component->register_emitters(context); });
     }
     solve_fluid_networks(fluid_islands);
@@ -68,7 +68,7 @@ void c_scene_vehicle::update(const c_vehicle_tick_services& world)
     update_engine_islands(world);
     std::ranges::fill(ammo_feed_counts, 0);
 
-    visit_ahead(linked_outputs, [](c_vehicle_logic_slot* output) { output->push_value(); });
+    logic_wires.copy_values();
 }
 
 void c_scene_vehicle::finish_tick(const c_vehicle_tick_services& world)

@@ -396,7 +396,7 @@ uint64_t c_scene_vehicle_body::take_task_time()
 
 void c_scene_vehicle_body::post_task_update(const c_component_tick& context)
 {
-    visit_ahead(update_lists.update,
+    visit_ahead(update_lists.update, sizeof(c_scene_vehicle_component_extended_base),
                 [&](c_scene_vehicle_component_dynamic_base* component) { component->update(context); });
     update_train_groups();
     update_compartment_heat(context);
@@ -406,7 +406,7 @@ void c_scene_vehicle_body::update(const c_component_tick& context)
 {
     for (const std::unique_ptr<c_vehicle_track>& track : tracks)
         track->share_spin();
-    visit_ahead(update_lists.post_update,
+    visit_ahead(update_lists.post_update, sizeof(c_scene_vehicle_component_extended_base),
                 [&](c_scene_vehicle_component_dynamic_base* component) { component->post_update(context); });
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.after_body_tick)
         component->after_body_tick();

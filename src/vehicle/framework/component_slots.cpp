@@ -180,10 +180,7 @@ uint32_t c_scene_vehicle_component_extended_base::find_neighbour_at_offset(const
 void c_scene_vehicle_component_extended_base::reset_slots()
 {
     for (c_vehicle_logic_slot* slot : logic_slots)
-    {
         slot->reset_value();
-        slot->clear_connections();
-    }
     c_scene_vehicle_component_extended_base::detach_slot_networks();
     for (c_vehicle_fluid_slot* slot : fluid_slots)
         slot->demand = 1;

@@ -1,56 +1,60 @@
-#include "logic/links/vehicle_logic_slot.h"
+#include "logic/links/logic_wires.h"
 #include "support/record_copy.h"
 
+#include <algorithm>
 #include <limits>
 
-TEST(vehicle_logic_slot, an_output_feeds_the_inputs_of_its_own_type)
+TEST(logic_wires, an_output_feeds_the_inputs_of_its_own_type)
 {
     c_vehicle_logic_slot_output_f32 output;
     c_vehicle_logic_slot_input_f32 number;
     c_vehicle_logic_slot_input_bool on_off;
-    output.add_connection(&number);
-    output.add_connection(&on_off);
+    c_logic_wires wires;
+    wires.add(output, number);
+    wires.add(output, on_off);
+    wires.add(number, output);
     output.value = 2.5f;
-    output.push_value();
+    wires.copy_values();
     EXPECT_EQ(number.value, 2.5f);
     EXPECT_FALSE(on_off.value);
 
     output.value = std::numeric_limits<float>::infinity();
-    output.push_value();
+    wires.copy_values();
     EXPECT_EQ(number.value, 0);
 
     output.value = 1;
-    output.remove_connection(&number);
-    output.push_value();
+    wires.clear();
+    wires.copy_values();
     EXPECT_EQ(number.value, 0);
 }
 
-TEST(vehicle_logic_slot, composite_numbers_arrive_bit_for_bit)
+TEST(logic_wires, the_last_of_several_outputs_wins)
+{
+    c_vehicle_logic_slot_output_bool outputs[2];
+    c_vehicle_logic_slot_input_bool inputs[20];
+    c_logic_wires wires;
+    for (auto& output : outputs)
+        for (auto& input : inputs)
+            wires.add(output, input);
+    outputs[1].value = true;
+    wires.copy_values();
+    EXPECT_TRUE(std::ranges::all_of(inputs, &c_vehicle_logic_slot_input_bool::value));
+}
+
+TEST(logic_wires, composite_numbers_arrive_bit_for_bit)
 {
     c_vehicle_logic_slot_output_composite output;
     c_vehicle_logic_slot_input_composite input;
-    output.add_connection(&input);
+    c_logic_wires wires;
+    wires.add(output, input);
     const float packed = std::bit_cast<float>(0x7FC01234u); // not a number
     output.value.channels[31] = packed;
     output.value.set_bool(31, true);
-    output.push_value();
+    wires.copy_values();
     EXPECT_EQ(std::bit_cast<uint32_t>(input.value.channels[31]), 0x7FC01234u);
     EXPECT_EQ(input.value.get_number(31), 0);
     EXPECT_EQ(input.value.mask, 0x80000000u);
     EXPECT_FALSE(input.value.get_bool(32));
-}
-
-TEST(vehicle_logic_slot, a_connection_that_was_added_twice_is_removed_once)
-{
-    c_vehicle_logic_slot_output_bool output;
-    c_vehicle_logic_slot_input_bool inputs[3];
-    for (auto& input : inputs)
-        output.add_connection(&input);
-    output.add_connection(&inputs[0]);
-    output.remove_connection(&inputs[0]); // removes one of the two connections
-    EXPECT_EQ(output.connections, (mm_ring_queue<c_vehicle_logic_slot*>{&inputs[0], &inputs[1], &inputs[2]}));
-    output.remove_connection(&inputs[0]);
-    EXPECT_EQ(output.connections, (mm_ring_queue<c_vehicle_logic_slot*>{&inputs[2], &inputs[1]}));
 }
 
 TEST(vehicle_logic_slot, video_lists_each_script_once_and_at_most_32)
