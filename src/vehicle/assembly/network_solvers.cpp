@@ -151,11 +151,13 @@ void join(mm_ring_queue<std::unique_ptr<network_type>>& networks, slot_type& a, 
 
 // ---- Fluids ----
 
-mm_vec3d world_position(const c_vehicle_fluid_slot& slot)
+void place_in_body(c_vehicle_fluid_network& network, const c_scene_vehicle_body& body)
 {
-    const c_scene_vehicle_body& body = *slot.owner->body;
-    return body.physics_object->transform *
-           vec3d_init_from_vec3(voxel_to_position(slot.owner->voxel_position, body.centre_of_mass));
+    network.body = &body;
+    for (const c_vehicle_fluid_slot* slot : network.slots)
+        network.centre_in_body +=
+            vec3d_init_from_vec3(voxel_to_position(slot->owner->voxel_position, body.centre_of_mass)) /
+            static_cast<double>(network.slots.size());
 }
 
 // Limits the change of a flow: it rises slowly but may drop at once.
@@ -323,7 +325,10 @@ float pooled_capacity(const c_vehicle_electric_slot& slot)
 void build_slot_networks(const c_scene_vehicle_body& body, c_fluid_network_list& fluids, c_torque_network_list& shafts)
 {
     build_networks<c_vehicle_torque_slot>(body, torque_connection, shafts);
+    const uint32_t first = fluids.size();
     build_networks<c_vehicle_fluid_slot>(body, fluid_connection, fluids);
+    for (uint32_t i = first; i < fluids.size(); ++i)
+        place_in_body(*fluids[i], body);
 }
 
 void join_slots(c_electric_network_list& networks, c_vehicle_electric_slot& a, c_vehicle_electric_slot& b)
@@ -343,14 +348,12 @@ void solve_fluid_networks(const c_fluid_network_list& networks)
     {
         float out = 0;
         float in = 0;
-        network->centre = {};
+        network->centre = network->body->physics_object->transform * network->centre_in_body;
         for (c_vehicle_fluid_slot* slot : network->slots)
         {
             slot->demand = finite_or_zero(slot->demand);
             (slot->demand > 0 ? out : in) += std::abs(slot->demand);
-            network->centre += world_position(*slot);
         }
-        network->centre /= static_cast<float>(network->slots.size());
 
         const float held = network->contents.vol_total;
         const float room = max(1 - held, 0.0f);

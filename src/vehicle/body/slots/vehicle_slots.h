@@ -9,6 +9,7 @@
 #include "logic/links/vehicle_logic_slot.h"
 #include "vehicle/body/slots/fluid_contents.h"
 
+class c_scene_vehicle_body;
 class c_scene_vehicle_component_base;
 class mm_archive;
 struct c_vehicle_component_coupling;
@@ -21,7 +22,9 @@ struct c_vehicle_fluid_network
     void add_slot(c_vehicle_fluid_slot* slot);
 
     c_vehicle_fluid_contents contents;
-    mm_vec3d centre; // mean world position of the slots, as of the last tick
+    const c_scene_vehicle_body* body = nullptr;
+    mm_vec3d centre_in_body; // mean position of the slots, relative to the body's center of mass
+    mm_vec3d centre;         // the same point in the world, as of the last tick
     mm_ring_queue<c_vehicle_fluid_slot*> slots;
 };
 
