@@ -31,6 +31,7 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "network/transport/network_object_host.h"
+#include "platform/machine/memory.h"
 #include "platform/settings/content_packs.h"
 #include "scene/track_graph.h"
 #include "scripting/addons/addon_manager.h"
@@ -645,8 +646,9 @@ static bool run_alone(bool (fleet::*run)())
     return waitpid(child, &status, 0) == child && status == 0;
 }
 
-int main()
+int main(int, char** argv)
 {
+    restart_with_huge_pages(argv);                        // as the server does
     get_content_pack_flags().arid_content_enabled = true; // creatures
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     bool is_ok = true;

@@ -1,9 +1,24 @@
 #include "platform/machine/memory.h"
 
+#include <cstdlib>
+#include <filesystem>
+
 #include <malloc.h>
+#include <unistd.h>
 
 void keep_freed_memory()
 {
     mallopt(M_TRIM_THRESHOLD, 128 << 20);
     mallopt(M_MMAP_THRESHOLD, 32 << 20); // otherwise the line above would fix it at 128 KB
+}
+
+void restart_with_huge_pages(char** arguments)
+{
+    if (std::getenv("GLIBC_TUNABLES"))
+        return;
+    std::error_code error;
+    // Not by the name /proc/self/exe, which the process would be listed under.
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
+    if (!error && setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1", /*overwrite*/ 1) == 0)
+        execv(program.c_str(), arguments); // returns only if it fails; the program then runs without
 }
