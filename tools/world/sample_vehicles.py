@@ -240,10 +240,12 @@ def add_chassis(car, seat, length, color, speed, gates=None):
         car.link(steering, "Result", wheel, "Steering")
     parked = car.add("gate_not", (0, 2, gates), custom_name="Parking Brake")
     car.link(seat, "Occupied", parked, "A")
-    # While neither key is down, the brake slows the car gently, and then holds it, also on a slope.
+    # While neither key is down, the brake slows the car gently, and then holds it, also on a slope. It follows the speed of
+    # the wheels, so that it also holds on a ferry under way.
     brake = car.add("gate_multiply", (-3, 1, -1), custom_name="Brake")
     car.compute("max(1-20*abs(x),0)", (-3, 1, 3), seat, "Axis 2", (brake, "A"), custom_name="Keys Released")
-    car.compute("clamp(2-x,0.005,1)", (-3, 1, -3), meter, "Speed", (brake, "B"), custom_name="Brake Force")
+    shaft = car.add("shaft_meter", (0, 0, -axle - 1), TURNED_AROUND, custom_name="Wheel Speed")
+    car.compute("clamp(2-3.1*abs(x),0.005,1)", (-3, 1, -3), shaft, "Speed", (brake, "B"), custom_name="Brake Force")
     for wheel in wheels:
         car.link(parked, "Result", wheel, "Brake")
         car.link(brake, "Result", wheel, "Variable Brake")

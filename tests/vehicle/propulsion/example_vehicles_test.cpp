@@ -196,6 +196,36 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
     }
 }
 
+// The brake that holds it while the driver presses no key follows the wheels, not the speed over ground.
+TEST_F(example_vehicles, stay_in_place_on_a_moving_deck_with_their_driver)
+{
+    for (const char* const name : {"car", "crane_truck", "mining_truck"})
+    {
+        SCOPED_TRACE(name);
+        c_scene_vehicle& deck = spawn(vehicle_design().fill({-12, 0, -30}, {12, 0, 30}), {3000, 20, 0});
+        set_vehicle_mass(*this, deck, 100000);
+        physics.set_gravity(0, &object_of(deck));
+        load(std::string("rom/data/vehicles/") + name + ".xml",
+             vec3_init_from_vec3d(place_of(deck) + mm_vec3d{0, 1, 0}));
+        sit_down();
+        tick(300);
+        const mm_vec3d place = place_of(*vehicle) - place_of(deck);
+        double moved = 0;
+        for (int i = 0; i < 900; ++i)
+        {
+            physics.set_activate(&object_of(deck));
+            physics.set_linear_velocity(&object_of(deck), {0, 0, std::min(0.015f * static_cast<float>(i), 10.0f)});
+            physics.set_angular_velocity(&object_of(deck), {});
+            tick();
+            moved = std::max(moved, vec3d_distance(place_of(*vehicle) - place_of(deck), place));
+        }
+        EXPECT_LT(moved, 0.1);
+        remove(*vehicle);
+        remove(deck);
+        seat = nullptr;
+    }
+}
+
 TEST_F(example_vehicles, train_pulls_three_wagons)
 {
     constexpr double rails = 30, car_length = 6.5;
