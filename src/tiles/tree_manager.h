@@ -108,6 +108,9 @@ public:
         tree_state state;
         std::unique_ptr<c_particle_effect_forest_fire_object> fire_effect;
         mm_physics_scene_object_compound_shape* body = nullptr;
+        // On the server:
+        mm_mat4d sent_transform; // of the body, as the players have it
+        int32_t still_ticks = 0; // counts until the trunk has come to rest for the first time
     };
 
     // ---- Setup ----
@@ -117,8 +120,9 @@ public:
     static mm_vec2i get_cell_coordinates(const mm_vec3d& position);
     tree_cell* find_cell(const mm_vec2i& coordinates) const; // null if it has no trees
 
-    // u32 cell count; per cell i32 x, i32 z, u32 tree count and a u16 state per tree.
-    void write_tree_states(mm_buffer& out) const;
+    // u32 cell count; per cell i32 x, i32 z, u32 tree count and a u16 state per tree. A change of trunks follows, which
+    // clients of earlier versions ignore: per trunk its u32 id and the transform of its body.
+    void write_tree_states(mm_buffer& out, std::span<const dynamic_tree* const> trunks = {}) const;
     // Skips cells that don't exist or whose tree count differs.
     void read_tree_states(c_scene& scene, mm_byte_stream& stream);
     // Serializes the trunks of felled trees for joining players. Reading replaces them.
@@ -188,6 +192,7 @@ private:
     void announce(e_tree_change kind, const tree_cell& cell, uint32_t index);
     void announce(e_tree_change kind, const dynamic_tree& tree);
     void send_changes(mm_network_api& network);
+    void send_moved_trunks(mm_network_api& network);
 
     void add_burning_entry(c_scene& scene, tree_cell& cell, uint32_t index);
     void ignite_dynamic_tree(dynamic_tree& tree, uint8_t level);
@@ -205,4 +210,5 @@ private:
     c_physics_user_record dynamic_tree_user{.kind = e_physics_user::dynamic_tree, .link = this};
     uint32_t fire_tick = 0;
     uint32_t next_dynamic_id = 0;
+    int32_t trunk_send_ticks = 0; // until the server may send moved trunks again
 };

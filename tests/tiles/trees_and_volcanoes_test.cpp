@@ -4,6 +4,7 @@
 #include "foundation/math/random.h"
 #include "network/events/object_events.h"
 #include "network/events/tile_events.h"
+#include "physics/physics_scene_object.h"
 #include "scene/objects/marker_objects.h"
 #include "tile_world.h"
 #include "tiles/volcano_manager.h"
@@ -91,6 +92,40 @@ TEST_F(forest, collision_comes_and_goes_and_fallen_trees_are_limited)
     EXPECT_EQ(take_events<c_server_to_client_event_update_tree>().size(), 51u);
     tick();
     EXPECT_TRUE(scene.physics->capsule_trees.empty());
+}
+
+TEST_F(forest, players_see_a_trunk_where_a_vehicle_has_pushed_it)
+{
+    const auto fell_two = [&]
+    {
+        for (const uint32_t i : {4, 5})
+            scene.trees->fell_tree(scene, *cell, i, i);
+    };
+    fell_two();
+    tick(70);
+    EXPECT_TRUE(take_events<c_server_to_client_event_load_tree_states>().empty()) << "a tree falls alike everywhere";
+
+    mm_mat4d pushed;
+    mat4d_set_rotation(pushed, mat3_from_euler(pi / 2, 0.3f, 0));
+    pushed.columns[3].xyz = {40, 21, 6};
+    scene.physics->set_transform(scene.trees->find_dynamic_tree(5)->body, pushed);
+    tick(10);
+    std::vector<c_server_to_client_event_load_tree_states> events =
+        take_events<c_server_to_client_event_load_tree_states>();
+    ASSERT_EQ(events.size(), 1u);
+
+    restart();
+    plant();
+    g_is_server = false;
+    fell_two();
+    const mm_vec3d standing = scene.trees->find_dynamic_tree(4)->body->transform.columns[3].xyz;
+    mm_byte_stream stream(events[0].tree_states, false);
+    scene.trees->read_tree_states(scene, stream);
+    EXPECT_FALSE(stream.has_failed());
+    const mm_mat4d& seen = scene.trees->find_dynamic_tree(5)->body->transform;
+    for (int i = 0; i < 4; ++i)
+        EXPECT_LT(vec3d_distance(seen.columns[i].xyz, pushed.columns[i].xyz), 1e-5) << i;
+    EXPECT_EQ(scene.trees->find_dynamic_tree(4)->body->transform.columns[3].xyz, standing);
 }
 
 TEST_F(forest, only_the_server_fells_and_ignites_in_an_explosion)

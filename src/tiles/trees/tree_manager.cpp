@@ -112,10 +112,10 @@ void c_tree_manager::add_tile_trees(const mm_vec2i& tile, std::span<const mm_vec
         add_tree(tree.w, tile_index_to_world(tile) + vec3d_init_from_vec3(tree.xyz));
 }
 
-void c_tree_manager::write_tree_states(mm_buffer& out) const
+void c_tree_manager::write_tree_states(mm_buffer& out, std::span<const dynamic_tree* const> trunks) const
 {
     static_assert(sizeof(tree_state) == sizeof(uint16_t));
-    uint32_t size = sizeof(uint32_t);
+    uint32_t size = static_cast<uint32_t>(sizeof(uint32_t) + trunks.size() * (sizeof(uint32_t) + sizeof(mm_mat4d)));
     for (const auto& cell : cells)
         size += static_cast<uint32_t>(sizeof(mm_vec2i) + sizeof(uint32_t) + cell->states.size() * sizeof(tree_state));
     out.resize(size);
@@ -129,6 +129,12 @@ void c_tree_manager::write_tree_states(mm_buffer& out) const
         stream.serialize(cell->coordinates, tree_count);
         for (tree_state& state : cell->states)
             stream.serialize(state.fire_level, state.flags);
+    }
+    for (const dynamic_tree* const trunk : trunks)
+    {
+        uint32_t id = trunk->id;
+        mm_mat4d transform = trunk->body->transform;
+        stream.serialize(id, transform);
     }
 }
 
@@ -160,6 +166,17 @@ void c_tree_manager::read_tree_states(c_scene& scene, mm_byte_stream& stream)
                 add_burning_entry(scene, *cell, index);
         }
     }
+    while (stream.bytes_left > 0 && !stream.has_failed())
+    {
+        uint32_t id = 0;
+        mm_mat4d transform;
+        stream.serialize(id, transform);
+        if (dynamic_tree* const trunk = stream.has_failed() ? nullptr : find_dynamic_tree(id))
+        {
+            scene.physics->set_transform(trunk->body, make_rigid_transform(transform));
+            scene.physics->put_to_sleep(trunk->body);
+        }
+    }
 }
 
 // ---- The tick ----
@@ -186,6 +203,8 @@ void c_tree_manager::update(c_scene& scene, mm_network_api& network, const mm_ve
     }
     update_fires(scene);
     send_changes(network);
+    if (g_is_server)
+        send_moved_trunks(network);
     update_wind(scene, viewpoint);
 }
 
@@ -235,6 +254,42 @@ void c_tree_manager::send_changes(mm_network_api& network)
             network.send_to_remote_peers<c_server_to_client_event_update_tree_dynamic>(kind, sent.dynamic_id,
                                                                                        sent.state);
     }
+}
+
+// Each machine lets a felled tree fall by itself, but only on the server do vehicles push the trunk. Without this,
+// players would run into trunks that they see elsewhere.
+void c_tree_manager::send_moved_trunks(mm_network_api& network)
+{
+    constexpr int32_t ticks_between = 30, ticks_to_settle = 60;
+    constexpr float slow = 0.1f;        // m/s and rad/s
+    constexpr double max_offset = 0.25; // meters
+    trunk_send_ticks = max(trunk_send_ticks - 1, 0);
+    std::vector<const dynamic_tree*> moved;
+    for (dynamic_tree& tree : dynamic_trees)
+    {
+        const mm_physics_scene_object& body = *tree.body;
+        if (tree.still_ticks < ticks_to_settle)
+        {
+            const bool is_slow = vec3_length(body.linear_velocity) < slow && vec3_length(body.angular_velocity) < slow;
+            tree.still_ticks = is_slow ? tree.still_ticks + 1 : 0;
+            continue;
+        }
+        const auto get_offset = [&](double height)
+        {
+            const mm_vec3d point = {0, height * tree.scale, 0};
+            return vec3d_distance(body.transform * point, tree.sent_transform * point);
+        };
+        if (trunk_send_ticks > 0 || max(get_offset(0), get_offset(tree_height / 2)) < max_offset)
+            continue;
+        tree.sent_transform = body.transform;
+        moved.push_back(&tree);
+    }
+    if (moved.empty())
+        return;
+    trunk_send_ticks = ticks_between;
+    c_server_to_client_event_load_tree_states event;
+    write_tree_states(event.tree_states, moved);
+    network.send_to_remote_peers<c_server_to_client_event_load_tree_states>(event.tree_states);
 }
 
 // ---- Collision ----
@@ -338,6 +393,7 @@ c_tree_manager::dynamic_tree& c_tree_manager::add_trunk(const c_scene& scene, ui
     physics.set_transform(tree.body, center);
     physics.set_damping(0.2f, 0.2f, tree.body);
     physics.set_deactivation_time(5, tree.body);
+    tree.sent_transform = center;
     follow_trunk_body(tree);
     return tree;
 }
