@@ -5,6 +5,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
 #include "network/account_budget.h"
+#include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/player_text.h"
@@ -247,6 +248,20 @@ bool has_timed_out(const mm_network_api& network, const mm_network_peer& peer)
            (peer.refused_tick && network.network_tick - *peer.refused_tick > max_refused_ticks);
 }
 
+void tell_how_to_authorize(const mm_network_peer& newcomer, mm_network_api& network)
+{
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        c_event_list* const receiver = peer->is_admin ? peer->get_events() : nullptr;
+        if (receiver)
+            send_record<c_server_to_client_event_chat_message>(
+                *receiver,
+                "To authorize " + newcomer.name + " to use workbenches and other tools, type: ?add_auth " +
+                    std::to_string(newcomer.peer_id),
+                "[Server]");
+    }
+}
+
 } // namespace
 
 void c_session_host::process_peer_messages()
@@ -275,6 +290,8 @@ void c_session_host::process_peer_messages()
                     break;
                 sync_new_peer(*peer);
                 session.scene.scripts->call_on_player_join(*peer);
+                if (!peer->is_authorized) // not even by a script
+                    tell_how_to_authorize(*peer, network);
                 break;
             case network_record_id<c_network_message_client_to_server_request>:
                 received_request_messages.push_back(take_message<c_network_message_client_to_server_request>(message));

@@ -304,12 +304,6 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
         c_event_list* const receiver = peer->get_events();
         if (!receiver)
             continue;
-        if (!joining.is_authorized && peer->is_admin)
-            send_record<c_server_to_client_event_chat_message>(
-                *receiver,
-                "To authorize " + joining.name + " to use workbenches and other tools, type: ?add_auth " +
-                    std::to_string(joining.peer_id),
-                "[Server]");
         send_record<c_server_to_client_event_set_sleep>(*receiver, are_all_sleeping);
         c_server_to_client_event_sync_creative_menu_settings menu;
         menu.settings = get_creative_menu_settings();

@@ -175,6 +175,19 @@ TEST_F(addons, that_come_later_start_as_new_in_the_existing_world)
     }
 }
 
+TEST_F(addons, may_authorize_players_as_they_join)
+{
+    write_addon(server.folder.path, "first",
+                "function onPlayerJoin(account, name, id) if name == 'Bob' then server.addAuth(id) end end");
+    auto player = join();
+    player->say("say ?reload_scripts");
+    ASSERT_TRUE(player->prints("The scripts were reloaded"));
+    const player_account bob("Bob"), eve("Eve");
+    const auto welcome = bob.enter(server, 2), stranger = eve.enter(server, 3);
+    EXPECT_TRUE(player->prints("To authorize Eve"));
+    EXPECT_THAT(player->output(), testing::Not(HasSubstr("To authorize Bob")));
+}
+
 namespace
 {
 // A hosting player who uses the addon editor with the mouse and the keyboard.
