@@ -16,9 +16,11 @@ void restart_with_huge_pages(char** arguments)
 {
     if (std::getenv("GLIBC_TUNABLES"))
         return;
+    // The library requests them only for the first heap. Vehicles are loaded on a thread that would get another one.
+    constexpr const char* settings = "glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1";
     std::error_code error;
     // Not by the name /proc/self/exe, which the process would be listed under.
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
-    if (!error && setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1", /*overwrite*/ 1) == 0)
+    if (!error && setenv("GLIBC_TUNABLES", settings, /*overwrite*/ 1) == 0)
         execv(program.c_str(), arguments); // returns only if it fails; the program then runs without
 }

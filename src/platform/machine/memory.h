@@ -5,7 +5,7 @@
 // returns its pages to the system, which takes over 10 ms, and the next snapshot requests them again one by one.
 void keep_freed_memory();
 
-// Has the C library request huge pages, with which a busy server needs a tenth less CPU time. The library reads this
+// Has the C library request huge pages, with which a busy server needs a fifth less CPU time. The library reads this
 // setting only when a process starts, so the program starts itself again, in the same process. Does nothing if
 // GLIBC_TUNABLES is set, for instance by the first start.
 void restart_with_huge_pages(char** arguments);
