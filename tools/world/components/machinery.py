@@ -44,10 +44,8 @@ def make_fluid_parts():
     level = node_out(NUMBER, "Amount", "The contents, in liters.")
     flow = node_out(NUMBER, "Flow", "The flow, in liters per second.")
     water("fluid_port", "Fluid Port", "Opens the pipes to the air, the sea or the compartment above it. An engine "
-          "needs one for its air and one for its exhaust. A Threshold Gate at its output can switch a bilge pump.", 0, 1, 5,
-          tags="air intake,exhaust,vent,drain,bilge,float switch,water level",
-          nodes=[*pipe, node_out(NUMBER, "Water", "What has flooded the compartment above it, in liters.")],
-          compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
+          "needs one for its air and one for its exhaust.", 0, 1, 5, tags="air intake,exhaust,vent,drain,bilge",
+          nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("fluid_spawner", "Compartment Tank Port",
           "Turns the compartment above it into a tank. Sea water has to be pumped in and out. A boat dives only if full "
           "tanks make it heavier than the water that it displaces. Large batteries are good ballast. A new tank is full "

@@ -228,7 +228,8 @@ void c_scene_vehicle_component_water::update_port(const c_component_tick& contex
         compartment->contents.update_total();
         compartment->update_fill();
     }
-    write_number(0, compartment ? compartment->contents.vol_total * 10 : 0); // liters
+    if (compartment)
+        write_number(0, compartment->contents.vol_total * 10);
 }
 
 void c_scene_vehicle_component_water::update_valve()

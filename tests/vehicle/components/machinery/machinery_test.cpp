@@ -95,22 +95,15 @@ TEST_F(machinery, pump_moves_fluid_between_tanks_without_losing_any_across_a_rel
     EXPECT_LT(get_component<electric_part>(*vehicle, {-1, 0, 0}).get_charge(), 1);
 }
 
-TEST_F(machinery, pump_switched_by_the_water_level_empties_a_flooded_compartment)
+TEST_F(machinery, pump_empties_a_flooded_compartment)
 {
-    constexpr const char* limits = R"(<min_threshold value="50"/><max_threshold value="100000"/>)";
-    const c_scene_vehicle& vehicle = spawn(make_bilge_pump()
-                                               .add("gate_threshold", {4, 1, -1}, "", limits)
-                                               .link({2, 1, 0}, {4, 1, -1}, e_logic_node_type::number)
-                                               .link({4, 1, -1}, {2, 1, -1}, e_logic_node_type::on_off),
-                                           in_the_air);
+    c_scene_vehicle& vehicle = spawn(make_bilge_pump(), in_the_air);
     c_vehicle_compartment* const compartment = get_component<water_part>(vehicle, {2, 1, 0}).compartment;
     ASSERT_TRUE(compartment);
     compartment->contents.vol[fluid_sea_water] = compartment->contents.vol_total = 30;
     compartment->update_fill();
-    EXPECT_TRUE(run_until([&] { return compartment->contents.vol_total < 5; }, 2000));
-    tick(60);
-    EXPECT_FALSE(get_output<bool>(vehicle, {4, 1, -1}));
-    EXPECT_EQ(get_output<float>(vehicle, {2, 1, -1}), 0) << "the flow";
+    set_input(vehicle, {2, 1, -1}, true);
+    EXPECT_TRUE(run_until([&] { return compartment->contents.vol_total < 0.5f; }, 2000));
 }
 
 TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another_battery)
