@@ -18,7 +18,8 @@ def signals(sent, received):
 
 
 def make():
-    rope = node_in(ROPE, "Anchor", "Link to another anchor to spawn the vehicle with a line between them.")
+    rope = node_in(ROPE, "Anchor", "Link to a winch or an anchor of the same kind to spawn the vehicle with a line "
+                   "between them.")
     power = node_in(ELECTRIC, "Electric", "Shares power with the other end of a cable.")
     snap = sounds(snap=60)
     component("rope_hook", "Rope Anchor", "A fastening point for ropes, which players tie to it.", type=ROPE_HOOK,
@@ -34,12 +35,13 @@ def make():
               type=ROPE_HOOK, category=ELECTRICS, mass=2, value=30, tags="recharge", cells=box(1, 1, 2),
               logic_gate_subtype=CABLE_KIND, cable_length=0, extra=[snap],
               nodes=[rope, power, *signals((0, 0, 0), (0, 0, 1))])
+    line = node_in(ROPE, "Anchor", "Link to an anchor or a winch to spawn the vehicle with a line between them.")
     for name, title, length, mass, value in (("rope_hook_winch", "Rope Winch", 50, 10, 120),
                                              ("rope_hook_winch_large", "Large Rope Winch", 200, 40, 400)):
         component(name, title, f"Winds up to {length} m of rope, hose or cable.", type=ROPE_HOOK, category=MECHANICS,
                   mass=mass, value=value, tags="tow", cells=box(2, 1, 2), logic_gate_subtype=WINCH_KIND,
                   cable_length=length, flags=CAN_RENAME, extra=[sounds(winch=40, snap=60)],
-                  nodes=[rope, power, node_in(ON_OFF, "Down", "Pays the line out."),
+                  nodes=[line, power, node_in(ON_OFF, "Down", "Pays the line out."),
                          node_in(ON_OFF, "Up", "Hauls the line in.", (1, 0, 0)),
                          node_out(NUMBER, "Length", "The length of the line in meters."),
                          node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=BACK),
