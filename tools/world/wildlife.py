@@ -95,6 +95,9 @@ CREATURES = [
      "animal_desert_tortoise"),
 ]
 
+# The renderer enlarges the models of fish and birds by these factors.
+FISH_DRAWN_SCALE, BIRD_DRAWN_SCALE = 5, 3
+
 FISH_LENGTHS = {
     "anchovie": 0.25, "anglerfish": 0.83, "arctic_char": 0.73, "ballan_lizardfish": 1.15, "ballan_wrasse": 0.7,
     "barreleye_fish": 0.25, "black_bream": 0.3, "black_dragonfish": 0.51, "clown_fish": 0.25, "cod": 1.0,
@@ -248,14 +251,17 @@ def make_kraken():
 
 def make_bird(color):
     """Returns a bird that stands on the origin and faces +z."""
+    def shrink(*meters):
+        return [value / BIRD_DRAWN_SCALE for value in meters]
+
     wings = {"wing_right": 1, "wing_left": -1}
-    model = Model([Bone("root", None, (0, 0.1, 0)), Bone("head", "root", (0, 0.17, 0.12))] +
-                  [Bone(name, "root", (0.05 * side, 0.14, 0)) for name, side in wings.items()])
-    add_block(model, "root", (0, 0.09, 0), (0.06, 0.07, 0.16), (235, 235, 230))
-    add_block(model, "head", (0, 0.2, 0.15), (0.035, 0.035, 0.045), (235, 235, 230))
-    add_block(model, "head", (0, 0.19, 0.22), (0.01, 0.01, 0.035), (230, 170, 40))
+    model = Model([Bone("root", None, shrink(0, 0.1, 0)), Bone("head", "root", shrink(0, 0.17, 0.12))] +
+                  [Bone(name, "root", shrink(0.05 * side, 0.14, 0)) for name, side in wings.items()])
+    add_block(model, "root", shrink(0, 0.09, 0), shrink(0.06, 0.07, 0.16), (235, 235, 230))
+    add_block(model, "head", shrink(0, 0.2, 0.15), shrink(0.035, 0.035, 0.045), (235, 235, 230))
+    add_block(model, "head", shrink(0, 0.19, 0.22), shrink(0.01, 0.01, 0.035), (230, 170, 40))
     for name, side in wings.items():
-        add_block(model, name, (0.25 * side, 0.14, 0), (0.2, 0.008, 0.07), color)
+        add_block(model, name, shrink(0.25 * side, 0.14, 0), shrink(0.2, 0.008, 0.07), color)
 
     def flap(amount):
         return {name: swing(2, amount * side) for name, side in wings.items()}
@@ -273,7 +279,8 @@ def write_fish():
     for name, length in FISH_LENGTHS.items():
         color, mesh = pick_color(name, 0.45, 0.2), Mesh()
         for low, high in (((-0.05, -0.11, -0.35), (0.05, 0.11, 0.5)), ((-0.01, -0.15, -0.5), (0.01, 0.15, -0.35))):
-            mesh.add_box([value * length for value in low], [value * length for value in high], color)
+            size = length / FISH_DRAWN_SCALE
+            mesh.add_box([value * size for value in low], [value * size for value in high], color)
         mesh.write(f"meshes/fish/animal_fish_{name}.mesh")
 
 

@@ -14,6 +14,9 @@
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/crew/light.h"
+#include "wildlife/fish/fish.h"
+#include "wildlife/fish/fish_species.h"
+#include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/weapons/projectiles.h"
@@ -323,6 +326,20 @@ TEST_F(world_draw_lists, objects_depend_on_their_age_amount_and_distance)
     EXPECT_EQ(set.opaque_items[1].geometry.object, resources.deposit_meshes[5].get_first_piece().geometry.object);
     EXPECT_NEAR(set.additive_items[0].transform[10], 20.986, 0.001);
     EXPECT_FALSE(set.skinned_items.empty());
+}
+
+TEST_F(world_draw_lists, each_fish_is_as_long_as_its_species)
+{
+    scene.wildlife->load_models(scene);
+    for (int32_t species = 0; species < fish_species_count; ++species)
+        scene.wildlife->add_fish(species, {0, -5, 5}, {0, 0, 1}, 1);
+    const c_draw_list_set set = build();
+    ASSERT_EQ(set.fish_items.size(), fish_species_count);
+    for (int32_t species = 0; species < fish_species_count; ++species)
+    {
+        const mm_vec3d extent = set.fish_items[species].bounds.max - set.fish_items[species].bounds.min;
+        EXPECT_NEAR(max(extent.x, max(extent.y, extent.z)), fish_species_table[species].length, 0.001) << species;
+    }
 }
 
 TEST_F(world_draw_lists, first_person_player_sees_the_flash_of_their_strobe_light)
