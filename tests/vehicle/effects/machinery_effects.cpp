@@ -148,8 +148,8 @@ double get_charge_capacity(propulsion_rig& rig, const std::string& part)
         spawn_fixed(rig, vehicle_design().add(part, {}).add("sensor_radar", {6, 0, 0}).link({}, {6, 0, 0}, electric));
     rig.tick(60);
     const float before = rig.get_output<float>(vehicle, {});
-    rig.tick(3600);
-    return 60 * 6 / (before - rig.get_output<float>(vehicle, {}));
+    rig.tick(300);
+    return 5 * 6 / (before - rig.get_output<float>(vehicle, {}));
 }
 
 // Returns the supply of a lamp behind a closed switch.
