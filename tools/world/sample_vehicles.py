@@ -103,6 +103,13 @@ def add_dial(vehicle, voxel, rotation, source, output_label, name, most):
     vehicle.link(source, output_label, dial, "Value")
 
 
+def add_battery_dial(aircraft, voxel, battery):
+    """Shows the pilot when to land. With less charge than the lowest mark, the motors are too weak to fly."""
+    dial = aircraft.add("dial", voxel, Y_ASTERN, custom_name="Battery (lowest mark: land)",
+                        children=[typed_number("scale_min", 0.45), typed_number("scale_max", 1)])
+    aircraft.link(battery, "Charge", dial, "Value")
+
+
 def run_while_occupied(vehicle, seat, motors, voxel):
     """Gives motors full throttle while somebody sits in the seat. The blocks take 2 x 3 voxels from `voxel` on."""
     x, y, z = voxel
@@ -331,9 +338,9 @@ def build_helicopter():
     rotor = helicopter.add("rotor_coaxial_light", (0, 8, 0))
     on = helicopter.add("gate_constant_on", (0, 1, 2))
     helicopter.link(on, "On", gyro, "Auto Hover")
-    # It leans gently, so that it keeps its height. A little forward makes up for the heavy tail.
+    # It leans gently, so that it keeps its height.
     helicopter.compute("x*0.5", (-2, 1, -4), seat, "Axis 1", (gyro, "Roll"), custom_name="Roll")
-    helicopter.compute("x*0.5+0.023", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
+    helicopter.compute("x*0.5", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
     helicopter.compute("x*0.3", (-1, 1, -4), seat, "Axis 3", (gyro, "Yaw"), custom_name="Yaw")
     # Near the ground it sinks slowly, and it stays there until the pilot climbs.
     clearance = helicopter.add("sensor_distance", (0, 4, -6), UPSIDE_DOWN, custom_name="Clearance")
@@ -344,7 +351,7 @@ def build_helicopter():
     # little more lift than the weight.
     speed_up, climb = (helicopter.add("sensor_speed", (x, 2, -3), lss_mode=mode, custom_name=name)
                        for x, mode, name in ((1, DIRECTIONAL, "Speed along the Mast"), (0, VERTICAL, "Climb")))
-    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)-0.01", custom_name="Lift")
+    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)-0.009", custom_name="Lift")
     for part, *sources in ((wanted_climb, (seat, "Axis 4"), (clearance, "Distance"), (altitude, "Altitude")),
                            (lift, (wanted_climb, "Result"), (speed_up, "Speed"), (climb, "Speed"))):
         for source, variable in zip(sources, "xyz"):
@@ -361,9 +368,12 @@ def build_helicopter():
     helicopter.link(gyro, "Stabilized Yaw", tail, "Pitch")
     helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), color=BLUE)
     for x in (-3, 2):
-        helicopter.add("battery_large", (x, 1, 0))
+        battery = helicopter.add("battery_large", (x, 1, 0))
+    add_battery_dial(helicopter, (-2, 3, 7), battery)
+    add_dim_lamp(helicopter, seat, (-1, 1, 6))
+    helicopter.fill(span((-2, 0, 7), (0, 0, 8)) + span((-2, 1, 8), (-2, 3, 8)), "float_block", color=DARK)
     helicopter.fill([(0, 2, 0)], color=DARK)
-    helicopter.link(seat, "Hotkey 1", helicopter.add("light_spot", (0, 1, 6), Y_AHEAD), "Light Switch")
+    helicopter.link(seat, "Hotkey 1", helicopter.add("light_spot", (0, 1, 8), Y_AHEAD), "Light Switch")
     helicopter.connect_electrics()
     return helicopter
 
@@ -373,9 +383,10 @@ def build_plane():
     sinks gently, flares and brakes when they close the throttle."""
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
-                    "An electric plane for two. Roll slowly to the runway, turn along it and hold the throttle key until it "
-                    "takes off. It flies level while you let go of the keys. To land, turn toward the runway half a kilometer "
-                    "before it and close the throttle: the plane sinks, touches down and brakes by itself.",
+                    "An electric plane for two that flies 40 km on full batteries. Roll slowly to the runway, turn along it and "
+                    "hold the throttle key until it takes off. It flies level while you let go of the keys. To land, turn "
+                    "toward the runway at a height of 45 m and close the throttle half a kilometer before it: the plane "
+                    "sinks, touches down and brakes by itself.",
                     (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), ai_type=3, control_mode_3=1, axis_sensitivity_0=0.2, axis_sensitivity_3=0.07,
                      **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays; closed: land, brake)"],
@@ -460,6 +471,7 @@ def build_plane():
     for wheel in main_wheels + nose_wheels:
         plane.link(brake, "Result", wheel, "Brake")
 
+    add_battery_dial(plane, (0, 2, 9), plane.add("battery_small", (3, 1, 2)))
     plane.fill([(x, 1, z) for x in (-3, -2, 2, 3) for z in range(-1, 3)], "battery_small")
     add_dial(plane, (-1, 2, 9), Y_ASTERN, *airspeed, "Airspeed (m/s)", 60)
     add_dial(plane, (1, 2, 9), Y_ASTERN, *altitude, "Altitude (m)", 300)
