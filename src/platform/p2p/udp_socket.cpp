@@ -1,6 +1,7 @@
 #include "platform/p2p/udp_socket.h"
 
 #include <array>
+#include <cstring>
 
 #include <netinet/in.h>
 #include <netinet/udp.h>
@@ -21,6 +22,47 @@ sockaddr_in to_system_address(mm_udp_address address)
     return result;
 }
 
+// Room for the control messages of one datagram or batch.
+struct alignas(cmsghdr) control_space
+    : std::array<uint8_t, CMSG_SPACE(sizeof(in_pktinfo)) + CMSG_SPACE(sizeof(uint16_t))>
+{
+};
+
+// Appends a control message to the header, whose buffer must have room for it.
+template <class content> void add_control(msghdr& message, int level, int type, const content& value)
+{
+    auto* const option =
+        reinterpret_cast<cmsghdr*>(static_cast<uint8_t*>(message.msg_control) + message.msg_controllen);
+    option->cmsg_level = level;
+    option->cmsg_type = type;
+    option->cmsg_len = CMSG_LEN(sizeof(value));
+    std::memcpy(CMSG_DATA(option), &value, sizeof(value));
+    message.msg_controllen += CMSG_SPACE(sizeof(value));
+}
+
+// A machine with several addresses would otherwise answer from its main one, and the other side ignore the answer.
+void add_own_address(msghdr& message, mm_udp_address to)
+{
+    if (to.own_ip == 0)
+        return;
+    in_pktinfo source = {};
+    source.ipi_spec_dst.s_addr = htonl(to.own_ip);
+    add_control(message, IPPROTO_IP, IP_PKTINFO, source);
+}
+
+uint32_t read_own_address(msghdr& message)
+{
+    for (cmsghdr* option = CMSG_FIRSTHDR(&message); option != nullptr; option = CMSG_NXTHDR(&message, option))
+    {
+        if (option->cmsg_level != IPPROTO_IP || option->cmsg_type != IP_PKTINFO)
+            continue;
+        in_pktinfo destination;
+        std::memcpy(&destination, CMSG_DATA(option), sizeof(destination));
+        return ntohl(destination.ipi_spec_dst.s_addr);
+    }
+    return 0;
+}
+
 } // namespace
 
 struct mm_udp_socket::receive_batch
@@ -33,12 +75,14 @@ struct mm_udp_socket::receive_batch
             messages[i].msg_hdr.msg_iov = &parts[i];
             messages[i].msg_hdr.msg_iovlen = 1;
             messages[i].msg_hdr.msg_name = &senders[i];
+            messages[i].msg_hdr.msg_control = controls[i].data();
         }
     }
 
     std::array<std::array<uint8_t, max_datagram_size + 1>, batch_size> buffers = {};
     std::array<iovec, batch_size> parts = {};
     std::array<sockaddr_in, batch_size> senders = {};
+    std::array<control_space, batch_size> controls = {};
     std::array<mmsghdr, batch_size> messages = {};
     std::array<mm_udp_datagram, batch_size> datagrams;
 };
@@ -83,6 +127,9 @@ bool mm_udp_socket::open(mm_udp_address local)
     const int buffer_size = 4 * 1024 * 1024;
     setsockopt(handle, SOL_SOCKET, SO_RCVBUF, &buffer_size, sizeof(buffer_size));
     setsockopt(handle, SOL_SOCKET, SO_SNDBUF, &buffer_size, sizeof(buffer_size));
+
+    const int yes = 1;
+    setsockopt(handle, IPPROTO_IP, IP_PKTINFO, &yes, sizeof(yes));
 
     const sockaddr_in address = to_system_address(local);
     if (bind(handle, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0)
@@ -161,29 +208,25 @@ void mm_udp_socket::flush()
 
 void mm_udp_socket::send_now(mm_udp_address to, std::span<const uint8_t> data)
 {
-    const sockaddr_in address = to_system_address(to);
-    sendto(handle, data.data(), data.size(), MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&address),
-           sizeof(address));
+    static_cast<void>(send_segments(to, data, 0));
 }
 
-// Returns false, having sent nothing, if the route doesn't support segmentation.
+// Returns false, having sent nothing, if the route doesn't support segmentation. A segment size of 0 sends one
+// datagram.
 bool mm_udp_socket::send_segments(mm_udp_address to, std::span<const uint8_t> data, uint16_t segment_size)
 {
     sockaddr_in address = to_system_address(to);
     iovec part = {const_cast<uint8_t*>(data.data()), data.size()};
-    alignas(cmsghdr) std::array<uint8_t, CMSG_SPACE(sizeof(segment_size))> control = {};
+    control_space control = {};
     msghdr message = {};
     message.msg_name = &address;
     message.msg_namelen = sizeof(address);
     message.msg_iov = &part;
     message.msg_iovlen = 1;
     message.msg_control = control.data();
-    message.msg_controllen = control.size();
-    cmsghdr* option = CMSG_FIRSTHDR(&message);
-    option->cmsg_level = SOL_UDP;
-    option->cmsg_type = UDP_SEGMENT;
-    option->cmsg_len = CMSG_LEN(sizeof(segment_size));
-    std::memcpy(CMSG_DATA(option), &segment_size, sizeof(segment_size));
+    if (segment_size != 0)
+        add_control(message, SOL_UDP, UDP_SEGMENT, segment_size);
+    add_own_address(message, to);
     return sendmsg(handle, &message, MSG_NOSIGNAL) >= 0 || errno == EAGAIN;
 }
 
@@ -196,6 +239,7 @@ std::span<const mm_udp_datagram> mm_udp_socket::receive()
     for (mmsghdr& message : arrived->messages)
     {
         message.msg_hdr.msg_namelen = sizeof(sockaddr_in);
+        message.msg_hdr.msg_controllen = sizeof(control_space);
     }
     const int count = recvmmsg(handle, arrived->messages.data(), batch_size, MSG_DONTWAIT, nullptr);
     if (count <= 0)
@@ -205,8 +249,9 @@ std::span<const mm_udp_datagram> mm_udp_socket::receive()
     for (int i = 0; i < count; ++i)
     {
         const sockaddr_in& sender = arrived->senders[i];
-        arrived->datagrams[i] = {{ntohl(sender.sin_addr.s_addr), ntohs(sender.sin_port)},
-                                 {arrived->buffers[i].data(), arrived->messages[i].msg_len}};
+        arrived->datagrams[i] = {
+            {ntohl(sender.sin_addr.s_addr), ntohs(sender.sin_port), read_own_address(arrived->messages[i].msg_hdr)},
+            {arrived->buffers[i].data(), arrived->messages[i].msg_len}};
     }
     return {arrived->datagrams.data(), static_cast<size_t>(count)};
 }

@@ -10,13 +10,14 @@ struct mm_udp_address
 {
     uint32_t ip = 0; // host byte order: 127.0.0.1 is 0x7F000001
     uint16_t port = 0;
+    uint32_t own_ip = 0; // of this machine, to send from; 0 lets the kernel choose one
 
     bool operator==(const mm_udp_address&) const = default;
 };
 
 struct mm_udp_datagram
 {
-    mm_udp_address from;
+    mm_udp_address from; // with the address of this machine that the datagram was sent to
     std::span<uint8_t> data;
 };
 

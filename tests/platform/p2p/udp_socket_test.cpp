@@ -44,3 +44,26 @@ TEST(udp_socket, keeps_sizes_order_and_addresses_of_datagrams_that_go_out_togeth
         EXPECT_EQ(arrived, sent[i]) << "receiver " << i;
     }
 }
+
+TEST(udp_socket, answers_from_the_address_that_was_written_to)
+{
+    constexpr uint32_t second_ip = loopback_ip + 1;
+    mm_udp_socket server, client;
+    const uint16_t port = find_free_port([&](uint16_t tried) { return server.open({0, tried}); });
+    ASSERT_TRUE(client.open({}));
+    for (const uint32_t ip : {loopback_ip, second_ip})
+    {
+        client.send({ip, port}, byte_list(1));
+        client.flush();
+        const auto questions = server.receive();
+        ASSERT_EQ(questions.size(), 1);
+        const mm_udp_address from = questions[0].from;
+        for (const size_t size : {5, 1227, 1227, 1227}) // alone and together
+            server.send(from, byte_list(size));
+        server.flush();
+        const auto answers = client.receive();
+        EXPECT_EQ(answers.size(), 4);
+        for (const mm_udp_datagram& answer : answers)
+            EXPECT_EQ(answer.from.ip, ip);
+    }
+}
