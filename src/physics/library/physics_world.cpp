@@ -402,7 +402,7 @@ void mm_broadphase::rayTest(const btVector3& from, const btVector3& to, btBroadp
 
 void mm_physics_world::update_bounds(btRigidBody& body)
 {
-    constexpr btScalar seconds_ahead = 0.035, margin = 0.05, max_length = 1000;
+    constexpr btScalar seconds_ahead = 0.07, margin = 0.1, max_length = 1000;
 
     btVector3 min, max;
     body.getCollisionShape()->getAabb(body.getWorldTransform(), min, max);
