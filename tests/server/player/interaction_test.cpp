@@ -258,6 +258,30 @@ TEST_F(interaction, binoculars_that_a_script_takes_away_no_longer_zoom)
     EXPECT_TRUE(!view.zoom_view_active && own(ada).third_person_view);
 }
 
+TEST_F(interaction, diving_mask_covers_only_what_is_seen_through_it)
+{
+    get_difficulty_settings().third_person = true;
+    bool is_covered = false;
+    ada.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        if (const auto* const mask = event.get_if<c_event_logic_to_game_set_is_face_mask_visible>())
+            is_covered = mask->visible;
+    };
+    for (const auto& [outfit, is_mask] : {std::pair{c_item_data::inventory_outfit_scuba, true},
+                                          {c_item_data::inventory_outfit_diving, true},
+                                          {c_item_data::inventory_outfit_arctic, false}})
+    {
+        session.network.send_to_all<c_server_to_client_event_set_inventory_item>(
+            id_of(ada), c_character_inventory::outfit_slot, c_item_data{.item = outfit}, true);
+        for (const bool is_third_person : {false, true})
+        {
+            own(ada).third_person_view = is_third_person;
+            session.run(60);
+            EXPECT_EQ(is_covered, is_mask && !is_third_person) << outfit;
+        }
+    }
+}
+
 TEST(interaction_rules, workbench_key_operates_a_held_item_that_has_a_second_use)
 {
     mm_input_action& workbench = get_input_action_table().actions[action_return_to_workbench];
