@@ -28,17 +28,21 @@ void add_copies(c_scene_vehicle& target, const std::vector<c_editor_component*>&
     }
 }
 
-// Returns the body that a pasted one becomes part of: one that it touches, and best the one that it was copied from.
-// Returns null if it touches none, or if it moves on a joint of its own.
-c_scene_vehicle_body* find_body_to_join(const c_scene_vehicle& vehicle, const c_scene_vehicle_body& pasted)
+// Returns the body that a pasted one becomes part of: one that it touches, and best the one that it was taken from.
+// Returns null if it touches none. The moving half of a joint only returns to the body from which it was cut.
+c_scene_vehicle_body* find_body_to_join(const c_scene_vehicle& vehicle, const c_scene_vehicle_body& pasted, bool is_cut)
 {
-    if (std::ranges::any_of(pasted.components, [](const std::unique_ptr<c_editor_component>& component)
-                            { return component->definition->flags & component_flag_is_second_half; }))
-        return nullptr;
+    const bool is_moving =
+        std::ranges::any_of(pasted.components, [](const std::unique_ptr<c_editor_component>& component)
+                            { return component->definition->flags & component_flag_is_second_half; });
     c_scene_vehicle_body* found = nullptr;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
-        if ((!found || body->unique_id == pasted.unique_id) && c_scene_vehicle::are_bodies_touching(*body, pasted))
+    {
+        const bool is_source = body->unique_id == pasted.unique_id;
+        const bool can_join = is_moving ? is_source && is_cut : is_source || !found;
+        if (can_join && c_scene_vehicle::are_bodies_touching(*body, pasted))
             found = body.get();
+    }
     return found;
 }
 } // namespace
@@ -117,6 +121,7 @@ void c_selection_grid::reset_pose()
 void c_selection_grid::copy_box(bool cuts)
 {
     reset_pose();
+    is_cut = cuts;
     const c_scene_vehicle& vehicle = *document.vehicle;
     std::vector<c_editor_component*> inside = editing::list_components(vehicle);
     std::erase_if(inside, [&](c_editor_component* component) { return !is_inside(component); });
@@ -158,6 +163,7 @@ void c_selection_grid::take_loaded(std::unique_ptr<c_scene_vehicle> loaded)
     transform = {};
     set_cells({position_to_voxel(bounds.min * voxel_size), position_to_voxel(bounds.max * voxel_size)});
     reset_pose();
+    is_cut = false;
     set_content(std::move(loaded));
     has_content = true;
     is_resizing = false;
@@ -238,9 +244,13 @@ void c_selection_grid::paste()
     std::map<uint32_t, uint32_t> body_ids;
     for (const auto& body : moved.bodies)
     {
-        const c_scene_vehicle_body* const joined = find_body_to_join(vehicle, *body);
+        const c_scene_vehicle_body* const joined = find_body_to_join(vehicle, *body, is_cut);
         body_ids[body->unique_id] = joined ? joined->unique_id : ++vehicle.next_body_id;
     }
+    for (c_editor_component* const source : owners) // A joint within one body couldn't move.
+        if (const c_editor_component* const second = editing::get_other_half(*source);
+            second && body_ids[source->body_id] == body_ids[second->body_id])
+            body_ids[second->body_id] = ++vehicle.next_body_id;
     const auto copy = [&](c_editor_component& source)
     {
         auto result = move_copy(source);

@@ -68,4 +68,5 @@ private:
     mm_mat3i rotation;
     mm_vec3i flip_signs = {1, 1, 1};
     mm_vec3i double_pivot; // in half voxels
+    bool is_cut = false;   // whether the content was removed from the vehicle
 };

@@ -569,6 +569,37 @@ TEST_F(vehicle_editor, pasted_parts_join_what_they_touch_and_only_joined_parts_a
     EXPECT_EQ(vehicle().logic_node_links.size(), 0u);
 }
 
+TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)
+{
+    constexpr mm_vec3i turret = {1, 4, 0};
+    const struct
+    {
+        const char* description;
+        mm_vec3d offset;
+        bool is_carried;
+    } cases[] = {{"in place", {}, true}, {"moved aside", {0.25, 0, 0}, true}, {"beside the turret", {1, 1, 0}, false}};
+    for (const auto& [description, offset, is_carried] : cases)
+    {
+        SCOPED_TRACE(description);
+        enter(vehicle_design()
+                  .fill({-2, 0, -2}, {2, 0, 2})
+                  .add("multibody_pivot_a", {0, 2, 0})
+                  .next_body()
+                  .add("multibody_pivot_b", {0, 3, 0})
+                  .fill({-2, 4, -2}, {5, 4, 2})
+                  .fill({5, 5, 0}, {5, 8, 0}));
+        editor.grid.fit_to(get_component(vehicle(), {0, 2, 0}), false);
+        editor.grid.take(true);
+        editor.grid.content_transform.columns[3].xyz = offset;
+        editor.grid.paste();
+        editor.grid.clear();
+        c_editor_component& base = get_component(vehicle(), mm_vec3i{0, 2, 0} + position_to_voxel(offset));
+        const c_scene_vehicle_body* const head = editing::get_other_half(base)->body;
+        EXPECT_NE(head, base.body);
+        EXPECT_EQ(head == get_component(vehicle(), turret).body, is_carried);
+    }
+}
+
 TEST_F(vehicle_editor, selection_grid_drops_what_clearing_removed)
 {
     enter(vehicle_design().fill({}, {0, 3, 0}));
