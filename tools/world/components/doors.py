@@ -122,6 +122,7 @@ def make():
     for type, label in ((ON_OFF, "On/Off"), (NUMBER, "Number"), (COMPOSITE, "Composite")):
         nodes += [node_in(type, f"Send {label}", "Goes to the partner."),
                   node_out(type, f"Received {label}", "Comes from the partner.")]
-    make_hinged_door("door_dock_small", "Docking Door", "Docks to another one and joins the spaces behind them. People "
-                     "only fit through if it lies flat.", 29, nodes, 300, magnet_offset=(0, 0, 0.5), magnet_force=10, tags="airlock")
+    make_hinged_door("door_dock_small", "Docking Door", "Docks to another one and joins the spaces behind them. Its light "
+                     "must be outside, since the leaf opens away from it. People only fit through if it lies flat.", 29,
+                     nodes, 300, magnet_offset=(0, 0, 0.5), magnet_force=10, tags="airlock")
     make_custom_door()
