@@ -96,7 +96,7 @@ def make_reactor():
             ("reactor_assembly", "Fuel Assembly", "Locks, top to top, to a rod on another body, such as a piston's "
              "head.", 0, 500, [release], {}),
             ("reactor_fuel_rod", "Fuel Rod", "Heats the water in the compartment above it, for boilers. It is "
-             "radioactive and lasts two hours.", 1, 2000, [release, control, *outputs],
+             "radioactive. It takes 3 uranium ingots from the island's stock, which last two hours.", 1, 2000, [release, control, *outputs],
              {"engine_max_force": FUEL_ROD_KW}),
             ("reactor_control_rod", "Control Rod", "Locked to a Fuel Assembly, it takes half of the power of each Fuel "
              "Rod beside that.", 2, 400, [release], {})):
