@@ -8,7 +8,13 @@
 void c_network_path::reset(const c_network_position& place)
 {
     *this = {};
-    previous = next = place;
+    previous = next = newest = place;
+    places.fill(place);
+}
+
+static bool has_same_frame(const c_network_position& a, const c_network_position& b)
+{
+    return a.vehicle_id == b.vehicle_id && a.body_index == b.body_index;
 }
 
 float c_network_path::get_unplayed_ticks() const
@@ -25,6 +31,14 @@ void c_network_path::add(const c_network_position& reported, uint32_t report_per
 {
     constexpr uint32_t window = 150; // reports; 12 s
     constexpr uint32_t max_waiting = 64;
+    constexpr double max_step = 1; // meters; a longer one is a teleport
+
+    newest_step = (reported.position - newest.position) / static_cast<double>(report_period);
+    if (!has_same_frame(reported, newest) || !(vec3d_length(newest_step) < max_step))
+        newest_step = {};
+    newest = reported;
+    newest_period = report_period;
+    newest_age = 0;
 
     const float unplayed = get_unplayed_ticks();
     spare = std::min(spare, unplayed);
@@ -77,11 +91,23 @@ void c_network_path::advance()
     while (passed > static_cast<float>(period) && !waiting.empty())
         start_next();
     passed = std::min(passed, static_cast<float>(period));
+    newest_age = std::min(newest_age + 1, newest_period);
+    places[++tick % memory_ticks] = get_place();
 }
 
 c_network_position c_network_path::get_place() const
 {
-    if (previous.vehicle_id != next.vehicle_id || previous.body_index != next.body_index)
+    if (!has_same_frame(previous, next))
         return next;
     return {lerp(previous.position, next.position, get_share()), next.vehicle_id, next.body_index};
+}
+
+c_network_position c_network_path::get_reported_place() const
+{
+    return {newest.position + newest_step * static_cast<double>(newest_age), newest.vehicle_id, newest.body_index};
+}
+
+const c_network_position& c_network_path::get_earlier_place(uint32_t ticks) const
+{
+    return places[(tick - std::min(ticks, memory_ticks - 1)) % memory_ticks];
 }

@@ -26,7 +26,7 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_projec
         if (!character || !character->live || character->is_local_character)
             return;
         const c_scene_object_character& body = *character->get_character();
-        position += body.get_position() + get_projectile_lead(body.velocity);
+        position += body.get_position() + get_projectile_lead(body.velocity) + get_shooter_lead(session.scene, body);
     }
     session.scene.projectiles->add_projectile(event.projectile_kind, e_ammunition(event.ammunition_kind), position,
                                               event.velocity, event.heading, event.shooter_peer_id);

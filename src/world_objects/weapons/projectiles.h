@@ -14,6 +14,7 @@
 
 class c_particle_emitter;
 class c_scene;
+class c_scene_object_character;
 class mm_camera;
 class mm_immediate_drawing;
 class mm_network_api;
@@ -49,6 +50,9 @@ struct c_projectile
 // the physics step in flight has moved the targets on by one tick. But each of its rays covers a tick of the flight
 // past targets that stand still, so half of that motion fits best.
 mm_vec3d get_projectile_lead(const mm_vec3& velocity);
+// Returns how far the shooter is ahead of this machine's copy on the way that their client reports. It is zero on
+// clients, which start the projectile at the weapon that they show.
+mm_vec3d get_shooter_lead(const c_scene& scene, const c_scene_object_character& shooter);
 
 // A hit, or a detonation in the open.
 struct c_projectile_impact

@@ -40,13 +40,7 @@ struct on_a_fast_raft : interaction
     {
         for (int correction = 0; correction < 3; ++correction) // the camera is posted for where the raft was
         {
-            const mm_vec3d head = own(ada).get_head_position();
-            const mm_vec3 direction =
-                vec3_init_from_vec3d(vec3d_normalized(copy_on(ada, id_of(bob)).get_position() - head));
-            c_event_game_to_logic_set_camera_controller_status camera = {
-                .position = head, .yaw = std::atan2(direction.x, direction.z), .pitch = -std::asin(direction.y)};
-            mat3_rotation_z_to_direction(camera.rotation, direction.x, direction.y, direction.z);
-            player.post(camera);
+            player.aim_at(copy_on(ada, id_of(bob)).get_position());
             session.run(6);
         }
     }
@@ -99,6 +93,48 @@ TEST_F(on_a_fast_raft, what_leaves_a_vehicle_or_a_body_keeps_its_speed)
         const c_pseudo_object* const object = find_object(type);
         ASSERT_TRUE(object) << static_cast<int>(type);
         EXPECT_NEAR(object->movable_velocity.z, speed, 4) << static_cast<int>(type);
+    }
+}
+
+// Their machines show each other where they were a moment ago.
+TEST_F(hand_tools, players_hit_what_they_aim_at_while_one_of_them_runs)
+{
+    get_content_pack_flags().weapons_content_enabled = true;
+    take_in_hand(c_item_data::inventory_equipment_rifle);
+    const struct
+    {
+        const char* name;
+        simulated_machine& runner;
+        e_character_button direction; // ahead for Bob, sideways for Ada, who looks at him
+        uint32_t line_delay_ms;
+    } cases[] = {{"target runs", bob, character_button_up, 0},
+                 {"target runs, slow line", bob, character_button_up, 60},
+                 {"shooter runs", ada, character_button_right, 0},
+                 {"shooter runs, slow line", ada, character_button_left, 60}};
+    for (const auto& [name, runner, direction, line_delay_ms] : cases)
+    {
+        session.line.min_delay_ms = session.line.max_delay_ms = line_delay_ms;
+        teleport(ada, origin + mm_vec3d{0, 1, 0});
+        teleport(bob, origin + mm_vec3d{20, 1, -10});
+        face(bob, own(bob).get_position() + mm_vec3d{0, 0, 1});
+        session.run(120);
+        hold(runner, {direction, character_button_sprint});
+        session.run(30);
+        for (int shot = 0; shot < 4; ++shot)
+        {
+            own(bob).record->pseudo_health = 100;
+            for (int i = 0; i < 5; ++i)
+            {
+                // Her aim is a moment old when the bullet leaves, which also keeps her own speed.
+                const mm_vec3 motion = own(bob).velocity - own(ada).velocity;
+                player.aim_at(copy_on(ada, id_of(bob)).get_position() + vec3d_init_from_vec3(motion * 0.08f));
+                session.run(1);
+            }
+            player.key(action_equipment_use, true, 1);
+            player.key(action_equipment_use, false, 20);
+            EXPECT_LT(own(bob).record->pseudo_health, 90) << name << ", shot " << shot;
+        }
+        hold(runner, {});
     }
 }
 

@@ -28,17 +28,21 @@ struct player_controls
 
     template <class event> void post(event payload) { post_event(client.application.game_to_logic_queue, payload); }
 
+    void aim_at(const mm_vec3d& point)
+    {
+        const mm_vec3d head = shared_world::own(client).get_head_position();
+        const mm_vec3 direction = vec3_init_from_vec3d(vec3d_normalized(point - head));
+        c_event_game_to_logic_set_camera_controller_status camera = {
+            .position = head, .yaw = std::atan2(direction.x, direction.z), .pitch = -std::asin(direction.y)};
+        mat3_rotation_z_to_direction(camera.rotation, direction.x, direction.y, direction.z);
+        post(camera);
+    }
     // Returns the prompt.
     std::string look_at(const mm_vec3d& point)
     {
         for (int correction = 0; correction < 2; ++correction) // turning moves the head
         {
-            const mm_vec3d head = shared_world::own(client).get_head_position();
-            const mm_vec3 direction = vec3_init_from_vec3d(vec3d_normalized(point - head));
-            c_event_game_to_logic_set_camera_controller_status camera = {
-                .position = head, .yaw = std::atan2(direction.x, direction.z), .pitch = -std::asin(direction.y)};
-            mat3_rotation_z_to_direction(camera.rotation, direction.x, direction.y, direction.z);
-            post(camera);
+            aim_at(point);
             session.run(8);
         }
         return tooltip.text.c_str();
