@@ -281,7 +281,7 @@ void post_local_player_displays(const c_character_context& context)
     if (g_is_dedicated_server && g_is_server)
         return;
     const c_scene_object_character* const character = context.scene.get_local_character();
-    const c_item_data::e_item outfit = character && character->is_first_person
+    const c_item_data::e_item outfit = character && character->is_first_person && context.logic.is_map_minimised
                                            ? character->record->inventory.get_outfit_item().item
                                            : c_item_data::inventory_none;
     post_event(context.logic_to_game,

@@ -279,6 +279,12 @@ TEST_F(interaction, diving_mask_covers_only_what_is_seen_through_it)
             session.run(60);
             EXPECT_EQ(is_covered, is_mask && !is_third_person) << outfit;
         }
+        own(ada).third_person_view = false;
+        std::atomic<bool>& is_world_shown = ada.application.simulation->game_logic.is_map_minimised;
+        is_world_shown = false; // the map covers it
+        session.run(60);
+        EXPECT_FALSE(is_covered);
+        is_world_shown = true;
     }
 }
 
