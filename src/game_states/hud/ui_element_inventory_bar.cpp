@@ -3,6 +3,8 @@
 #include "game/characters/equipment.h"
 #include "game_states/hud/hud_style.h"
 #include "platform/input/input_action.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/characters/item_definition.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
 #include "ui/widgets/display/ui_element_pictures.h"
@@ -57,6 +59,13 @@ static int32_t get_capacity(c_item_data::e_item item)
 {
     const c_item_definition& definition = get_item_definition(item);
     return std::max(definition.full_count, definition.stack_limit);
+}
+
+static mm_string get_description(const c_item_data& item)
+{
+    const bool is_used_parachute =
+        item.item == c_item_data::inventory_outfit_parachute && item.uses < 1 && !item.is_active;
+    return is_used_parachute ? get_localized_text(e_text::used_parachute) : get_item_description(item.item);
 }
 
 static mm_string get_slot_label(const c_item_data& item, int32_t compass_heading)
@@ -201,7 +210,7 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
     {
         const c_item_data& item = slots[index]->item;
         name = item.get_display_name(get_item_display_name(item.item));
-        const mm_string detail = expand_action_placeholders(item.get_detail_text(get_item_description(item.item)));
+        const mm_string detail = expand_action_placeholders(item.get_detail_text(get_description(item)));
         if (show_description && !detail.empty())
             name += "\n" + detail;
     }

@@ -995,7 +995,8 @@ enum class e_text : uint32_t
     weapons_refused_by_rules = 2404,
     weapons_content_missing = 2405,
     one_player_connected = 2406,
-    radius_of = 2407
+    radius_of = 2407,
+    used_parachute = 2408
 };
 
 // Returns one of several texts with consecutive ids, such as "Axis 1" to "Axis 8".

@@ -327,6 +327,20 @@ TEST_F(in_game, inventory_labels_follow_the_item_and_tolerate_any_values)
     EXPECT_FALSE(view().hud->inventory_bar->is_visible);
 }
 
+TEST_F(in_game, used_parachute_does_not_offer_to_open)
+{
+    for (const auto& [uses, is_active, text] : {std::tuple{1, false, "Open"}, {0, true, "Open"}, {0, false, "used"}})
+    {
+        c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = 10};
+        event.items[10] = {.item = c_item_data::inventory_outfit_parachute, .uses = uses, .is_active = is_active};
+        apply(event);
+        const std::vector<c_ui_element_text*> texts = find_visible<c_ui_element_text>(*view().hud->inventory_bar);
+        EXPECT_TRUE(std::ranges::any_of(texts, [&](const c_ui_element_text* shown)
+                                        { return shown->text.view().find(text) != std::string_view::npos; }))
+            << uses << is_active;
+    }
+}
+
 TEST_F(in_game, health_bar_closes_a_second_after_it_is_full_again)
 {
     get_difficulty_settings().player_damage = true;
