@@ -24,6 +24,9 @@ void set_disk_error(const disk_error& error)
 void record_disk_error(const std::string& path, int error_number)
 {
     last_error.text = path + ": " + std::strerror(error_number);
+    // Folders of a container's image and mount points can't be renamed.
+    if (error_number == EXDEV || error_number == EBUSY)
+        last_error.text += ". Keep the world's whole folder on one volume, outside of any container's image.";
     last_error.is_out_of_space = error_number == ENOSPC || error_number == EDQUOT || error_number == EFBIG;
 }
 
