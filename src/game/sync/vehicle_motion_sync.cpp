@@ -1,4 +1,5 @@
 // Sends the transforms of vehicle bodies. Nearer players get them more often and for smaller movements.
+#include <span>
 #include <unordered_map>
 
 #include "game/game_logic.h"
@@ -22,24 +23,21 @@ struct body_sample
     double radius;
     bool is_part = false; // a component's own physics object, which doesn't cause a send by itself
 };
-using vehicle_sample = std::vector<body_sample>;
+using vehicle_sample = std::span<const body_sample>;
 
-vehicle_sample take_sample(const c_scene_vehicle& vehicle)
+void append_sample(std::vector<body_sample>& samples, const c_scene_vehicle& vehicle)
 {
     const mm_mat4d to_main_body = mat4d_inverse(vehicle.bodies[0]->physics_object->transform);
-    vehicle_sample sample;
-    sample.reserve(vehicle.bodies.size());
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
     {
         const mm_mat4d& transform = body->physics_object->transform;
         const mm_vec3d size = body->local_bounds.max - body->local_bounds.min;
-        sample.push_back({sample.empty() ? transform : to_main_body * transform, mat4d_get_translation(transform),
-                          std::max({size.x, size.y, size.z}) / 2});
+        samples.push_back({body == vehicle.bodies[0] ? transform : to_main_body * transform,
+                           mat4d_get_translation(transform), std::max({size.x, size.y, size.z}) / 2});
     }
     for (const c_component_motion_part& part : vehicle.collect_motion_parts())
-        sample.push_back(
+        samples.push_back(
             {to_main_body * part.object->transform, mat4d_get_translation(part.object->transform), 0, true});
-    return sample;
 }
 
 // Returns the send interval. It shrinks by at most a quarter per send, so an approaching player isn't flooded.
@@ -51,7 +49,7 @@ uint32_t get_interval(const body_sample& body, const mm_vec3d& viewer, uint32_t 
     return std::max(static_cast<uint32_t>(ticks), 3 * interval_before / 4);
 }
 
-void send_sample(const vehicle_sample& sample, c_peer_vehicle& known, mm_network_peer& peer, uint32_t tick)
+void send_sample(vehicle_sample sample, c_peer_vehicle& known, mm_network_peer& peer, uint32_t tick)
 {
     c_peer_vehicle_motion& told = known.motion;
     told.last_transforms.resize(sample.size());
@@ -99,19 +97,26 @@ bool c_game_logic::has_moved(const mm_mat4d& last, const mm_mat4d& current, uint
 
 void c_game_logic::sync_vehicle_body_motion(mm_network_api& network)
 {
-    std::unordered_map<uint32_t, vehicle_sample> samples; // by vehicle id; taken on first use
+    // The places of the vehicles' samples in the list, by vehicle id. Each is taken on first use.
+    std::unordered_map<uint32_t, std::pair<size_t, size_t>> places;
+    std::vector<body_sample> samples;
+    places.reserve(scene.local_vehicles->entries.size());
+    samples.reserve(4 * scene.local_vehicles->entries.size());
     for (mm_network_peer* const peer : network.joined_peers)
     {
         for (c_peer_vehicle& known : peer->loaded_vehicles)
         {
             if (!known.has_baseline || network.network_tick < known.motion.next_send_tick || !peer->get_events())
                 continue;
-            vehicle_sample& sample = samples[known.vehicle_id];
-            const c_scene_vehicle* const vehicle =
-                sample.empty() ? scene.local_vehicles->find_vehicle(known.vehicle_id) : nullptr;
-            if (vehicle)
-                sample = take_sample(*vehicle);
-            send_sample(sample, known, *peer, network.network_tick);
+            const auto [place, is_new] = places.try_emplace(known.vehicle_id, samples.size(), 0);
+            auto& [first, count] = place->second;
+            if (const c_scene_vehicle* const vehicle =
+                    is_new ? scene.local_vehicles->find_vehicle(known.vehicle_id) : nullptr)
+            {
+                append_sample(samples, *vehicle);
+                count = samples.size() - first;
+            }
+            send_sample({samples.data() + first, count}, known, *peer, network.network_tick);
         }
     }
 }
