@@ -9,8 +9,18 @@
 
 namespace
 {
+struct hand_tools : interaction
+{
+    // Her aim is a moment old when the bullet leaves, which also keeps her own speed.
+    void aim_ahead_of_bob()
+    {
+        const mm_vec3 motion = own(bob).velocity - own(ada).velocity;
+        player.aim_at(copy_on(ada, id_of(bob)).get_position() + vec3d_init_from_vec3(motion * 0.08f));
+    }
+};
+
 // Both players stand on a raft that moves along z at 15 m/s, 8 m apart.
-struct on_a_fast_raft : interaction
+struct on_a_fast_raft : hand_tools
 {
     static constexpr mm_vec3d mooring = {origin.x, 0, origin.z + 300};
     static constexpr float speed = 15;
@@ -53,7 +63,6 @@ struct on_a_fast_raft : interaction
         return found;
     }
 };
-using hand_tools = interaction;
 } // namespace
 
 TEST_F(on_a_fast_raft, shots_hit_what_they_are_aimed_at)
@@ -72,6 +81,24 @@ TEST_F(on_a_fast_raft, shots_hit_what_they_are_aimed_at)
         session.run(30);
         EXPECT_LT(own(bob).record->pseudo_health, 90) << get_item_definition(weapon).name;
     }
+}
+
+TEST_F(on_a_fast_raft, passenger_is_hit_from_the_shore)
+{
+    embark();
+    const mm_vec3d shore = own(bob).get_position() + mm_vec3d{15, 0, 80};
+    for (simulated_machine* const machine : machines)
+        scene_of(*machine).physics->create_box(shore - mm_vec3d{0, 3, 0}, {3, 2, 3}, 0, 0, 0, false, false);
+    take_in_hand(c_item_data::inventory_equipment_rifle);
+    teleport(ada, shore);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(ada, id_of(bob)).get_position().z > shore.z - 5; }, 600));
+    for (int i = 0; i < 5; ++i)
+    {
+        aim_ahead_of_bob();
+        session.run(1);
+    }
+    player.tap(action_equipment_use);
+    EXPECT_LT(own(bob).record->pseudo_health, 90);
 }
 
 TEST_F(on_a_fast_raft, what_leaves_a_vehicle_or_a_body_keeps_its_speed)
@@ -125,9 +152,7 @@ TEST_F(hand_tools, players_hit_what_they_aim_at_while_one_of_them_runs)
             own(bob).record->pseudo_health = 100;
             for (int i = 0; i < 5; ++i)
             {
-                // Her aim is a moment old when the bullet leaves, which also keeps her own speed.
-                const mm_vec3 motion = own(bob).velocity - own(ada).velocity;
-                player.aim_at(copy_on(ada, id_of(bob)).get_position() + vec3d_init_from_vec3(motion * 0.08f));
+                aim_ahead_of_bob();
                 session.run(1);
             }
             player.key(action_equipment_use, true, 1);
