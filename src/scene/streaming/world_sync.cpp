@@ -67,18 +67,16 @@ uint32_t get_total_size(const c_scene& scene, const c_stream_batch& batch)
     return size;
 }
 
-// So that a ferry is there before the cars on its deck.
-void put_largest_first(const c_scene& scene, c_stream_batch& batch)
+// So that each vehicle finds what it stands on: a ferry's deck, or the container below it.
+void put_lowest_first(const c_scene& scene, c_stream_batch& batch)
 {
-    std::vector<std::pair<uint32_t, uint32_t>> sizes; // of the files, with the ids
+    std::vector<std::pair<double, uint32_t>> heights; // of the lowest points, with the ids
     for (const uint32_t id : batch.vehicles)
-    {
-        const c_vehicle_local_container_entry* const entry = scene.local_vehicles->find_entry(id);
-        sizes.emplace_back(entry ? entry->vehicle->source_size : 0, id);
-    }
-    std::ranges::sort(sizes, std::greater());
+        if (const c_vehicle_record* const record = scene.vehicles->find_record(id))
+            heights.emplace_back(record->get_world_bounds().min.y, id);
+    std::ranges::sort(heights);
     batch.vehicles.clear();
-    for (const auto& [size, id] : sizes)
+    for (const auto& [height, id] : heights)
         batch.vehicles.push_back(id);
 }
 
@@ -195,7 +193,7 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
         const bool is_crowd =
             batch->vehicles.size() > max_built_together || get_total_size(scene, *batch) > max_size_built_together;
         if (is_crowd)
-            put_largest_first(scene, *batch);
+            put_lowest_first(scene, *batch);
         for (uint32_t built = 0; !batch->vehicles.empty() && (!is_crowd || (built < max_built_together && has_time()));
              ++built)
         {

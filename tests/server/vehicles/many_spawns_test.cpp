@@ -160,3 +160,38 @@ TEST_F(coming_and_going_slow, a_thousand_trucks_leave_nothing_behind)
     }
     EXPECT_LT(get_resident_megabytes() - memory, 5);
 }
+
+// They are too many to appear in the same tick.
+TEST_F(coming_and_going_slow, stacked_containers_stay_in_place_over_a_restart)
+{
+    constexpr int32_t side = 5;
+    const mm_vec3d quay = sea + mm_vec3d{100, 30, 0};
+    place_vehicle(placed_at(quay), vehicle_design().fill({-4, 0, -4}, {44, 0, 44}).make_static().to_xml());
+    const std::string container = vehicle_design().shell({0, 0, 0}, {7, 7, 7}).to_xml();
+    std::vector<uint32_t> ids;
+    for (int32_t i = 0; i < side * side * side; ++i)
+    {
+        const mm_vec3d step = {2.3 * (i % side), 2.0 * (i / side / side), 2.3 * (i / side % side)};
+        ids.push_back(place_vehicle(placed_at(quay + mm_vec3d{0, 0.25, 0} + step), container));
+    }
+    const auto get_heights = [&]
+    {
+        std::vector<double> heights;
+        for (const uint32_t id : ids)
+        {
+            wait_for_vehicle(id);
+            heights.push_back(place_of(*find_vehicle(scene, id)).y);
+        }
+        return heights;
+    };
+    get_heights();
+    run(300);
+    const std::vector<double> before = get_heights();
+    EXPECT_NEAR(before.back() - before.front(), 2.0 * (side - 1), 0.3);
+    restart();
+    get_heights();
+    run(120);
+    const std::vector<double> after = get_heights();
+    for (size_t i = 0; i < ids.size(); ++i)
+        EXPECT_NEAR(after[i], before[i], 0.05) << i;
+}
