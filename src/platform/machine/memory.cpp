@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include <malloc.h>
+#include <sys/auxv.h>
 #include <unistd.h>
 
 void keep_freed_memory()
@@ -14,7 +15,8 @@ void keep_freed_memory()
 
 void restart_with_huge_pages(char** arguments)
 {
-    if (std::getenv("GLIBC_TUNABLES"))
+    // The library ignores and removes the setting in a program with file capabilities, which would start forever.
+    if (std::getenv("GLIBC_TUNABLES") || getauxval(AT_SECURE) != 0)
         return;
     // The library requests them only for the first heap. Vehicles are loaded on a thread that would get another one.
     constexpr const char* settings = "glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1";
