@@ -29,9 +29,10 @@ local MOORINGS = {
     {boat = {7, 8, 4}, post = "Right pile", length = 6}
 }
 
-local function is_player_near(place, distance)
+local function is_player_near(place, distance, ignored_peer)
     for _, player in pairs(server.getPlayers()) do
-        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < distance then return true end
+        local is_counted = player.id ~= SERVER and player.id ~= ignored_peer
+        if is_counted and matrix.distance(server.getPlayerPos(player.id), place) < distance then return true end
     end
     return false
 end
@@ -91,7 +92,8 @@ end
 local function show_marker(peer)
     local mission = g_savedata.mission
     local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
-    server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30, "Bring them to the boat yard")
+    server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
+        'Bring them to the boat yard. If your boat is lost, type "?rescue" for a new one.')
 end
 
 local function announce_mission(reader, has_boat)
@@ -145,9 +147,31 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if kind == "vehicle" and name ~= "Rescue boat" then g_savedata.mission.posts[name] = id end
 end
 
+-- Players who can't build have no other boat. Nobody else may be near the old one, and whoever asks can't be aboard.
+local function is_boat_lost(mission, peer)
+    local berth, place, exists = get_berth(), nil, false
+    if mission.boat then place, exists = server.getVehiclePos(mission.boat) end
+    if exists and (matrix.distance(place, berth) < 20 or is_player_near(place, 10) or is_player_near(place, 100, peer)) then
+        return false
+    end
+    return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(server.getObjectPos(mission.survivor), 100)
+end
+
+local function give_up_mission()
+    local mission = g_savedata.mission
+    server.removeMapID(EVERYONE, mission.marker)
+    cast_off(mission)
+    server.despawnObject(mission.survivor, true)
+    if mission.boat then server.despawnVehicle(mission.boat, true) end
+    g_savedata.mission = nil
+end
+
 function onCustomCommand(message, peer, is_admin, is_auth, command)
-    if command == "?help" then server.announce("Rescue", '"?rescue" starts the next rescue.', peer) end
+    if command == "?help" then
+        server.announce("Rescue", '"?rescue" starts the next rescue, or replaces a lost boat.', peer)
+    end
     if command ~= "?rescue" then return end
+    if g_savedata.mission and is_boat_lost(g_savedata.mission, peer) then give_up_mission() end
     if g_savedata.mission then
         server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued. See your map (M).", 7)
     end

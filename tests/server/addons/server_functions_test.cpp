@@ -532,6 +532,18 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_NEAR(std::stod(reward), 2000 + 5000 * 1800 / 36000, 50) << "half a minute instead of ten after the last one";
     EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.c_str(), HasSubstr("$" + reward));
     ASSERT_TRUE(wait_for("not exists(getVehiclePos(boat))")) << "the first boat makes room for the next one";
+
+    const auto find_boat = [&] { run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat")); };
+    find_boat();
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    run("setVehiclePos(boat, at(s.x - 2000, s.y, s.z - 2000))");
+    session.run(5);
+    run("lost = boat command('?rescue')");
+    ASSERT_TRUE(wait_for("not exists(getVehiclePos(lost))"));
+    find_boat();
+    EXPECT_LT(std::stod(evaluate("matrix.distance(getVehiclePos(boat), at(s.x - 10, s.y, s.z - 54))")), 5)
+        << "a new one at the dock";
+
     test_addon::evaluate(mission.script, "rawset(g_savedata.mission, 'posts', nil)"); // as in earlier versions
     test_addon::evaluate(mission.script, "onCreate(false)");
     session.run(5);
