@@ -18,6 +18,11 @@ void restart_with_huge_pages(char** arguments)
     // The library ignores and removes the setting in a program with file capabilities, which would start forever.
     if (std::getenv("GLIBC_TUNABLES") || getauxval(AT_SECURE) != 0)
         return;
+    // If the program has file capabilities, newer C libraries remove the variable, and it would start itself forever.
+    const bool is_privileged = getauxval(AT_SECURE) != 0;
+    const bool is_started_by_linker = getauxval(AT_BASE) == 0; // "ld.so PROGRAM", where /proc/self/exe is the linker
+    if (is_privileged || is_started_by_linker)
+        return;
     // The library requests them only for the first heap. Vehicles are loaded on a thread that would get another one.
     constexpr const char* settings = "glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1";
     std::error_code error;

@@ -2,7 +2,9 @@
 #include <filesystem>
 #include <fstream>
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <sys/auxv.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -98,6 +100,15 @@ TEST(server, explains_its_options_instead_of_ignoring_one)
     EXPECT_TRUE(mistaken.prints("Unknown option: +bind-ip"));
     EXPECT_TRUE(mistaken.prints("+bind_ip ADDRESS"));
     EXPECT_EQ(mistaken.wait(), 1);
+}
+
+TEST(server, starts_through_the_dynamic_linker)
+{
+    Dl_info linker;
+    ASSERT_NE(dladdr(reinterpret_cast<const void*>(getauxval(AT_BASE)), &linker), 0);
+    running_program help({linker.dli_fname, program_folder() + "/tidewright_server", "--help"});
+    EXPECT_TRUE(help.prints("+bind_ip ADDRESS")) << help.output();
+    EXPECT_EQ(help.wait(), 0);
 }
 
 TEST(server, logs_when_who_came_from_where_and_who_removed_them)
