@@ -120,10 +120,10 @@ public:
     static mm_vec2i get_cell_coordinates(const mm_vec3d& position);
     tree_cell* find_cell(const mm_vec2i& coordinates) const; // null if it has no trees
 
-    // u32 cell count; per cell i32 x, i32 z, u32 tree count and a u16 state per tree. A change of trunks follows, which
-    // clients of earlier versions ignore: per trunk its u32 id and the transform of its body.
-    void write_tree_states(mm_buffer& out, std::span<const dynamic_tree* const> trunks = {}) const;
-    // Skips cells that don't exist or whose tree count differs.
+    // u32 cell count; per cell i32 x, i32 z, u32 tree count and a u16 state per tree.
+    void write_tree_states(mm_buffer& out) const;
+    // Skips cells that don't exist or whose tree count differs. Moved trunks may follow, which clients of earlier
+    // versions ignore: per trunk its u32 id and the transform of its body.
     void read_tree_states(c_scene& scene, mm_byte_stream& stream);
     // Serializes the trunks of felled trees for joining players. Reading replaces them.
     void serialize_trunks(const c_scene& scene, mm_archive& archive);

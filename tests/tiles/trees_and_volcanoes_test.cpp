@@ -119,6 +119,7 @@ TEST_F(forest, players_see_a_trunk_where_a_vehicle_has_pushed_it)
     g_is_server = false;
     fell_two();
     const mm_vec3d standing = scene.trees->find_dynamic_tree(4)->body->transform.columns[3].xyz;
+    cell->states[1].fire_level = 2;
     mm_byte_stream stream(events[0].tree_states, false);
     scene.trees->read_tree_states(scene, stream);
     EXPECT_FALSE(stream.has_failed());
@@ -126,6 +127,7 @@ TEST_F(forest, players_see_a_trunk_where_a_vehicle_has_pushed_it)
     for (int i = 0; i < 4; ++i)
         EXPECT_LT(vec3d_distance(seen.columns[i].xyz, pushed.columns[i].xyz), 1e-5) << i;
     EXPECT_EQ(scene.trees->find_dynamic_tree(4)->body->transform.columns[3].xyz, standing);
+    EXPECT_EQ(cell->states[1].fire_level, 2) << "the fire goes on";
 }
 
 TEST_F(forest, only_the_server_fells_and_ignites_in_an_explosion)

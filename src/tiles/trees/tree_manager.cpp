@@ -112,10 +112,10 @@ void c_tree_manager::add_tile_trees(const mm_vec2i& tile, std::span<const mm_vec
         add_tree(tree.w, tile_index_to_world(tile) + vec3d_init_from_vec3(tree.xyz));
 }
 
-void c_tree_manager::write_tree_states(mm_buffer& out, std::span<const dynamic_tree* const> trunks) const
+void c_tree_manager::write_tree_states(mm_buffer& out) const
 {
     static_assert(sizeof(tree_state) == sizeof(uint16_t));
-    uint32_t size = static_cast<uint32_t>(sizeof(uint32_t) + trunks.size() * (sizeof(uint32_t) + sizeof(mm_mat4d)));
+    uint32_t size = sizeof(uint32_t);
     for (const auto& cell : cells)
         size += static_cast<uint32_t>(sizeof(mm_vec2i) + sizeof(uint32_t) + cell->states.size() * sizeof(tree_state));
     out.resize(size);
@@ -130,7 +130,16 @@ void c_tree_manager::write_tree_states(mm_buffer& out, std::span<const dynamic_t
         for (tree_state& state : cell->states)
             stream.serialize(state.fire_level, state.flags);
     }
-    for (const dynamic_tree* const trunk : trunks)
+}
+
+// Writes no cells, since reading one restarts its fires.
+static void write_trunks(mm_buffer& out, std::span<const c_tree_manager::dynamic_tree* const> trunks)
+{
+    uint32_t cell_count = 0;
+    out.resize(static_cast<uint32_t>(sizeof(cell_count) + trunks.size() * (sizeof(uint32_t) + sizeof(mm_mat4d))));
+    mm_byte_stream stream(out, true);
+    stream.serialize(cell_count);
+    for (const c_tree_manager::dynamic_tree* const trunk : trunks)
     {
         uint32_t id = trunk->id;
         mm_mat4d transform = trunk->body->transform;
@@ -288,7 +297,7 @@ void c_tree_manager::send_moved_trunks(mm_network_api& network)
         return;
     trunk_send_ticks = ticks_between;
     c_server_to_client_event_load_tree_states event;
-    write_tree_states(event.tree_states, moved);
+    write_trunks(event.tree_states, moved);
     network.send_to_remote_peers<c_server_to_client_event_load_tree_states>(event.tree_states);
 }
 
