@@ -15,8 +15,7 @@ void keep_freed_memory()
 
 void restart_with_huge_pages(char** arguments)
 {
-    // The library ignores and removes the setting in a program with file capabilities, which would start forever.
-    if (std::getenv("GLIBC_TUNABLES") || getauxval(AT_SECURE) != 0)
+    if (std::getenv("GLIBC_TUNABLES"))
         return;
     // If the program has file capabilities, newer C libraries remove the variable, and it would start itself forever.
     const bool is_privileged = getauxval(AT_SECURE) != 0;
