@@ -10,6 +10,7 @@ void c_network_path::reset(const c_network_position& place)
     *this = {};
     previous = next = newest = place;
     places.fill(place);
+    tick = memory_ticks; // places from before the reset are asked for, too
 }
 
 static bool has_same_frame(const c_network_position& a, const c_network_position& b)

@@ -57,3 +57,18 @@ TEST(network_path, is_not_far_behind_after_a_pause_of_the_line)
         walk.advance([](uint32_t) { return 0; });
     EXPECT_LT(walk.now - walk.get_position(), period + 3) << "the reserve was given up";
 }
+
+TEST(network_path, remembers_earlier_places_since_the_last_reset)
+{
+    walked_path walk;
+    walk.path.reset({});
+    std::vector<double> places(c_network_path::memory_ticks);
+    while (walk.now < 3 * c_network_path::memory_ticks)
+    {
+        walk.advance([](uint32_t) { return 0; });
+        places.push_back(walk.get_position());
+        for (uint32_t ticks = 0; ticks < c_network_path::memory_ticks; ++ticks)
+            ASSERT_EQ(walk.path.get_earlier_place(ticks).position.x, places[places.size() - 1 - ticks])
+                << ticks << " ticks before tick " << walk.now;
+    }
+}
