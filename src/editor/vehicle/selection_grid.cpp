@@ -28,21 +28,24 @@ void add_copies(c_scene_vehicle& target, const std::vector<c_editor_component*>&
     }
 }
 
+bool is_moving_half(const c_editor_component& component)
+{
+    return component.definition->flags & component_flag_is_second_half;
+}
+
 // Returns the body that a pasted one becomes part of: one that it touches, and best the one that it was taken from.
-// Returns null if it touches none. The moving half of a joint only returns to the body from which it was cut.
-c_scene_vehicle_body* find_body_to_join(const c_scene_vehicle& vehicle, const c_scene_vehicle_body& pasted, bool is_cut)
+// Returns null if it touches none. The moving half of a joint only joins one of the `freed` bodies.
+c_scene_vehicle_body* find_body_to_join(const c_scene_vehicle& vehicle, const c_scene_vehicle_body& pasted,
+                                        const std::set<uint32_t>& freed)
 {
     const bool is_moving =
         std::ranges::any_of(pasted.components, [](const std::unique_ptr<c_editor_component>& component)
-                            { return component->definition->flags & component_flag_is_second_half; });
+                            { return is_moving_half(*component); });
     c_scene_vehicle_body* found = nullptr;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
-    {
-        const bool is_source = body->unique_id == pasted.unique_id;
-        const bool can_join = is_moving ? is_source && is_cut : is_source || !found;
-        if (can_join && c_scene_vehicle::are_bodies_touching(*body, pasted))
+        if ((!found || body->unique_id == pasted.unique_id) && (!is_moving || freed.contains(body->unique_id)) &&
+            c_scene_vehicle::are_bodies_touching(*body, pasted))
             found = body.get();
-    }
     return found;
 }
 } // namespace
@@ -230,6 +233,16 @@ void c_selection_grid::paste()
             if (auto* const found = vehicle.find_component_at_voxel(source->to_body_voxel(voxel.position) + offset))
                 in_the_way.push_back(found);
     }
+    std::set<uint32_t> freed; // the bodies that lose the moving half of a joint, which was cut or is replaced
+    const auto add_freed = [&](c_editor_component* component)
+    {
+        for (const c_editor_component* const half : {component, editing::get_other_half(*component)})
+            if (half && is_moving_half(*half))
+                freed.insert(half->body_id);
+    };
+    std::ranges::for_each(in_the_way, add_freed);
+    if (is_cut)
+        std::ranges::for_each(owners, add_freed);
     document.remove_and_record(in_the_way);
 
     const auto move_copy = [&](c_editor_component& source)
@@ -244,7 +257,7 @@ void c_selection_grid::paste()
     std::map<uint32_t, uint32_t> body_ids;
     for (const auto& body : moved.bodies)
     {
-        const c_scene_vehicle_body* const joined = find_body_to_join(vehicle, *body, is_cut);
+        const c_scene_vehicle_body* const joined = find_body_to_join(vehicle, *body, freed);
         body_ids[body->unique_id] = joined ? joined->unique_id : ++vehicle.next_body_id;
     }
     for (c_editor_component* const source : owners) // A joint within one body couldn't move.

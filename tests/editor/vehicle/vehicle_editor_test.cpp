@@ -575,10 +575,15 @@ TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)
     const struct
     {
         const char* description;
+        bool cuts;
         mm_vec3d offset;
         bool is_carried;
-    } cases[] = {{"in place", {}, true}, {"moved aside", {0.25, 0, 0}, true}, {"beside the turret", {1, 1, 0}, false}};
-    for (const auto& [description, offset, is_carried] : cases)
+    } cases[] = {{"in place", true, {}, true},
+                 {"moved aside", true, {0.25, 0, 0}, true},
+                 {"beside the turret", true, {1, 1, 0}, false},
+                 {"replaced by its copy", false, {}, true},
+                 {"copied aside", false, {0.5, 0, 0}, false}};
+    for (const auto& [description, cuts, offset, is_carried] : cases)
     {
         SCOPED_TRACE(description);
         enter(vehicle_design()
@@ -589,7 +594,7 @@ TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)
                   .fill({-2, 4, -2}, {5, 4, 2})
                   .fill({5, 5, 0}, {5, 8, 0}));
         editor.grid.fit_to(get_component(vehicle(), {0, 2, 0}), false);
-        editor.grid.take(true);
+        editor.grid.take(cuts);
         editor.grid.content_transform.columns[3].xyz = offset;
         editor.grid.paste();
         editor.grid.clear();
