@@ -215,7 +215,8 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
             name += "\n" + detail;
     }
     name_text->set_text(ui, name);
-    name_capsule->set_height(name_text->size.y + 0.06f);
+    // The sprite fills 0.7 of its height, so its transparent rim grows with the capsule.
+    name_capsule->set_height(name_text->size.y * 1.4f + 0.03f);
     // The text fits between the round ends.
     name_capsule->set_width(name_text->get_text_width() + name_capsule->size.y);
     // Longer texts grow upwards, away from the slots.
