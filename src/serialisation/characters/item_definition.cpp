@@ -29,7 +29,7 @@ mm_string get_item_display_name(c_item_data::e_item item)
     return get_item_definition(item).name;
 }
 
-mm_string get_item_description(c_item_data::e_item item)
+static mm_string get_item_usage(c_item_data::e_item item)
 {
     const mm_string description = get_item_definition(item).description;
     if (!description.empty())
@@ -43,6 +43,16 @@ mm_string get_item_description(c_item_data::e_item item)
     if (item <= c_item_data::e_item{} || item > last)
         return "";
     return get_localized_text(static_cast<e_text>(text_before_first + static_cast<uint32_t>(item)));
+}
+
+mm_string get_item_description(c_item_data::e_item item)
+{
+    mm_string description = get_item_usage(item);
+    if (get_item_definition(item).category != e_item_category::outfit)
+        return description;
+    if (!description.empty())
+        description += "\n";
+    return description + "[$[action_equipment_drop]] Take off";
 }
 
 mm_string get_item_status_text(const c_item_data& item)

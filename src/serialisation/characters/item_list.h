@@ -4,9 +4,9 @@
 
 // clang-format off
 #define INVENTORY_ITEMS(row) \
-    row(inventory_outfit_diving, "Diving Equipment", outfit, .full_amount = 100, .description = "Air for 20 minutes, down to 250 m\n[$[action_equipment_drop]] Take off") \
+    row(inventory_outfit_diving, "Diving Equipment", outfit, .full_amount = 100, .description = "Air for 20 minutes, down to 250 m") \
     row(inventory_outfit_firefighting, "Firefighting Outfit", outfit) \
-    row(inventory_outfit_scuba, "Scuba Gear", outfit, .full_amount = 100, .description = "Air for 5 minutes, down to 50 m\n[$[action_equipment_drop]] Take off") \
+    row(inventory_outfit_scuba, "Scuba Gear", outfit, .full_amount = 100, .description = "Air for 5 minutes, down to 50 m") \
     row(inventory_outfit_parachute, "Parachute", outfit, .full_count = 1, .flags = item_works_when_put_away) \
     row(inventory_outfit_arctic, "Thermal Clothing", outfit) \
     row(inventory_equipment_binoculars, "Binoculars", small) \

@@ -110,7 +110,7 @@ TEST(item_description, tells_how_to_use_the_item)
     using enum c_item_data::e_item;
     const std::pair<c_item_data::e_item, const char*> cases[] = {
         {inventory_outfit_diving, "Air for 20 minutes, down to 250 m\n[$[action_equipment_drop]] Take off"},
-        {inventory_outfit_firefighting, ""},
+        {inventory_outfit_firefighting, "[$[action_equipment_drop]] Take off"},
         {inventory_equipment_binoculars, "Hold [$[action_equipment_use]] to look through"},
         {inventory_equipment_fire_extinguisher, "Hold [$[action_equipment_use]] to spray"},
         {inventory_equipment_underwater_welding_torch, "Hold [$[action_equipment_use]] to repair"},
