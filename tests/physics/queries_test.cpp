@@ -237,6 +237,27 @@ TEST(triangle_mesh, lets_wheels_hulls_and_crates_cross_its_seams_smoothly)
     }
 }
 
+TEST(triangle_mesh, touches_a_resting_body_after_it_has_turned_within_its_bounds)
+{
+    ticking_world world;
+    const mm_vec3 triangles[] = {{-5, 0, -5}, {-1, 0, -5}, {-5, 0, 5}, // a floor on one side
+                                 {-1, 0, -5}, {-1, 0, 5},  {-5, 0, 5}, //
+                                 {4, 0, 4},   {5, 0, 4},   {5, 0, 5}}; // as far on the other side
+    const mm_physics_mesh_data* const set = world.physics.add_triangle_mesh_set(mesh_of(triangles));
+    world.physics.set_collision_flags(set->mesh_objects[0], physics_flag_static);
+    auto* ball = world.physics.create_sphere({3, 0.3, 0}, 0.5f, 1, 0, 0, false);
+    world.physics.set_gravity(0, ball);
+    world.physics.set_transform(set->mesh_objects[0], at(0, 0, 0)); // its bounds leave some room from now on
+    world.tick(20);
+    EXPECT_NEAR(position_of(ball).y, 0.3, 0.001);
+
+    mm_mat4d turned = at(0, 0, 0);
+    turned.columns[0].xyz.x = turned.columns[2].xyz.z = -1;
+    world.physics.set_transform(set->mesh_objects[0], turned);
+    world.tick(20);
+    EXPECT_GT(position_of(ball).y, 0.4);
+}
+
 TEST(triangle_mesh, carries_a_compound_body_that_can_leave_and_come_back)
 {
     ticking_world world;
