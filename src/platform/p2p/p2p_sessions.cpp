@@ -31,18 +31,19 @@ static_assert(key_size <= hello_size && mm_sealed_link::overhead <= proof_size, 
 static_assert(sizeof(uint16_t) + mm_p2p_packet::max_size + mm_sealed_link::overhead ==
               mm_udp_socket::max_datagram_size);
 
-constexpr uint64_t step_ms = 250;          // a client's interval for repeating a setup step
-constexpr uint64_t set_up_ms = 10000;      // a client's timeout for the whole setup
-constexpr uint32_t proofs_per_hello = 4;   // unanswered proofs before a client restarts the setup
-constexpr uint64_t accept_ms = 10000;      // time for the server's owner to accept a new session
-constexpr uint64_t closed_ms = 10000;      // time to read remaining packets after the other side closed
-constexpr uint64_t silent_ms = 120000;     // idle timeout; an active link sends every second
-constexpr uint64_t renewal_ms = 1000;      // silence after which a client's next packet renews the session
-constexpr uint64_t admission_ms = 5000;    // time for an account's newest client before an earlier one may renew
-constexpr uint64_t sweep_ms = 10;          // interval for checking all sessions
-constexpr uint32_t max_held = 64;          // packets that wait for a session, or for its acceptance
-constexpr size_t max_pending = 256;        // clients that have exchanged keys but not yet sent a proof
-constexpr uint32_t pending_per_sweep = 16; // each costs two key operations, so a flood must be limited
+constexpr uint64_t step_ms = 250;           // a client's interval for repeating a setup step
+constexpr uint64_t set_up_ms = 10000;       // a client's timeout for the whole setup
+constexpr uint32_t proofs_per_hello = 4;    // unanswered proofs before a client restarts the setup
+constexpr uint32_t max_restart_notices = 4; // clients of earlier versions ignore them
+constexpr uint64_t accept_ms = 10000;       // time for the server's owner to accept a new session
+constexpr uint64_t closed_ms = 10000;       // time to read remaining packets after the other side closed
+constexpr uint64_t silent_ms = 120000;      // idle timeout; an active link sends every second
+constexpr uint64_t renewal_ms = 1000;       // silence after which a client's next packet renews the session
+constexpr uint64_t admission_ms = 5000;     // time for an account's newest client before an earlier one may renew
+constexpr uint64_t sweep_ms = 10;           // interval for checking all sessions
+constexpr uint32_t max_held = 64;           // packets that wait for a session, or for its acceptance
+constexpr size_t max_pending = 256;         // clients that have exchanged keys but not yet sent a proof
+constexpr uint32_t pending_per_sweep = 16;  // each costs two key operations, so a flood must be limited
 constexpr uint32_t pending_per_sweep_and_ip = 4;
 constexpr uint64_t cookie_ms = 60000; // a cookie is valid for one to two of these
 constexpr uint32_t batches_per_update = 8;
@@ -81,7 +82,7 @@ struct mm_p2p_sessions::session : mm_packet_sender
     e_state state = e_state::hello;
     bool accepted = false;
     bool is_admitted = false;      // protected since this client has opened it
-    bool is_restarted = false;     // on a server, the client hasn't learned yet that this isn't the session it renewed
+    uint32_t restart_notices = 0;  // on a server, to send to a client that doesn't know yet that it lost its session
     uint32_t lost_count = 0;       // see count_lost_sessions
     mm_key_pair own_key;           // a client's, of its latest set-up
     cookie own_cookie = {};        // a client's, for its present address
@@ -98,6 +99,14 @@ struct mm_p2p_sessions::session : mm_packet_sender
 
     // Whether a client renews the session and can still read from the link that it had.
     bool is_renewing() const { return state == e_state::hello && first_key != mm_key_bytes(); }
+    // On a server, returns the type of the answer to a proof.
+    uint8_t next_proof_answer()
+    {
+        if (restart_notices == 0)
+            return datagram_ready;
+        --restart_notices;
+        return datagram_restarted;
+    }
 };
 
 struct mm_p2p_sessions::pending_client
@@ -365,7 +374,7 @@ void mm_p2p_sessions::receive_proof(const mm_udp_datagram& datagram)
     session* known = find(datagram.from);
     if (known != nullptr && known->state == session::e_state::open && known->link.open(datagram.data, proof.data()))
     {
-        send_sealed(*known, known->is_restarted ? datagram_restarted : datagram_ready, {}); // the first one was lost
+        send_sealed(*known, known->next_proof_answer(), {}); // the first one was lost
         return;
     }
     const auto client = std::find_if(pending.begin(), pending.end(),
@@ -434,14 +443,16 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
     opened->earlier_keys = opened->first_key == first_key ? opened->keys : client.keys;
     opened->keys = client.keys;
     opened->is_admitted &= opened->first_key == first_key;
-    opened->is_restarted = is_new ? client.first_key != mm_key_bytes() && !protected_accounts.contains(owner.id)
-                                  : opened->is_restarted && opened->first_key == first_key;
+    if (is_new && client.first_key != mm_key_bytes() && !protected_accounts.contains(owner.id))
+        opened->restart_notices = max_restart_notices;
+    else if (opened->first_key != first_key)
+        opened->restart_notices = 0;
     opened->first_key = first_key;
     opened->account_key = owner.public_key;
     opened->link = client.link;
     opened->started = now;
     opened->last_heard = now;
-    send_sealed(*opened, opened->is_restarted ? datagram_restarted : datagram_ready, {});
+    send_sealed(*opened, opened->next_proof_answer(), {});
     events.post({e_p2p_event::session_request, opened->id});
 }
 
@@ -500,7 +511,7 @@ void mm_p2p_sessions::receive_packet(session& from, std::span<const uint8_t> dat
         return;
     }
     finish_set_up(from);
-    from.is_restarted = false;
+    from.restart_notices = 0;
     if (from.accepted)
     {
         unread.add(from, packet);

@@ -16,7 +16,7 @@
 // clients has been admitted since, the server answers the proof of a renewal with
 //   replaced  u8 7, sealed: nothing
 // If the server doesn't have the session, because it has restarted or dropped the client, it opens another one and
-// answers the proof with this instead of "ready":
+// answers the first proofs with this instead of "ready":
 //   restarted  u8 9, sealed: nothing
 #pragma once
 

@@ -332,6 +332,25 @@ TEST(p2p_service, sets_up_a_new_session_when_the_server_forgot_it_silently)
     }
 }
 
+// They don't know the server's answer that their session is lost.
+TEST(p2p_service, clients_of_earlier_versions_reach_a_server_that_forgot_them)
+{
+    constexpr uint8_t restarted = 9;
+    uint64_t time = 1000;
+    bool is_line_cut = false;
+    test_server server(time,
+                       [&](std::span<const uint8_t> datagram) { return is_line_cut || datagram[0] == restarted; });
+    test_client client(time, 1);
+    meet(time, server, client);
+    is_line_cut = true;
+    EXPECT_TRUE(server.service.CloseP2PSessionWithUser(client.id));
+    is_line_cut = false;
+    pass(time, 5000, {&server, &client});
+    ASSERT_TRUE(client.service.SendP2PPacket(server.id, byte_list{1}, 0));
+    pass(time, 3000, {&server, &client});
+    EXPECT_EQ(read_all(server.service, 0), (std::vector<received_packet>{{client.id, {1}}}));
+}
+
 // A router may give the port of one player to another one behind it.
 TEST(p2p_service, keeps_a_protected_session_whose_address_another_account_takes)
 {
