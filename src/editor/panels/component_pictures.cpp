@@ -18,9 +18,9 @@ c_component_pictures::~c_component_pictures()
 
 mm_buffer draw_mesh_picture(const c_triangle_mesh& mesh, uint32_t side)
 {
-    // The axes of an isometric view; `toward` points at the viewer.
-    const mm_vec3 toward = vec3_normalized({0.6f, 0.55f, 0.75f}), right = vec3_normalized({0.75f, 0, -0.6f}),
-                  up = vec3_cross(toward, right);
+    // The axes of an isometric view. `toward` points at the viewer. The world is left-handed: up x right is `toward`.
+    const mm_vec3 toward = vec3_normalized({0.6f, 0.55f, 0.75f}), right = vec3_normalized({-0.75f, 0, 0.6f}),
+                  up = vec3_cross(right, toward);
     std::vector<mm_vec3> points;
     mm_vec2 min = {1e9f, 1e9f}, max = {-1e9f, -1e9f};
     for (const c_triangle_mesh::vertex& vertex : mesh.vertices)

@@ -4,18 +4,22 @@
 #include "editor/panels/component_chooser.h"
 #include "editor/panels/component_hotbar.h"
 #include "editor/panels/component_info_panel.h"
+#include "editor/panels/component_pictures.h"
 #include "editor/panels/editor_tooltips.h"
 #include "editor/panels/vehicle/vehicle_developer_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_overlay.h"
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/posted_actions.h"
+#include "editor/vehicle/triangle_mesh.h"
+#include "foundation/math/transforms.h"
 #include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "render/base/camera.h"
 #include "render/base/resources/deferred_resources.h"
 #include "render/scene/draw_lists/render_resource_set.h"
 #include "serialisation/characters/character_visual_data.h"
@@ -175,6 +179,42 @@ TEST_F(vehicle_panels, developer_panel_exports_the_vehicle_under_its_own_name)
     act(static_cast<uint32_t>(action::developer_export));
     EXPECT_TRUE(platform.file_system.user_file_exists("export/hull.ply"));
     EXPECT_EQ(editor.page, e_editor_page::main);
+}
+
+TEST(component_pictures, show_a_part_as_the_camera_sees_it)
+{
+    mm_camera_orthographic camera;
+    mat4d_set_rotation(camera.transform, mat3_from_euler(0.5f, -2.5f, 0));
+    camera.set_bounds(-2, 2, -2, 2);
+    camera.update();
+    // A triangle at the end of each axis. One color each, so that the pixels of each can be found.
+    const mm_vec3d places[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    c_triangle_mesh mesh;
+    for (uint32_t axis = 0; axis < 3; ++axis)
+        for (const mm_vec3d corner : {mm_vec3d{0.2, 0, 0}, mm_vec3d{0, 0.2, 0}, mm_vec3d{0, 0, 0.2}})
+        {
+            mm_color8 color = {0, 0, 0, 255};
+            (axis == 0 ? color.r : axis == 1 ? color.g : color.b) = 255;
+            mesh.indices.push_back(static_cast<uint32_t>(mesh.vertices.size()));
+            mesh.vertices.push_back({places[axis] + corner, vec3_normalized({1, 1, 1}), color});
+        }
+    constexpr int32_t side = 64;
+    const mm_buffer picture = draw_mesh_picture(mesh, side);
+    for (uint32_t axis = 0; axis < 3; ++axis)
+    {
+        mm_vec2 sum;
+        float count = 0;
+        for (int32_t i = 0; i < side * side; ++i)
+            if (picture.data[i * 4 + static_cast<int32_t>(axis)] > 50)
+            {
+                sum = sum + mm_vec2{static_cast<float>(i % side), static_cast<float>(i / side)};
+                ++count;
+            }
+        ASSERT_GT(count, 0);
+        const mm_vec2 seen = camera.project_to_screen(places[axis]);
+        EXPECT_EQ(sum.x / count > side / 2 + 4, seen.x > 0.1f) << axis;
+        EXPECT_EQ(sum.x / count < side / 2 - 4, seen.x < -0.1f) << axis;
+    }
 }
 
 TEST_F(vehicle_panels, chooser_filters_groups_and_fills_the_hotbar)
