@@ -4,20 +4,42 @@
 
 uniform sampler2D texture_color;
 
-// Follows a reflected ray through the depth buffer, and returns the sky if it meets nothing.
+// Follows a reflected ray through the depth buffer in even steps on the screen, along which 1 / depth is linear. Returns
+// the sky if the ray meets nothing.
 vec3 trace_reflection(vec3 direction)
 {
 #if ENABLE_REFLECTION
-    float range = 0.3 + 0.3 * dither(gl_FragCoord.xy + rand_offset * 64.0);
-    for (int i = 0; i < 20; ++i, range *= 1.45)
+    const float reach = 1000.0, nearest = 0.1, thickness = 1.0; // meters
+    const int max_steps = 64;
+    vec4 clip_step = mat_view_proj * vec4(direction, 0);
+    float length_in_view = clip_step.w < 0.0 ? min(reach, (nearest - v_clip.w) / clip_step.w) : reach;
+    vec4 clip_end = v_clip + clip_step * max(length_in_view, 0.0);
+    vec3 start = vec3(clip_to_uv(v_clip), 1.0 / v_clip.w), path = vec3(clip_to_uv(clip_end), 1.0 / clip_end.w) - start;
+    vec2 to_edges = (step(0.0, path.xy) - start.xy) / (path.xy + vec2(equal(path.xy, vec2(0))) * 1e-6);
+    path *= saturate(min(to_edges.x, to_edges.y));
+
+    vec2 pixels = abs(path.xy) * vec2(textureSize(depth_pyramid, 0));
+    int steps = clamp(int(max(pixels.x, pixels.y) / 3.0), 1, max_steps);
+    float last_depth = v_clip.w;
+    for (int i = 1; i <= steps; ++i)
     {
-        vec4 clip = mat_view_proj * vec4(v_position + direction * range, 1);
-        vec2 uv = clip_to_uv(clip);
-        if (clip.w <= 0.0 || uv != clamp(uv, 0.0, 1.0))
-            break;
-        float behind = clip.w - textureLod(depth_pyramid, uv, 0.0).r;
-        if (behind > 0.0 && behind < range * 0.6)
-            return textureLod(texture_color, uv, 0.0).rgb;
+        vec3 at = start + path * (float(i) / float(steps));
+        float depth = 1.0 / at.z, surface = textureLod(depth_pyramid, at.xy, 0.0).r;
+        if (max(depth, last_depth) > surface && min(depth, last_depth) < surface + thickness)
+        {
+            float front = float(i - 1) / float(steps), back = float(i) / float(steps);
+            for (int k = 0; k < 5; ++k)
+            {
+                float middle = (front + back) / 2.0;
+                vec3 between = start + path * middle;
+                if (1.0 / between.z > textureLod(depth_pyramid, between.xy, 0.0).r)
+                    back = middle;
+                else
+                    front = middle;
+            }
+            return textureLod(texture_color, start.xy + path.xy * back, 0.0).rgb;
+        }
+        last_depth = depth;
     }
 #endif
     return get_sky_color(direction);

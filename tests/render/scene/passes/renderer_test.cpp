@@ -280,6 +280,35 @@ TEST(renderer_slow, exclusion_volume_keeps_the_sea_out_of_a_hull)
         1));
 }
 
+TEST(renderer_slow, sea_reflects_a_wall_without_stray_pixels)
+{
+    c_persistent_data_graphics::data graphics = drawn_frame::plain;
+    const auto draw = [&](uint32_t flags)
+    {
+        graphics.flags = flags;
+        drawn_frame frame(graphics);
+        frame.look({0, 3, 0}, 0.1);
+        frame.add_sea();
+        frame.add_box(frame.set.opaque_items, {0, 2, 20}, {4, 2, 0.5f});
+        return frame.capture();
+    };
+    const test_image mirror = draw(graphics_flag_ocean_reflections), plain = draw(0);
+    mirror.save("frame_ocean_reflection");
+    const auto is_reflection = [&](int32_t column, int32_t row)
+    { return get_difference(mirror.at(column, row), plain.at(column, row)) > 3; };
+    int32_t reflected = 0, stray = 0;
+    for (int32_t row = 1; row < 359; ++row)
+        for (int32_t column = 1; column < 639; ++column)
+        {
+            const int32_t neighbors = is_reflection(column - 1, row) + is_reflection(column + 1, row) +
+                                      is_reflection(column, row - 1) + is_reflection(column, row + 1);
+            reflected += is_reflection(column, row);
+            stray += is_reflection(column, row) ? neighbors <= 1 : neighbors >= 3;
+        }
+    EXPECT_GT(reflected, 3000);
+    EXPECT_LT(stray, reflected / 200);
+}
+
 TEST(renderer_slow, every_program_builds_and_every_pass_draws_without_errors)
 {
     for (const e_antialiasing_mode mode : {e_antialiasing_mode::fxaa, e_antialiasing_mode::taa})
