@@ -292,6 +292,7 @@ void c_render_frame::draw_additive_surfaces() const
     {
         c_material_pass pass = begin(e_material::stars, view);
         pass.set("animation_tick", static_cast<int32_t>(set.frame_counter));
+        pass.set("sky_color_horizon", set.sky_color_horizon);
         for (const c_draw_stars& stars : set.star_items)
         {
             pass.set("mat_world", stars.transform);

@@ -6,6 +6,7 @@
 
 #include "characters/anim_mesh_data.h"
 #include "environment/particles/particle_draw_data.h"
+#include "environment/sky/scene_sky.h"
 #include "platform/application_data.h"
 #include "render/base/resources/resource_program.h"
 #include "render/base/resources/resource_texture.h"
@@ -307,6 +308,30 @@ TEST(renderer_slow, sea_reflects_a_wall_without_stray_pixels)
         }
     EXPECT_GT(reflected, 3000);
     EXPECT_LT(stray, reflected / 200);
+}
+
+TEST(renderer_slow, stars_show_only_in_a_dark_sky)
+{
+    drawn_frame frame;
+    const c_geometry_handle star = frame.make_mesh<c_scene_sky::star_vertex>(
+        1,
+        [](int, mm_vec2 corner) {
+            return c_scene_sky::star_vertex{{corner.x, corner.y + 4, 20}, {0, 255, 0, 255}};
+        });
+    const auto get_change = [&]
+    {
+        frame.set.star_items.clear();
+        const test_image empty = frame.capture();
+        frame.set.add_stars(star, {}, 0.25f);
+        const test_image starry = frame.capture();
+        int change = 0;
+        for (int32_t i = 0; i < starry.width * starry.height; ++i)
+            change = std::max(change, get_difference(starry.pixels[i], empty.pixels[i]));
+        return change;
+    };
+    EXPECT_EQ(get_change(), 0);
+    frame.set.sky_color_horizon = frame.set.sky_color_zenith = {0.001f, 0.01f, 0.02f};
+    EXPECT_GT(get_change(), 30);
 }
 
 TEST(renderer_slow, every_program_builds_and_every_pass_draws_without_errors)
