@@ -323,6 +323,7 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
     record.spawner_account = spawn->account;
     record.spawned_body_count = spawn->body_count;
     record.spawned_file_size = spawn->file_size;
+    move_characters_out(scene, spawn->network, spawn->area, record);
 
     c_game_data& game_data = *scene.game_data;
     const int32_t charged = charge_for_vehicle(game_data, spawn->bill.get_price());

@@ -43,6 +43,7 @@
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
 
 namespace
@@ -90,14 +91,14 @@ const c_scene_object_interactable* find_workbench_terminal(const c_workbench& wo
     return nullptr;
 }
 
-// Returns where the sender stands at a workbench: beyond the +x side of its box, which stands on the ground, or at the
+// Returns where a character stands at a workbench: beyond the +x side of its box, which stands on the ground, or at the
 // nearest free place.
-mm_vec3d find_place_at_workbench(const c_session& session, const mm_network_peer& sender, const mm_mat4d& transform,
-                                 const mm_vec3& size)
+mm_vec3d find_place_at_workbench(c_scene& scene, const c_pseudo_object* character, const mm_mat4d& transform,
+                                 const mm_vec3& size, double distance = 1)
 {
     constexpr double clearance = 0.1; // above the ground
-    const mm_vec3d beside = {size.x / 2 + 1, c_scene_object_character::half_height + clearance - size.y / 2, 0};
-    return find_standing_place(session.scene, transform * beside, sender.character);
+    const mm_vec3d beside = {size.x / 2 + distance, c_scene_object_character::half_height + clearance - size.y / 2, 0};
+    return find_standing_place(scene, transform * beside, character);
 }
 
 // Logs who did this to somebody else's vehicle. What the sender can repeat forever is logged now and then.
@@ -212,6 +213,31 @@ void send_workbench_inventory(const c_scene& scene, mm_network_api& network, con
         tile.x, tile.y, stock.coal, stock.uranium, stock.diesel, stock.jet_fuel);
 }
 
+void move_characters_out(c_scene& scene, mm_network_api& network, const mm_oriented_box& area,
+                         const c_vehicle_record& record, const c_pseudo_object* traveler)
+{
+    constexpr double spacing = 1.1;
+    const c_workbench workbench = find_workbench(scene, record);
+    const c_scene_object_interactable* const terminal = workbench ? find_workbench_terminal(workbench) : nullptr;
+    if (!terminal || workbench.grid->is_static) // buildings have doors
+        return;
+    double distance = traveler ? 1 + spacing : 1;
+    for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
+    {
+        const c_scene_object_character* const character = object->get_character();
+        const mm_vec3d position = object->get_position();
+        if (!character || object.get() == traveler ||
+            !oriented_box_contains_point(position.x, position.y, position.z, area))
+            continue;
+        if (const uint32_t support = character->get_support().vehicle_id; support != 0 && support != record.id)
+            continue; // aboard another vehicle
+        network.send_to_all<c_server_to_client_event_teleport_dynamic_object>(
+            object->id, find_place_at_workbench(scene, object.get(), terminal->transform, terminal->size, distance),
+            false);
+        distance += spacing; // they aren't there yet, so the next one wouldn't find the place taken
+    }
+}
+
 void c_game_logic::refund_vehicle_to_workbench(c_scene_vehicle& vehicle, const c_scene_object_edit_grid& grid)
 {
     if (!get_game_mode_settings().infinite_money)
@@ -268,7 +294,8 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
                                                                                            game_data.research_points);
     }
-    const mm_vec3d position = find_place_at_workbench(session, sender, terminal->transform, terminal->size);
+    const mm_vec3d position =
+        find_place_at_workbench(session.scene, sender.character, terminal->transform, terminal->size);
     open_editor(session, sender, position, workbench, design);
     session.network.send_to_all<c_server_to_client_event_teleport_player>(sender.peer_id, position, false);
 }
@@ -305,6 +332,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     record->transform = record->initial_transform;
     if (request.remove)
         return despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
+    if (vehicle)
+        move_characters_out(scene, session.network, get_vehicle_area(*vehicle, record->initial_transform), *record,
+                            sender.character);
     start_as_new(scene, session.platform.file_system, *record);
 
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record->edit_grid_position);
@@ -313,8 +343,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     for (const auto& placement : tile->workbenches)
         if (placement.grid_id == record->edit_grid_id)
         {
-            const mm_vec3d position =
-                find_place_at_workbench(session, sender, placement.workbench_transform, placement.workbench_size);
+            const mm_vec3d position = find_place_at_workbench(session.scene, sender.character,
+                                                              placement.workbench_transform, placement.workbench_size);
             sender.send<c_server_to_client_event_fast_travel>(position, false);
             return session.network.send_to_others<c_server_to_client_event_teleport_player>(sender, sender.peer_id,
                                                                                             position, false);

@@ -5,6 +5,7 @@
 
 #include "foundation/math/vector.h"
 
+class c_pseudo_object;
 class c_scene;
 class c_scene_object_edit_grid;
 class c_scene_tile_definition;
@@ -12,6 +13,7 @@ class mm_network_api;
 class mm_string;
 struct c_vehicle_record;
 struct mm_network_peer;
+struct mm_oriented_box;
 
 struct c_workbench
 {
@@ -29,3 +31,7 @@ c_workbench find_workbench(const c_scene& scene, const c_vehicle_record& record)
 bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, const mm_vec3d& position,
                           const c_workbench& workbench);
 void send_workbench_inventory(const c_scene& scene, mm_network_api& network, const c_workbench& workbench);
+// Puts the characters in the area beside the workbench. A boat that appears around a swimmer would shut them in its
+// hull.
+void move_characters_out(c_scene& scene, mm_network_api& network, const mm_oriented_box& area,
+                         const c_vehicle_record& record, const c_pseudo_object* traveler = nullptr);

@@ -486,3 +486,27 @@ TEST_F(workbench, a_reset_brings_the_player_to_the_terminal)
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
     EXPECT_TRUE(take<c_server_to_client_event_fast_travel>(ada).empty());
 }
+
+TEST_F(workbench, vehicles_shut_nobody_in_where_they_appear)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    mm_network_peer &bob = join(2, {10, 5, 0}), &cleo = join(3, {10, 5, 0}), &dora = join(4, {10, 8, 0});
+    for (const mm_network_peer* const peer : {&bob, &cleo, &dora})
+        scene.dynamics->make_live(scene, *peer->character);
+    const auto expect_both_beside_terminal = [&](double x)
+    {
+        const auto moves = take<c_server_to_client_event_teleport_dynamic_object>(ada);
+        ASSERT_EQ(moves.size(), 2u);
+        EXPECT_EQ(moves[0].object_id, bob.character->id);
+        EXPECT_EQ(moves[1].object_id, cleo.character->id);
+        EXPECT_TRUE(near(moves[0].position, {x, 0.9, 0}, 1e-6));
+        EXPECT_GT(vec3d_distance(moves[0].position, moves[1].position), 1);
+    };
+    spawn(raft);
+    expect_both_beside_terminal(22);
+    update_world(2);
+    for (const mm_network_peer* const peer : {&bob, &cleo})
+        scene.dynamics->move_object(*peer->character, {10, 5, 0});
+    ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+    expect_both_beside_terminal(23.1); // next to Ada, who travels there
+}
