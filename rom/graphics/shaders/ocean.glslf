@@ -4,6 +4,13 @@
 
 uniform sampler2D texture_color;
 
+// Returns the depth at the nearest pixel. A blend of two would be a surface between a thing and its background.
+float read_depth(vec2 uv)
+{
+    ivec2 size = textureSize(depth_pyramid, 0);
+    return texelFetch(depth_pyramid, clamp(ivec2(uv * vec2(size)), ivec2(0), size - 1), 0).r;
+}
+
 // Follows a reflected ray through the depth buffer in even steps on the screen, along which 1 / depth is linear. Returns
 // the sky if the ray meets nothing.
 vec3 trace_reflection(vec3 direction)
@@ -20,26 +27,30 @@ vec3 trace_reflection(vec3 direction)
 
     vec2 pixels = abs(path.xy) * vec2(textureSize(depth_pyramid, 0));
     int steps = clamp(int(max(pixels.x, pixels.y) / 3.0), 1, max_steps);
-    float last_depth = v_clip.w;
+    bool was_in_front = true;
     for (int i = 1; i <= steps; ++i)
     {
-        vec3 at = start + path * (float(i) / float(steps));
-        float depth = 1.0 / at.z, surface = textureLod(depth_pyramid, at.xy, 0.0).r;
-        if (max(depth, last_depth) > surface && min(depth, last_depth) < surface + thickness)
+        float front = float(i - 1) / float(steps), back = float(i) / float(steps);
+        vec3 at = start + path * back;
+        float surface = read_depth(at.xy);
+        bool is_in_front = 1.0 / at.z < surface;
+        if (!is_in_front && (was_in_front || 1.0 / (start.z + path.z * front) < surface + thickness))
         {
-            float front = float(i - 1) / float(steps), back = float(i) / float(steps);
             for (int k = 0; k < 5; ++k)
             {
                 float middle = (front + back) / 2.0;
                 vec3 between = start + path * middle;
-                if (1.0 / between.z > textureLod(depth_pyramid, between.xy, 0.0).r)
-                    back = middle;
-                else
+                float found = read_depth(between.xy);
+                if (1.0 / between.z < found)
                     front = middle;
+                else
+                    back = middle, surface = found;
             }
-            return textureLod(texture_color, start.xy + path.xy * back, 0.0).rgb;
+            // Otherwise, the ray passes behind the surface.
+            if (1.0 / (start.z + path.z * front) < surface + thickness)
+                return textureLod(texture_color, start.xy + path.xy * back, 0.0).rgb;
         }
-        last_depth = depth;
+        was_in_front = is_in_front;
     }
 #endif
     return get_sky_color(direction);
