@@ -1,5 +1,6 @@
 // Vehicles that players like to build, each with what its builder expects of it.
 #include "propulsion_rig.h"
+#include "vehicle/components/propulsion/flight/gyro.h"
 
 namespace
 {
@@ -121,6 +122,57 @@ TEST(builders, tail_rotor_holds_a_helicopter_against_its_main_rotor)
     }
     EXPECT_LT(yaw[0], -0.5f) << "the main rotor turns it one way";
     EXPECT_GT(yaw[1], 0.5f) << "and the tail rotor can turn it back";
+}
+
+// With the settings that the description of the gyro recommends.
+TEST(builders, gyro_keeps_helicopters_of_any_size_upright)
+{
+    constexpr struct
+    {
+        mm_vec3i size; // of the hull: half its width, its height, and half its length
+        int32_t rotors;
+        int32_t mast; // of a single rotor, ahead of the middle
+    } cases[] = {{{1, 1, 3}, 1, 0}, {{1, 1, 8}, 1, 2}, {{3, 1, 5}, 1, 1},
+                 {{3, 3, 8}, 1, 2}, {{4, 3, 9}, 1, 2}, {{5, 2, 14}, 2, 0}};
+    for (const auto& [size, rotors, mast] : cases)
+        for (const char* gyro_rotation : {"1,0,0,0,1,0,0,0,1", "-1,0,0,0,1,0,0,0,-1"})
+        {
+            const mm_vec3i gyro = {0, size.y, 1 - size.z};
+            const int32_t sign = gyro_rotation[0] == '-' ? -1 : 1;
+            vehicle_design design;
+            design.add("gyro", gyro).turn(gyro_rotation);
+            std::vector<mm_vec3i> engines;
+            for (int32_t i = 0; i < rotors; ++i)
+            {
+                const mm_vec3i engine = {0, size.y + 3, mast + (2 * i - rotors + 1) * 6};
+                engines.push_back(engine);
+                design.add("engine", engine, R"(max_force_scale="1" rps_limit="15")").turn(turned::z_down);
+                design.add("rotor_coaxial_light", engine + mm_vec3i{0, 4, 0})
+                    .link(gyro + mm_vec3i{sign, 0, 0}, engine + mm_vec3i{0, 4, 0}, number)
+                    .link(gyro + mm_vec3i{-sign, 0, -sign}, engine + mm_vec3i{0, 3, 0}, number)
+                    .link(gyro + mm_vec3i{sign, 0, -sign}, engine + mm_vec3i{0, 2, 0}, number);
+            }
+            propulsion_rig rig;
+            c_scene_vehicle& helicopter =
+                rig.spawn(design.fill({-size.x, 0, -size.z}, {size.x, size.y - 1, size.z}), {20, 2000, 0});
+            rig.set_input(helicopter, gyro, true);
+            if (helicopter.total_mass < 500)
+                get_component<c_scene_vehicle_component_gyro>(helicopter, gyro).delta_damping = {0.1f, 0.1f, 1};
+            for (const mm_vec3i& engine : engines)
+            {
+                rig.set_input(helicopter, engine, 1.0f);
+                rig.set_input(helicopter, engine, true);
+            }
+            for (const float lift : {0.0f, 1.0f})
+            {
+                rig.set_input(helicopter, gyro + mm_vec3i{0, 0, sign}, lift);
+                rig.physics.set_angular_velocity(&object_of(helicopter), {0.3f, 0, -0.3f});
+                rig.tick(600);
+                EXPECT_GT(get_uprightness(helicopter), 0.98) << helicopter.total_mass << " kg, lift " << lift;
+                EXPECT_LT(vec3_length(object_of(helicopter).angular_velocity), 0.1f)
+                    << helicopter.total_mass << " kg, lift " << lift;
+            }
+        }
 }
 
 TEST(builders, parked_vehicles_start_at_a_low_throttle)

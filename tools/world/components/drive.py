@@ -163,10 +163,10 @@ def make():
                "of the tail, and link a gyro's Stabilized Yaw to its pitch. If the helicopter still turns slowly, add "
                "about 0.2 to that signal.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120,
                tags="helicopter")
-    make_rotor("large_rotor", "Rotor", "Lifts a helicopter. It also turns it, which a Tail Rotor has to counter.", 3,
-               8000, REACTION_TORQUE, 20, 600)
+    make_rotor("large_rotor", "Rotor", "Lifts a helicopter. It also turns it, which a Tail Rotor has to counter. Place it "
+               "above the center of mass, with its Power Out toward the tail.", 3, 8000, REACTION_TORQUE, 20, 600)
     make_rotor("rotor_coaxial_light", "Coaxial Rotor", "Lifts a helicopter without turning it. A Tail Rotor is only "
-               "needed to steer.", 3, 8000, NO_ROTOR_BODY, 30, 900)
+               "needed to steer. Place it above the center of mass, with its Power Out toward the tail.", 3, 8000, NO_ROTOR_BODY, 30, 900)
 
     make_surface("rudder", "Rudder", "Steers a boat.",
                  "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
@@ -180,8 +180,8 @@ def make():
                  tags="wings,ailerons,elevators,flaps,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
-    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. If that swings, lower the gyro's roll and pitch. If "
-         "it climbs by itself, lower the max throttle.", type=14,
+    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. A helicopter needs Auto Hover on, and below 500 kg the "
+         "gyro's roll and pitch at 10%. If it swings, lower them. If it climbs by itself, lower the max throttle.", type=14,
          tags="helicopter,airplane,aircraft,stabilizer,autopilot",
          category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
@@ -190,7 +190,8 @@ def make():
                [node_out(NUMBER, f"Stabilized {axis}", "For a rotor. A control surface that answers the wrong way needs a "
                                                        "Numerical Inverter here, not at the command.") for axis in axes] +
                [node_out(NUMBER, "Stabilized Collective", "For a rotor.")] +
-               [node_in(ON_OFF, "Auto Hover", "Also counters tilt and drift."), electric()])
+               [node_in(ON_OFF, "Auto Hover", "Also counters tilt and drift. A helicopter tips over without it."),
+                electric()])
     part("parachute", "Parachute", "Slows a falling vehicle. It works once. Heavy vehicles need several.", type=35,
          category=SPECIALIST_EQUIPMENT, mass=4, value=100, flags=CAN_RENAME,
          nodes=[node_in(ON_OFF, "Arm", "Opens the parachute above 20 m/s. It has to stay on.")],
