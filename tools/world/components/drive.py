@@ -164,9 +164,10 @@ def make():
                "about 0.2 to that signal.", 0.6, 500, 0.009, SINGLE_INPUT, 3, 120,
                tags="helicopter")
     make_rotor("large_rotor", "Rotor", "Lifts a helicopter. It also turns it, which a Tail Rotor has to counter. Place it "
-               "above the center of mass, with its Power Out toward the tail.", 3, 8000, REACTION_TORQUE, 20, 600)
+               "above the center of mass, which Display Options can show, with its Power Out toward the tail.", 3, 8000, REACTION_TORQUE, 20, 600)
     make_rotor("rotor_coaxial_light", "Coaxial Rotor", "Lifts a helicopter without turning it. A Tail Rotor is only "
-               "needed to steer. Place it above the center of mass, with its Power Out toward the tail.", 3, 8000, NO_ROTOR_BODY, 30, 900)
+               "needed to steer. Place it above the center of mass, which Display Options can show, with its Power Out "
+               "toward the tail.", 3, 8000, NO_ROTOR_BODY, 30, 900)
 
     make_surface("rudder", "Rudder", "Steers a boat.",
                  "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
