@@ -103,6 +103,15 @@ TEST_F(connected_machines, a_gun_without_rounds_names_the_reason)
     }
 }
 
+TEST_F(connected_machines, a_rocket_launcher_shows_its_rounds)
+{
+    c_scene_vehicle& vehicle = spawn(vehicle_design().add("weapon_rocket_launcher", {}).make_static(), {0, 20, 0});
+    auto& launcher = get_component<c_scene_vehicle_component_weapon>(vehicle, {});
+    EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name() + "\n100 / 100");
+    launcher.set_round_count(0);
+    EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name() + "\n0 / 100\n<3>No ammunition");
+}
+
 TEST_F(connected_machines, turret_gun_gets_its_rounds_at_every_angle)
 {
     // The connectors face each other on the turret's axis.

@@ -196,6 +196,8 @@ template <class weapon, class predicate> static weapon* find_in_feed(weapon& gun
 mm_string c_scene_vehicle_component_weapon::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    if (get_kind() == e_weapon_kind::rocket_launcher && detail < 2) // Above that, the values of its nodes show it.
+        text += "\n" + get_ammo_text();
     append_faults(text);
     return text;
 }
