@@ -64,16 +64,39 @@ def get_reach(radius):
     return math.ceil((1.45 * radius + SLOPE_WIDTH) / 20) * 20
 
 
+def draw_shed_walls(mesh):
+    """Adds the visible sides of the shed's walls and its floor. The doorway is in the middle of the -z wall.
+
+    Boxes would also have sides within the walls. Their edges, lit from inside, show as bright dots on the outside.
+    """
+    door, lintel, top = 1, 2.4, 3
+    for x, z, is_inner in ((5, 4, False), (4.8, 3.8, True)):
+        sides = [[(a, 0, b), (c, 0, d), (c, top, d), (a, top, b)]
+                 for a, b, c, d in ((x, -z, x, z), (x, z, -x, z), (-x, z, -x, -z))]
+        sides += [[(-x, 0, -z), (-door, 0, -z), (-door, lintel, -z), (-door, top, -z), (-x, top, -z)],
+                  [(-door, lintel, -z), (door, lintel, -z), (door, top, -z), (-door, top, -z)],
+                  [(x, 0, -z), (x, top, -z), (door, top, -z), (door, lintel, -z), (door, 0, -z)]]
+        for first, *others in sides:
+            mesh.add_polygon([first, *(others[::-1] if is_inner else others)], WHITE)
+    for side, a, b in ((door, -3.8, -4), (-door, -4, -3.8)):
+        mesh.add_polygon([(side, 0, a), (side, 0, b), (side, lintel, b), (side, lintel, a)], WHITE)
+    mesh.add_polygon([(-door, lintel, -4), (-door, lintel, -3.8), (door, lintel, -3.8), (door, lintel, -4)], WHITE)
+    for x, back, front in ((4.8, -3.8, 3.8), (door, -4, -3.8)):
+        mesh.add_polygon([(-x, 0.03, back), (x, 0.03, back), (x, 0.03, front), (-x, 0.03, front)], WOOD)
+
+
 def make_models():
     dock = Model("dock").box((-3, 1.6, -20), (3, YARD + 0.05, 20), WOOD)
     for x in (-2.5, 2.5):
         for z in range(-18, 19, 9):
             dock.column((x, SHALLOWS, z), 0.3, 1.6 - SHALLOWS, DARK)
 
-    # The doorway is in the middle of the -z wall.
-    shed = Model("shed").box((-5.2, 3, -4.2), (5.2, 3.2, 4.2), RED).box((-5, 0, 3.8), (5, 3, 4), WHITE)
-    shed.box((-5, 0, -4), (-4.8, 3, 4), WHITE).box((4.8, 0, -4), (5, 3, 4), WHITE)
-    shed.box((-5, 0, -4), (-1, 3, -3.8), WHITE).box((1, 0, -4), (5, 3, -3.8), WHITE).box((-1, 2.4, -4), (1, 3, -3.8), WHITE)
+    shed = Model("shed").box((-5.2, 3, -4.2), (5.2, 3.2, 4.2), RED)
+    walls = Model("walls").box((-5, 0, 3.8), (5, 3, 4), WHITE).box((-5, 0, -4), (-4.8, 3, 4), WHITE)
+    walls.box((4.8, 0, -4), (5, 3, 4), WHITE).box((-5, 0, -4), (-1, 3, -3.8), WHITE)
+    walls.box((1, 0, -4), (5, 3, -3.8), WHITE).box((-1, 2.4, -4), (1, 3, -3.8), WHITE)
+    shed.hulls += walls.hulls
+    draw_shed_walls(shed.mesh)
     # What add_shed makes usable: the door's button on both sides of its wall, the light switch and the wardrobe.
     shed.mesh.add_box((-1.58, 1.12, -4.03), (-1.22, 1.48, -3.77), DARK)
     shed.mesh.add_box((-1.5, 1.2, -4.08), (-1.3, 1.4, -3.72), YELLOW)
