@@ -1,4 +1,4 @@
-"""A mesh for each movable object: a box, the shape of the item, or a cylinder for a cartridge or a flare."""
+"""A mesh for each movable object: a chair, the shape of the item, a cylinder for a cartridge or a flare, or a box."""
 
 from world.characters import OUTFITS
 from world.lib.items import ITEMS, RED, make_folded_outfit, place
@@ -146,6 +146,16 @@ SIZES = {
 }
 
 
+def make_chair(size):
+    x, y, z = (extent / 2 for extent in size)
+    leg, seat = 0.05, -0.1 * y
+    mesh = Mesh().add_box((-x, seat - 0.05, -z), (x, seat, z), WOOD).add_box((-x, seat, -z), (x, y, leg - z), WOOD)
+    for left in (-x, x - leg):
+        for back in (-z, z - leg):
+            mesh.add_box((left, -y, back), (left + leg, seat - 0.05, back + leg), WOOD)
+    return mesh
+
+
 def make():
     for name, size in SIZES.items():
         kind, _, stem = name.partition("_")
@@ -162,6 +172,8 @@ def make():
         elif name in FLARE_RADIUS:
             radius = FLARE_RADIUS[name]
             mesh = Mesh().add_cylinder((0, radius - size[1] / 2, 0), 2, radius, size[2], RED)
+        elif "chair" in name:
+            mesh = make_chair(size)
         else:
             mesh = Mesh().add_box([-extent / 2 for extent in size], [extent / 2 for extent in size], color)
         mesh.write(f"meshes/{name}.mesh")
