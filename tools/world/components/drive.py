@@ -107,7 +107,8 @@ def make_jet_engine():
                         force_emitter_blade_physics_length=length, compartment_sample_pos=UP)
     make_jet_module("jet_engine_compressor", "Jet Compressor", "Starts the engine and compresses its air. Its top "
                     "joins the bottom of a Jet Combustion Chamber.", 1,
-                    [node_in(ON_OFF, "Starter", "Spins the engine up with 6 kW of electric power."), electric()])
+                    [node_in(ON_OFF, "Starter", "Spins the engine up with 6 kW of electric power. Keep it on for 15 s, "
+                             "with a throttle of at least 0.4. Otherwise, the engine stops again."), electric()])
     make_jet_module("jet_engine_combustion_chamber", "Jet Combustion Chamber", "Burns jet fuel in compressed air. Its "
                     "top joins the bottom of a Jet Turbine.", 2, [node_in(NUMBER, "Throttle", "From 0 to 1."), fuel])
     make_jet_module("jet_engine_turbine_small", "Jet Turbine", "Drives the compressor, a shaft and a generator. Its "
