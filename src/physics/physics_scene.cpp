@@ -93,23 +93,13 @@ mm_physics_scene::~mm_physics_scene()
     tear_down();
 }
 
-static void set_up_solver(btContactSolverInfo& settings)
-{
-    constexpr btScalar small_correction = 1e-5; // m/s or rad/s
-    settings.m_linearSlop = tolerated_penetration;
-    // Ends the iterations for a group of bodies once they change no velocity by more. Most need few of the ten, unless
-    // another body in their group needs more. Each group has some overhead.
-    settings.m_leastSquaresResidualThreshold = small_correction * small_correction;
-    settings.m_minimumSolverBatchSize = 16;
-}
-
 void mm_physics_scene::init(void* owner, substep_callback on_substep)
 {
     tear_down();
     bullet = std::make_unique<library>();
     bullet->world.setGravity({0, -10, 0});
     bullet->world.setForceUpdateAllAabbs(false);
-    set_up_solver(bullet->world.getSolverInfo());
+    bullet->world.getSolverInfo().m_linearSlop = tolerated_penetration;
     bullet->world.setInternalTickCallback(on_substep, owner);
     bullet->world_info.m_broadphase = &bullet->broadphase;
     bullet->world_info.m_dispatcher = &bullet->dispatcher;
