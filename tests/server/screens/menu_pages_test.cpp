@@ -152,6 +152,29 @@ TEST_F(menu_pages, map_bounds_the_dashes_of_a_zone)
     }
 }
 
+TEST_F(menu_pages, markers_at_the_maps_edge_stay_clear_of_its_buttons_and_counters)
+{
+    c_mission_map& map = *application.menus->mission_map;
+    map.toggle();
+    map.update(*application.scene, now_ms += 50);
+    c_map_view_settings view = {
+        .camera = map.view.camera, .pixel_height = map.view.pixel_height, .covered_areas = map.view.covered_areas};
+    ASSERT_GE(view.covered_areas.size(), 6u);
+    for (const mm_ui_region& box : view.covered_areas)
+        for (const double distance : {1.0, 10.0}) // In the view, behind the box, and far outside it.
+        {
+            const mm_vec2 center = (box.min + box.max) * 0.5f;
+            const double meters = distance * view.camera.height / view.pixel_height;
+            view.markers = {{view.camera.centre + mm_vec3d{center.x * meters, 0, center.y * meters}, "waypoint",
+                             ui_color::light, c_map_marker::e_style::clamped}};
+            const auto& drawings = map.renderer.build_drawings(view);
+            ASSERT_EQ(drawings.size(), 3u); // The pointer, the disc and the icon.
+            const mm_ui_region disc = {drawings[1].position, drawings[1].position + drawings[1].size};
+            for (const mm_ui_region& area : view.covered_areas)
+                EXPECT_FALSE(area.overlaps(disc)) << center.x << ", " << center.y << " at " << distance;
+        }
+}
+
 TEST_F(menu_pages, map_tooltips_are_whole_and_leave_their_marker_visible)
 {
     const mm_ui_draw_context& ui = application.menus->ui->context;

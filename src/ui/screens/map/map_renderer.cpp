@@ -37,6 +37,21 @@ bool is_near_view(const c_map_view_settings& view, mm_vec2 pixels, float reach)
     return std::abs(pixels.x) < half.x + reach && std::abs(pixels.y) < half.y + reach;
 }
 
+// Moves a point along its direction from the center into the view, then up or down out of the covered areas.
+mm_vec2 keep_in_sight(const c_map_view_settings& view, mm_vec2 pixels)
+{
+    const mm_vec2 half = get_half_pixels(view);
+    const float excess = std::max(std::abs(pixels.x) / std::max(half.x - marker_margin, 1.0f),
+                                  std::abs(pixels.y) / std::max(half.y - marker_margin, 1.0f));
+    if (excess > 1)
+        pixels /= excess;
+    constexpr mm_vec2 reach = {marker_margin, marker_margin};
+    for (const mm_ui_region& area : view.covered_areas)
+        if (area.overlaps({pixels - reach, pixels + reach}))
+            pixels.y = area.min.y + area.max.y > 0 ? area.min.y - marker_margin : area.max.y + marker_margin;
+    return pixels;
+}
+
 bool is_tile_in_view(const c_map_view_settings& view, const c_map_render_data::tile& tile)
 {
     return is_near_view(view, to_map_pixels(view, tile.centre), map_tile_side * view.pixel_height / view.camera.height);
@@ -242,14 +257,10 @@ void c_map_renderer::add_marker(const c_map_view_settings& view, const c_map_mar
         marker.scale * (marker.style == pulsing ? 1 + 0.05f * std::sin(static_cast<float>(view.counter) / 10) : 1);
     if (marker.style == pulsing || marker.style == clamped)
     {
-        const mm_vec2 half = get_half_pixels(view);
-        const float excess = std::max(std::abs(at.x) / std::max(half.x - marker_margin, 1.0f),
-                                      std::abs(at.y) / std::max(half.y - marker_margin, 1.0f));
-        if (excess > 1)
-        {
-            at /= excess;
-            add_sprite("playercircle", at, scale * 1.3f, disc_color, std::atan2(-at.x, at.y));
-        }
+        const mm_vec2 shown_at = keep_in_sight(view, at), way = at - shown_at;
+        if (way.x != 0 || way.y != 0)
+            add_sprite("playercircle", shown_at, scale * 1.3f, disc_color, std::atan2(-way.x, way.y));
+        at = shown_at;
     }
     if (!is_near_view(view, at, marker_pixels))
         return;

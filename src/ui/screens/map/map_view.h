@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/math/matrix.h"
+#include "render/base/ui/ui_element.h"
 
 class c_scene;
 
@@ -64,6 +65,8 @@ struct c_map_view_settings
 {
     c_map_camera camera;
     float pixel_height = 1;
+    // Boxes above the map, in pixels from the view's center. Pulsing and clamped markers stay clear of them.
+    std::vector<mm_ui_region> covered_areas;
     std::vector<c_map_marker> markers; // In drawing order.
     std::vector<c_map_zone_marker> zones;
     std::vector<c_map_line_marker> lines;

@@ -179,6 +179,7 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
         camera.height += (target_view_height - camera.height) * zoom_blend;
         camera.centre += (target_centre - camera.centre) * double{zoom_blend};
         view.pixel_height = static_cast<float>(root.context.platform.window_height);
+        view.covered_areas = screen->get_covered_areas(root.size, view.pixel_height / root.size.y);
         ++view.counter;
         if (const std::optional<mm_vec2> pointer = std::exchange(hover_pointer, {}))
             post_event(game_to_logic,

@@ -210,6 +210,22 @@ void c_ui_element_map_interface::set_coordinates(mm_ui_draw_context& ui, const m
                                   mm_string::from_float(round(point.z), "\nY: %10.1f"));
 }
 
+std::vector<mm_ui_region> c_ui_element_map_interface::get_covered_areas(mm_vec2 root_size, float scale) const
+{
+    std::vector<mm_ui_region> areas;
+    const auto add_area = [&](const mm_ui_element& element)
+    {
+        const mm_vec2 low = element.get_absolute_position() - root_size * 0.5f;
+        if (element.is_visible)
+            areas.push_back({low * scale, (low + element.size) * scale});
+    };
+    for (const c_ui_element_text_icon* const counter : {coordinates, date_display, money_counter, research_counter})
+        add_area(*counter);
+    for (const c_ui_element_point_button* const button : buttons)
+        add_area(*button);
+    return areas;
+}
+
 void c_ui_element_map_interface::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point)
 {
     tooltip->is_visible = tooltip_text->is_visible = !text.empty();
