@@ -10,7 +10,7 @@ STOPS = ("island_harbor_station", "mega_island_8_0", "mainland_container_depot",
 CARGO_SCRIPT = f"""\
 -- Crates to carry by boat from the start island's dock to Harbor Station, or on by train to a stop that is farther away
 -- and pays more, if players choose it with "?farther". The next ones come two minutes after the last one was delivered or
--- lost, or when a player types "?cargo", which also gives up those that nobody is near.
+-- lost, or when a player types "?cargo", which also gives up lost ones.
 local CRATES, PRICE = {CARGO_CRATES}, {CARGO_PRICE} -- the price is for each crate and kilometer
 local STOPS = {{
 """ + "".join(f'    {{tile = "{tile}", name = "{STATIONS[tile][1]}"}},\n' for tile in STOPS) + """\
@@ -18,9 +18,12 @@ local STOPS = {{
 local CRATE = 38 -- a small one, which a player can carry
 local PAUSE = 2 * 60 * 60 -- ticks
 local CHOICE_DELAY = 10 * 60 -- ticks; until then only the player who chose a stop reads about it, and may go on choosing
+local MINUTE = 60 * 60 -- ticks
+local MAX_UNTOUCHED = 60 -- minutes of play; then crates are lost even if they are on a vehicle
 local EVERYONE, SERVER = -1, 0 -- as peers
 
-g_savedata = {countdown = 0} -- the first crates wait for a new world's first players
+-- The first crates wait for a new world's first players.
+g_savedata = {countdown = 0, vehicles = {}} -- vehicles: each that has been loaded, by id
 
 """ + PAY_FUNCTION + """
 local function format_reward(reward)
@@ -76,20 +79,95 @@ local function is_player_near(place)
     return false
 end
 
-local function give_up_lost_crates()
+local function get_vehicles()
+    g_savedata.vehicles = g_savedata.vehicles or {} -- a world of an earlier version has none
+    return g_savedata.vehicles
+end
+
+function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
+function onVehicleDespawn(vehicle) get_vehicles()[vehicle] = nil end
+
+local function get_dock()
+    local yard = server.getStartTile()
+    return matrix.translation(yard.x + 2.4, yard.y + 3, yard.z - 25)
+end
+
+-- Crates stay where their carrier leaves the game, for when the player returns.
+function onPlayerLeave(account, name, peer)
+    local delivery = g_savedata.delivery
+    if not delivery then return end
+    local player = server.getPlayerPos(peer)
+    for _, crate in ipairs(delivery.crates) do
+        local place, exists = server.getObjectPos(crate)
+        if exists and matrix.distance(place, player) < 5 then
+            local x, y, z = matrix.position(place)
+            delivery.left = delivery.left or {}
+            delivery.left[crate] = {name = name, x = x, y = y, z = z}
+        end
+    end
+end
+
+local function describe_way(from, to)
+    local x, _, z = matrix.position(from)
+    local to_x, _, to_z = matrix.position(to)
+    local directions = {"north", "northeast", "east", "southeast", "south", "southwest", "west", "northwest"}
+    local direction = directions[math.floor(math.atan(to_x - x, to_z - z) / math.pi * 4 + 0.5) % 8 + 1]
+    return math.floor(matrix.distance(from, to)) .. " m " .. direction .. " of you"
+end
+
+-- Returns what keeps a crate that no player is near from being lost, or nil.
+local function find_keeper(crate, place)
+    local _, height = matrix.position(place)
+    if height < -10 then return nil end -- sunk
+    if matrix.distance(place, get_dock()) < 15 then return "on the start island's dock" end
+    for vehicle in pairs(get_vehicles()) do
+        local vehicle_place, exists = server.getVehiclePos(vehicle)
+        if exists and matrix.distance(place, vehicle_place) < 40 then -- half a large ship
+            local name = server.getVehicleName(vehicle)
+            return name == "" and "on a vehicle" or 'on "' .. name .. '"'
+        end
+    end
+    local left = (g_savedata.delivery.left or {})[crate]
+    if left and matrix.distance(place, matrix.translation(left.x, left.y, left.z)) < 10 then
+        return "where " .. left.name .. " left the game"
+    end
+end
+
+local function count_untouched_minutes()
+    local delivery = g_savedata.delivery
+    delivery.ticks = (delivery.ticks or 0) + 1
+    if delivery.ticks % MINUTE ~= 0 or #server.getPlayers() < 2 then return end
+    delivery.untouched = delivery.untouched or {}
+    for _, crate in ipairs(delivery.crates) do
+        delivery.untouched[crate] = is_player_near((server.getObjectPos(crate))) and 0 or (delivery.untouched[crate] or 0) + 1
+    end
+end
+
+-- Returns where one of the others is, for the player who asked.
+local function give_up_lost_crates(peer)
     local crates = g_savedata.delivery.crates
+    local answer
     for i = #crates, 1, -1 do
         local place, exists = server.getObjectPos(crates[i])
-        if not exists or not is_player_near(place) then
-            server.despawnObject(crates[i], true)
-            table.remove(crates, i)
+        if exists and is_player_near(place) then
+            answer = "There are still crates to deliver near you or another player."
+        else
+            local minutes = MAX_UNTOUCHED - ((g_savedata.delivery.untouched or {})[crates[i]] or 0)
+            local keeper = exists and minutes > 0 and find_keeper(crates[i], place)
+            if keeper then
+                answer = answer or "There are still crates " .. keeper .. ", " .. describe_way(server.getPlayerPos(peer), place) ..
+                    '. If nobody fetches them, type "?cargo" again in ' .. math.floor(minutes) .. " min."
+            else
+                server.despawnObject(crates[i], true)
+                table.remove(crates, i)
+            end
         end
     end
     if #crates == 0 then end_delivery() end
+    return answer
 end
 
--- A player who replaces lost crates could otherwise fill everybody's screen with notes.
-local function start_delivery(reader)
+local function start_delivery(replaces_lost_crates)
     if g_savedata.delivery then return end
     g_savedata.countdown = PAUSE
     local yard = server.getStartTile()
@@ -111,7 +189,8 @@ local function start_delivery(reader)
     g_savedata.delivery = {marker = server.getMapID(), name = first.name, x = first.x, y = first.y, z = first.z, reward = first.reward,
         stops = stops, crates = crates}
     show_marker(EVERYONE)
-    server.notify(reader, "Cargo", "Crates for " .. first.name .. " are on the dock. See your map (M).", 0)
+    server.notify(EVERYONE, "Cargo", (replaces_lost_crates and "The old crates were lost. New ones for " or "Crates for ") ..
+        first.name .. " are on the dock. See your map (M).", 0)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
@@ -120,12 +199,10 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     end
     if command == "?farther" and g_savedata.delivery then choose_next_stop(peer) end
     if command ~= "?cargo" then return end
-    local reader = g_savedata.delivery and peer or EVERYONE
-    if g_savedata.delivery then give_up_lost_crates() end
-    if g_savedata.delivery then
-        server.notify(peer, "Cargo", "There are still crates to deliver near you or another player.", 7)
-    end
-    start_delivery(reader)
+    local had_crates = g_savedata.delivery ~= nil
+    local answer = had_crates and give_up_lost_crates(peer)
+    if answer then server.notify(peer, "Cargo", answer, 7) end
+    start_delivery(had_crates)
 end
 
 function onPlayerJoin(account, name, peer)
@@ -138,10 +215,11 @@ function onTick(game_ticks)
     local delivery = g_savedata.delivery
     if not delivery then
         if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
-        if g_savedata.countdown <= 0 then start_delivery(EVERYONE) end
+        if g_savedata.countdown <= 0 then start_delivery(false) end
         return
     end
     announce_choice_to_others()
+    count_untouched_minutes()
     for i = #delivery.crates, 1, -1 do
         local place, exists = server.getObjectPos(delivery.crates[i])
         for number, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop

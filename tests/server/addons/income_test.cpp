@@ -73,6 +73,48 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates, exists(getObjectPos(lost))"), "3 false") << "new ones";
 }
 
+// Another player's cargo vanished from the boat when somebody else asked for new crates.
+TEST_F(income_slow, only_lost_crates_are_replaced)
+{
+    start("default_cargo");
+    write_vehicle("Trawler", part("01_block", 0));
+    run("boat = spawnVehicle(at(20, 30, 20), 'Trawler')");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    run("setVehiclePos(boat, at(-3000, 1, 0))");
+    ASSERT_TRUE(wait_for("not getVehicleSimulating(boat)"));
+    run("function put(x, y, z) for i, c in ipairs(g_savedata.delivery.crates) do setObjectPos(c, at(x, y, z + i)) end "
+        "end");
+    const struct
+    {
+        const char* statements;
+        const char* answer;
+        bool is_replaced;
+    } cases[] = {
+        {"", "near you or another player", false},
+        {"setPlayerPos(1, at(3000, 1, 0))", "on the start island's dock", false},
+        {"put(-3000, 2, 10)", "on \"Trawler\", 6000 m west of you", false},
+        {"g_savedata.delivery.untouched = {} "
+         "for _, c in ipairs(g_savedata.delivery.crates) do g_savedata.delivery.untouched[c] = 60 end",
+         "The old crates were lost", true},
+        {"put(-3000, -30, 10)", "The old crates were lost", true},
+        {"put(-3000, 2, 900)", "The old crates were lost", true},
+        {"put(3000, 1, 0) onPlayerLeave(1, 'Ben', 1) setPlayerPos(1, at(3000, 1, 900))", "where Ben left the game",
+         false},
+    };
+    for (const auto& row : cases)
+    {
+        run(row.statements);
+        session.run(10);
+        run("old = g_savedata.delivery.crates[1] onCustomCommand('?cargo', 1, false, false, '?cargo')");
+        session.run(10);
+        EXPECT_EQ(evaluate("#g_savedata.delivery.crates, exists(getObjectPos(old))"),
+                  row.is_replaced ? "3 false" : "3 true")
+            << row.statements;
+        EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
+                    testing::HasSubstr(row.answer));
+    }
+}
+
 // Boats land so close to the first stop that it took every crate before a train could.
 TEST_F(income_slow, first_stop_leaves_crates_that_are_for_a_farther_one)
 {
@@ -192,7 +234,10 @@ TEST_F(income_slow, notes_that_a_player_can_repeat_are_not_for_everybody)
     session.run(5); // the first crates come at once
     run("for i, crate in ipairs(g_savedata.delivery.crates) do setObjectPos(crate, at(-3000, 1, 40 * i)) end");
     session.run(10);
-    EXPECT_EQ(ask_as_another_player("?cargo"), 0u);
+    EXPECT_EQ(ask_as_another_player("?cargo"), 1u) << "whose crates they were";
+    run("setPlayerPos(1, at(3000, 1, 0))");
+    session.run(10);
+    EXPECT_EQ(ask_as_another_player("?cargo"), 0u) << "the new ones are on the dock";
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates"), "3");
 }
 
