@@ -94,10 +94,17 @@ TEST(honest_scripts_slow, are_not_slower_once_a_large_table_is_gone)
         }
         return shortest;
     };
+    const auto gets_below = [&](uint64_t limit) // other programs can slow down all runs of one measurement
+    {
+        for (int i = 0; i < 20; ++i)
+            if (measure_work() < limit)
+                return true;
+        return false;
+    };
     const uint64_t before = measure_work();
     script.run_source("large = {} for i = 1, 1000000 do large[i + 0.5] = i end");
-    EXPECT_LT(measure_work(), before * 5) << "while it exists";
+    EXPECT_TRUE(gets_below(before * 5)) << "while it exists";
     script.run_source("large = nil for i = 1, 3000000 do local garbage = {} end");
-    EXPECT_LT(measure_work(), before * 3 / 2);
+    EXPECT_TRUE(gets_below(before * 3 / 2));
     EXPECT_TRUE(script.errors.empty());
 }
