@@ -106,7 +106,8 @@ TEST(server, starts_through_the_dynamic_linker)
 {
     Dl_info linker;
     ASSERT_NE(dladdr(reinterpret_cast<const void*>(getauxval(AT_BASE)), &linker), 0);
-    running_program help({linker.dli_fname, program_folder() + "/tidewright_server", "--help"});
+    running_program help({"/usr/bin/env", "LSAN_OPTIONS=detect_leaks=0", // of the linker itself
+                          linker.dli_fname, program_folder() + "/tidewright_server", "--help"});
     EXPECT_TRUE(help.prints("+bind_ip ADDRESS")) << help.output();
     EXPECT_EQ(help.wait(), 0);
 }

@@ -492,7 +492,10 @@ TEST_F(workbench, vehicles_shut_nobody_in_where_they_appear)
     get_difficulty_settings().teleport_vehicle = true;
     mm_network_peer &bob = join(2, {10, 5, 0}), &cleo = join(3, {10, 5, 0}), &dora = join(4, {10, 8, 0});
     for (const mm_network_peer* const peer : {&bob, &cleo, &dora})
+    {
+        scene.dynamics->unregister_object(*peer->character);
         scene.dynamics->make_live(scene, *peer->character);
+    }
     const auto expect_both_beside_terminal = [&](double x)
     {
         const auto moves = take<c_server_to_client_event_teleport_dynamic_object>(ada);
