@@ -34,10 +34,9 @@ def make_steam_plant():
     temperature = node_out(NUMBER, "Temperature", "In degrees Celsius.")
     on = node_in(ON_OFF, "On", "Runs the part.")
     drum = span((-1, 0, -1), (1, 2, 1))
-    part("steam_boiler", "Boiler", "Boils water over a firebox, or in a compartment of hot reactor water, "
-         "which must reach its left side.", 0, 60, 400, cells=drum,
-         mesh=housing(drum, 1, 0.37), compartment_sample_pos=(-2, 0, 0),
-         extra=couplings(coupling("heat", DOWN)),
+    part("steam_boiler", "Boiler", "Boils water over a firebox, or in a compartment of hot reactor water.", 0, 60, 400,
+         cells=drum, mesh=housing(drum, 1, 0.37), compartment_sample_pos=(-2, 0, 0),
+         extra=couplings(*(coupling("heat", DOWN, cell) for cell in span((-1, 0, -1), (1, 0, 1)))),
          nodes=[node_in(FLUID, "Water", "Takes water in.", (0, 0, -1), BACK),
                 node_out(FLUID, "Steam", "Lets steam out.", (0, 2, 1), FRONT),
                 node_out(NUMBER, "Temperature", "Degrees Celsius. Above 350 the boiler takes damage."),
@@ -95,8 +94,9 @@ def make_reactor():
     for name, title, description, kind, value, nodes, rating in (
             ("reactor_assembly", "Fuel Assembly", "Locks, top to top, to a rod on another body, such as a piston's "
              "head.", 0, 500, [release], {}),
-            ("reactor_fuel_rod", "Fuel Rod", "Heats the water in the compartment above it, for boilers. It is "
-             "radioactive. It takes 3 uranium ingots from the island's stock, which last two hours.", 1, 2000, [release, control, *outputs],
+            ("reactor_fuel_rod", "Fuel Rod", "Heats the water in the compartment above it, for boilers. The less "
+             "water, the sooner it boils. It is radioactive. It takes 3 uranium ingots from the island's stock, which "
+             "last two hours.", 1, 2000, [release, control, *outputs],
              {"engine_max_force": FUEL_ROD_KW}),
             ("reactor_control_rod", "Control Rod", "Locked to a Fuel Assembly, it takes half of the power of each Fuel "
              "Rod beside that.", 2, 400, [release], {})):

@@ -407,6 +407,24 @@ TEST_F(power, reactor_raises_steam_that_drives_a_generator_until_it_is_shut_down
     EXPECT_LT(rod.temperature, rod.compartment->contents.temp + 10);
 }
 
+TEST_F(power, boiler_is_heated_wherever_its_heat_source_touches_it)
+{
+    const c_scene_vehicle& corner_fire = spawn(vehicle_design()
+                                                   .add("steam_boiler", {})
+                                                   .add("steam_firebox", {1, -1, 1})
+                                                   .add("coal_hopper", {2, -3, 1})
+                                                   .make_static(),
+                                               above_the_sea);
+    corner_fire.coal_islands[0]->amount[c_vehicle_coal_island::coal] = 2;
+    set_input(corner_fire, {1, -1, 1}, true);
+    // Something else stands at the boiler's left, where it looks for water first.
+    const c_scene_vehicle& reactor = spawn(make_power_station().add("trans_straight", {2, 1, 6}), {100, 20, 0});
+    fill_reactor(get_component<c_scene_vehicle_component_nuclear>(reactor, {2, 0, 2}), 200, 200);
+    tick(1200);
+    EXPECT_GT(get_component<c_scene_vehicle_component_steam>(corner_fire, {}).temperature, 20);
+    EXPECT_GT(get_component<c_scene_vehicle_component_steam>(reactor, {4, 1, 6}).temperature, 20);
+}
+
 TEST_F(power, neglected_reactor_boils_dry_and_melts)
 {
     const c_scene_vehicle& vehicle = spawn(

@@ -209,9 +209,14 @@ void c_scene_vehicle_component_steam::update_firebox()
 
 void c_scene_vehicle_component_steam::bind_neighbours(const c_vehicle_hull& hull, uint32_t, uint32_t)
 {
-    const uint32_t index = get_kind() == e_steam_kind::boiler && has_valid_rotation()
-                               ? find_neighbour_at_offset(hull, get_settings().compartment_sample_pos)
-                               : c_vehicle_hull::no_compartment;
+    compartment = nullptr;
+    if (get_kind() != e_steam_kind::boiler || !has_valid_rotation())
+        return;
+    uint32_t index = find_neighbour_at_offset(hull, get_settings().compartment_sample_pos);
+    // A pipe or a wall may fill that voxel, so the compartment at any other side will do.
+    for (const c_vehicle_component_voxel& voxel : get_voxels())
+        for (uint32_t side = 0; side < 6 && index == c_vehicle_hull::no_compartment; ++side)
+            index = hull.find_compartment(to_body_voxel(voxel.position) + voxel_direction(side));
     compartment = index < hull.compartments.size() ? hull.compartments[index].get() : nullptr;
 }
 
