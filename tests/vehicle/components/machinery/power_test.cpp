@@ -168,10 +168,12 @@ TEST_F(power, no_chain_of_motors_gears_and_generators_gains_charge)
 
 TEST_F(power, plants_name_what_they_lack)
 {
-    const mm_vec3i firebox = {0, -1, 0}, boiler = {}, piston = {0, 2, 2}, pump = {6, 0, 0}, rod = {8, 0, 0};
+    const mm_vec3i firebox = {0, -1, 0}, boiler = {}, piston = {0, 2, 2}, pump = {6, 0, 0}, rod = {8, 0, 0},
+                   cold_boiler = {13, 0, 0}, cylinder = {16, 0, 0}, starter = {18, 0, 0};
     vehicle_design design = plants::make_steam_engine();
-    const c_scene_vehicle& vehicle = spawn(
-        design.add("fluid_pump", pump).add("reactor_fuel_rod", rod).add("generator_small", {10, 0, 0}), above_the_sea);
+    design.add("fluid_pump", pump).add("reactor_fuel_rod", rod).add("generator_small", {10, 0, 0});
+    design.add("steam_boiler", cold_boiler).add("engine_cylinder", cylinder).add("engine_starter", starter);
+    const c_scene_vehicle& vehicle = spawn(design, above_the_sea);
     const auto expect_faults = [&](const mm_vec3i& place, const std::string& faults)
     {
         const auto& part = get_component<c_machinery_component>(vehicle, place);
@@ -186,6 +188,10 @@ TEST_F(power, plants_name_what_they_lack)
     expect_faults(pump, "\n<3>No power");
     expect_faults(rod, "\n<3>No uranium");
     expect_faults({10, 0, 0}, "");
+    expect_faults(cold_boiler, "\n<3>No heat");
+    expect_faults(starter, "\n<3>No power\n<3>Crankshaft not connected");
+    expect_faults(cylinder, "\n<3>Crankshaft not connected\n<3>Air Intake not connected\n<3>Fuel Intake not connected"
+                            "\n<3>Exhaust Outlet not connected");
 
     vehicle.coal_islands[0]->amount[c_vehicle_coal_island::coal] = 10;
     set_input(vehicle, firebox, true);
@@ -195,13 +201,13 @@ TEST_F(power, plants_name_what_they_lack)
     tick(60);
     expect_faults(firebox, "");
     expect_faults(piston, "");
-    expect_faults(rod, "");
+    expect_faults(rod, "\n<3>No water");
     fuel.temperature = 1100;
     drum.contents.clear();
     drum.contents.temp = 500;
     tick();
     expect_faults(boiler, "\n<3>No water\n<3>Overheating");
-    expect_faults(rod, "\n<3>Overheating");
+    expect_faults(rod, "\n<3>No water\n<3>Overheating");
 }
 
 TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)

@@ -53,6 +53,18 @@ mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_ve
         propulsion::append_fault(text, "No air");
     if (get_module() == e_engine_module::fuel_intake && !get_game_mode_settings().infinite_fuel && lacks(fluid_diesel))
         propulsion::append_fault(text, "No diesel");
+    const bool turns_with_crankshaft = is_cylinder() || !electrics.empty() || !shafts.empty();
+    if (turns_with_crankshaft && !engine_island)
+        propulsion::append_fault(text, "Crankshaft not connected");
+    if (is_cylinder() && manifold_island)
+    {
+        if (manifold_island->air_intakes.empty())
+            propulsion::append_fault(text, "Air Intake not connected");
+        if (manifold_island->fuel_intakes.empty())
+            propulsion::append_fault(text, "Fuel Intake not connected");
+        if (manifold_island->exhausts.empty())
+            propulsion::append_fault(text, "Exhaust Outlet not connected");
+    }
     if (is_cylinder() && temperature > max_cylinder_temperature)
         propulsion::append_fault(text, "Overheating");
     return text;

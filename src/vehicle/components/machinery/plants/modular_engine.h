@@ -27,7 +27,7 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void bind_sfx_definitions(uint32_t vehicle_id) override;
     void update(const c_component_tick& context) override;
-    // Also names what an intake or a starter lacks, and hot cylinders.
+    // Also names what a part lacks, and hot cylinders.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
 
     e_engine_module get_module() const;

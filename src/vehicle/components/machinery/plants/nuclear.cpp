@@ -146,6 +146,8 @@ mm_string c_scene_vehicle_component_nuclear::get_tooltip_text(const mm_vec3& poi
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
     if (is_fuel_rod() && fuel_level == 0)
         propulsion::append_fault(text, "No uranium");
+    else if (is_fuel_rod() && (!compartment || compartment->is_dry()))
+        propulsion::append_fault(text, "No water");
     if (is_fuel_rod() && temperature > melting_temperature)
         propulsion::append_fault(text, "Overheating");
     return text;

@@ -400,6 +400,9 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
     case e_steam_kind::boiler:
         if (contents.vol[fluid_fresh_water] + contents.vol[fluid_sea_water] < min_volume)
             propulsion::append_fault(text, "No water");
+        if ((!compartment || compartment->is_dry()) &&
+            std::ranges::none_of(couplings, [](const auto& slot) { return slot.partner != nullptr; }))
+            propulsion::append_fault(text, "No heat");
         if (temperature > max_boiler_temperature)
             propulsion::append_fault(text, "Overheating");
         break;
