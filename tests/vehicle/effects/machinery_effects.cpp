@@ -240,16 +240,21 @@ double get_generated_power(propulsion_rig& rig, const std::string& part)
     vehicle_design design;
     design.add(part, {});
     if (part != "solar_cell")
-        design.add("motor_large", {0, 0, -1})
+        design.add("trans_omni", {0, 0, -1})
+            .add("motor_large", {0, 0, -2})
             .turn(turned::back)
-            .add("battery_large", {2, 0, -3})
-            .link({2, 0, -3}, {0, 0, -1}, electric);
+            .add("motor_large", {0, 1, -1})
+            .turn(turned::y_to_minus_z)
+            .add("battery_large", {4, 0, -3})
+            .link({4, 0, -3}, {0, 0, -2}, electric)
+            .link({4, 0, -3}, {0, 1, -1}, electric);
     design.add("battery_small", {2, 0, 3}).link({2, 0, 3}, {}, electric);
     const c_scene_vehicle& vehicle = spawn_fixed(rig, design);
     auto& battery = get_component<c_scene_vehicle_component_electric>(vehicle, {2, 0, 3});
     battery.set_charge(0);
     if (part != "solar_cell")
-        rig.set_input(vehicle, {0, 0, -1}, 1.0f);
+        for (const mm_vec3i& motor : {mm_vec3i{0, 0, -2}, {0, 1, -1}})
+            rig.set_input(vehicle, motor, 1.0f);
     rig.scene.clock->prepare();
     rig.scene.clock->set_time_from_fraction(0.5f);
     rig.tick(600);
@@ -546,6 +551,7 @@ constexpr component_effect machinery_rows[] = {
     {"circuit_breaker", "supply behind it", "", 0.9, 1, get_switched_supply},
     {"electric_relay", "supply behind it", "", 0.9, 1, get_switched_supply},
     {"generator_small", "power at 20 rps", "kW", 1, 3, get_generated_power},
+    {"generator_large", "power at 20 rps", "kW", 25, 50, get_generated_power},
     {"solar_cell", "power at noon", "kW", 0.05, 0.15, get_generated_power},
     {"motor_small", "power", "kW", 1.5, 4, get_motor_power},
     {"motor_large", "power", "kW", 25, 50, get_motor_power},

@@ -102,9 +102,11 @@ def make_electric_parts():
              PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,
              mesh=housing(cells, ports=(True, False)), tags="engine",
              nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1, backward, to 1, forward.")])
-    part("generator_small", "Small Generator", f"Makes {GENERATOR_KW} kW of electricity from a shaft that turns 20 "
-         "times per second or faster.", 1, 8, 120, cells=cells, electric_magnitude=per_tick(GENERATOR_KW),
-         mesh=housing(cells, ports=(True, False)), tags="power,alternator,dynamo", nodes=[shaft, generated, output])
+    for name, title, inertia, mass, value in (("generator_small", "Small Generator", 1, 8, 120),
+                                              ("generator_large", "Large Generator", 10, 40, 700)):
+        part(name, title, f"Makes {GENERATOR_KW[name]} kW of electricity from a shaft that turns 20 times per second or "
+             "faster.", 1, mass, value, cells=cells, electric_magnitude=per_tick(GENERATOR_KW[name]), engine_max_force=inertia,
+             mesh=housing(cells, ports=(True, False)), tags="power,alternator,dynamo", nodes=[shaft, generated, output])
     part("battery_large", "Large Battery", describe_charge(BATTERY_KJ["battery_large"]), 2,
          BATTERY_KG["battery_large"], 400, cells=span(ORIGIN, (1, 1, 2)), electric_charge_capacity=BATTERY_KJ["battery_large"],
          tags="power",

@@ -24,7 +24,7 @@ BATTERY_KG = {"battery_small": 4, "battery_large": 60}
 BATTERY_KJ = {name: mass * BATTERY_KJ_PER_KG for name, mass in BATTERY_KG.items()}
 
 # Rated kilowatts: of a generator at 20 revolutions per second or more, of a solar panel of 0.56 square meters at noon.
-GENERATOR_KW = 1.5
+GENERATOR_KW = {"generator_small": 1.5, "generator_large": 40}
 SOLAR_KW = 0.1
 MOTOR_KW = {"motor_small": 3, "motor_large": 40}
 
