@@ -134,9 +134,16 @@ mm_vec3 c_machinery_component::get_world_up() const
 
 auto c_machinery_component::list_required_links() const -> std::vector<required_link>
 {
-    if (electrics.empty())
-        return {};
-    return {{&electrics[0], electric_not_connected}};
+    std::vector<required_link> links;
+    if (!electrics.empty())
+        links.push_back({&electrics[0], electric_not_connected});
+    if (works_without_inputs())
+        return links;
+    for (const c_vehicle_logic_slot_input_bool& input : bool_inputs)
+        links.push_back({&input, "Missing On/Off"});
+    for (const c_vehicle_logic_slot_input_f32& input : number_inputs)
+        links.push_back({&input, "Missing Number"});
+    return links;
 }
 
 bool c_machinery_component::read_bool(uint32_t index, bool absent) const

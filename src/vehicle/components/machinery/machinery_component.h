@@ -50,6 +50,8 @@ public:
 
 protected:
     std::vector<required_link> list_required_links() const override;
+    // Returns whether the part does its work while no on/off or number input is linked.
+    virtual bool works_without_inputs() const { return false; }
     virtual mm_mat4d get_moving_part_pose() const { return {}; } // in component space
     virtual bool uses_power() const { return !electrics.empty(); }
     bool lacks_power() const override { return uses_power() && electrics[0].lacks_power(); }

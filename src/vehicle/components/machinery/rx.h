@@ -47,4 +47,7 @@ public:
     c_vehicle_logic_slot_output_audio audio_output;
     c_vehicle_logic_slot_input_video video_input;
     c_vehicle_logic_slot_output_video video_output;
+
+private:
+    bool works_without_inputs() const override { return true; }
 };

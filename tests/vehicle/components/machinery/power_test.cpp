@@ -210,6 +210,25 @@ TEST_F(power, plants_name_what_they_lack)
     expect_faults(rod, "\n<3>No water\n<3>Overheating");
 }
 
+TEST_F(power, editor_warns_of_every_link_that_a_part_cannot_work_without)
+{
+    const std::pair<const char*, const char*> cases[] = {{"motor_small", "Electric not connected\nMissing Number"},
+                                                         {"fluid_pump", "Electric not connected\nMissing On/Off"},
+                                                         {"steam_firebox", "Missing On/Off"},
+                                                         {"engine_fuel_intake", "Missing Number"},
+                                                         {"clutch", "Missing Number"},
+                                                         {"gearbox", ""},
+                                                         {"reactor_fuel_rod", ""}};
+    for (const auto& [part, warning] : cases)
+    {
+        c_scene_vehicle& vehicle = spawn(vehicle_design().add(part, {}), above_the_sea);
+        mm_string text;
+        get_component<c_machinery_component>(vehicle, {}).update_error_tooltip(text);
+        EXPECT_EQ(text, warning) << part;
+        remove(vehicle);
+    }
+}
+
 TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
 {
     const mm_vec3i battery = {}, lamp = {3, 0, 0};

@@ -47,6 +47,7 @@ public:
     c_magnetic_pull pull;
 
 private:
+    bool works_without_inputs() const override { return true; }
     void heat_water(const c_component_tick& context);
     void slow_neighbours();
 

@@ -62,6 +62,7 @@ public:
     c_vehicle_fluid_contents contents;
 
 private:
+    bool works_without_inputs() const override { return true; }
     void attach_drill_rope(const c_scene_emitter_registry& emitters);
     void destroy_rod_constraint(mm_physics_scene& physics);
     void update_grip(const c_component_tick& context);
