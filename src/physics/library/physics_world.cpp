@@ -492,10 +492,17 @@ void mm_physics_world::predictUnconstraintMotion(btScalar substep)
     for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i)
         if (!m_nonStaticRigidBodies[i]->isStaticOrKinematicObject())
             m_nonStaticRigidBodies[i]->applyDamping(substep);
+    // A rope has as much mass as the solver needs for what it joins. If it also weighed that much, it would sag and
+    // pull two boats together.
+    constexpr btScalar max_weight = 20; // kg
     const btSoftBodyArray& ropes = getSoftBodyArray();
     for (int i = 0; i < ropes.size(); ++i)
-        if (ropes[i]->isActive())
-            ropes[i]->predictMotion(static_cast<float>(substep)); // rounded as by Bullet
+    {
+        if (!ropes[i]->isActive())
+            continue;
+        ropes[i]->getWorldInfo()->m_gravity = getGravity() * btMin(max_weight / ropes[i]->getTotalMass(), btScalar(1));
+        ropes[i]->predictMotion(static_cast<float>(substep)); // rounded as by Bullet
+    }
 }
 
 // Bullet's counterpart predicts the motion of all bodies before it leaves out those without continuous collision

@@ -3,6 +3,7 @@
 #include "game_states/simulation/simulation_state.h"
 #include "network/requests/equipment_requests.h"
 #include "server/world/world_session.h"
+#include "support/sample_file.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/machinery/water.h"
@@ -116,6 +117,22 @@ TEST_F(ropes, one_boat_tows_another)
 {
     tie_boats("rope_hook", e_rope_type::rope);
     expect_towing();
+}
+
+TEST_F(ropes, hose_that_is_as_long_as_the_gap_does_not_pull_boats_together)
+{
+    constexpr mm_vec3i anchor = {-4, 7, -10};
+    const std::string boat = read_sample("fishing_boat");
+    tug = add_vehicle_file(boat.c_str(), sea + mm_vec3d{100, 0, 0});
+    barge = add_vehicle_file(boat.c_str(), sea + mm_vec3d{107, 0, 0});
+    run(120);
+    const auto get_gap = [&]
+    { return vec3d_distance(get_body(tug).transform.columns[3].xyz, get_body(barge).transform.columns[3].xyz); };
+    const double gap = get_gap();
+    scene.ropes->add_pending_rope(tug, anchor, barge, anchor, e_rope_type::hose, static_cast<float>(gap));
+    run(180);
+    EXPECT_EQ(scene.ropes->active.size(), 1u);
+    EXPECT_GT(get_gap(), gap - 1);
 }
 
 TEST_F(ropes, rope_holds_after_being_saved_and_read_back)
