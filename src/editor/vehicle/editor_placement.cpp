@@ -1,6 +1,7 @@
 #include "editor/vehicle/editor_placement.h"
 
 #include "logic/microprocessor/vehicle_microprocessor.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -38,6 +39,13 @@ mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, 
         for (const uint32_t axis : {0, 2})
             rotation.columns[axis] = editing::scaled(rotation.columns[axis], -1);
     return rotation;
+}
+
+// Returns the rotation in which a connector faces the other one and lies along it.
+mm_mat3i get_partner_rotation(const c_vehicle_component_definition& definition, const c_editor_component& partner)
+{
+    const bool is_mirrored = definition.connector_axis.y != partner.definition->connector_axis.y;
+    return is_mirrored ? partner.rotation : partner.rotation * mm_mat3i{{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
 }
 
 // By block type: the shape that alternates with a pyramid along a diagonal.
@@ -191,7 +199,10 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
         };
         if (!surface || (is_line && !connects()))
             return false;
-        const mm_mat3i upright = get_surface_rotation(*definition, facing);
+        const bool meets_partner = can_connect(*definition, *component->definition) &&
+                                   component->voxel_position == voxel && get_connecting_side(*component) == facing;
+        const mm_mat3i upright =
+            meets_partner ? get_partner_rotation(*definition, *component) : get_surface_rotation(*definition, facing);
         if (is_line ? turn_line_toward(editing::scaled(facing, -1))
                     : std::exchange(placement.base_rotation, upright) != upright)
             placement.begin_transition();
@@ -448,7 +459,8 @@ std::optional<uint32_t> c_editor_placement::find_mirror_anchor(const mm_vec3i& h
 
 // ---- Commits ----
 
-// Does nothing if the part is locked, collides or leaves the workbench, or if its body is gone.
+// Does nothing if the part is locked, collides or leaves the workbench, or if its body is gone. A connector that faces
+// its partner starts a body of its own, since they couple two bodies.
 void c_editor_placement::place(const c_ghost_entry& entry, mm_color8 color, std::vector<c_editor_component*>& placed)
 {
     c_scene_vehicle& vehicle = *document.vehicle;
@@ -456,6 +468,8 @@ void c_editor_placement::place(const c_ghost_entry& entry, mm_color8 color, std:
     std::unique_ptr<c_editor_component> component = make_component(entry), second;
     if (!body || !component || document.is_locked(*entry.definition))
         return;
+    if (c_scene_vehicle::faces_partner(*component, *body))
+        component->body_id = vehicle.next_body_id + 1;
     if (entry.definition->flags & component_flag_has_second_half)
     {
         const c_vehicle_component_definition* const child =

@@ -34,17 +34,23 @@ bool is_moving_half(const c_editor_component& component)
 }
 
 // Returns the body that a pasted one becomes part of: one that it touches, and best the one that it was taken from.
-// Returns null if it touches none. The moving half of a joint only joins one of the `freed` bodies.
+// Returns null if it touches none. The moving half of a joint only joins one of the `freed` bodies, and connectors that
+// face each other keep their bodies apart, so that they can couple.
 c_scene_vehicle_body* find_body_to_join(const c_scene_vehicle& vehicle, const c_scene_vehicle_body& pasted,
                                         const std::set<uint32_t>& freed)
 {
     const bool is_moving =
         std::ranges::any_of(pasted.components, [](const std::unique_ptr<c_editor_component>& component)
                             { return is_moving_half(*component); });
+    const auto is_coupled = [&](const c_scene_vehicle_body& body)
+    {
+        return std::ranges::any_of(pasted.components, [&](const std::unique_ptr<c_editor_component>& component)
+                                   { return c_scene_vehicle::faces_partner(*component, body); });
+    };
     c_scene_vehicle_body* found = nullptr;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         if ((!found || body->unique_id == pasted.unique_id) && (!is_moving || freed.contains(body->unique_id)) &&
-            c_scene_vehicle::are_bodies_touching(*body, pasted))
+            c_scene_vehicle::are_bodies_touching(*body, pasted) && !is_coupled(*body))
             found = body.get();
     return found;
 }

@@ -33,7 +33,7 @@ bool get_connector_rule(const connector& own, const connector& other, mm_vec3 (&
     constexpr float loose = connector::docking_distance, tight = loose * loose;
 
     const e_connector_type type = own.get_connector_type();
-    if (other.get_connector_type() != (type == hardpoint ? ordinance : type == ordinance ? hardpoint : type))
+    if (other.get_connector_type() != get_partner_type(type))
         return false;
     switch (type)
     {

@@ -180,6 +180,8 @@ public:
     void rebuild_geometry(c_resource_manager_deferred& resources, bool editor_variant);
     // Returns true if the bodies have faces that can join and no joint connects them.
     static bool are_bodies_touching(const c_scene_vehicle_body& a, const c_scene_vehicle_body& b);
+    // Returns true if the component is a connector that faces one of the body's, with which it would couple.
+    static bool faces_partner(const c_scene_vehicle_component_base& component, const c_scene_vehicle_body& body);
 
     // ---- Queries and whole-vehicle effects (scene_vehicle.cpp) ----
 

@@ -1,6 +1,7 @@
 // The editor's operations on a vehicle. They keep joints whole and leave no empty body or dangling link behind.
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -132,6 +133,16 @@ void c_scene_vehicle::rebuild_geometry(c_resource_manager_deferred& resources, b
         body->build_chunk_meshes(editor_variant);
         body->upload_chunk_meshes(resources);
     }
+}
+
+bool c_scene_vehicle::faces_partner(const c_scene_vehicle_component_base& component, const c_scene_vehicle_body& body)
+{
+    const mm_vec3i side = get_connecting_side(component);
+    const c_scene_vehicle_component_base* const neighbor =
+        body.find_component_at_voxel(component.voxel_position + side);
+    return neighbor && can_connect(*component.definition, *neighbor->definition) &&
+           neighbor->voxel_position == component.voxel_position + side &&
+           get_connecting_side(*neighbor) + side == mm_vec3i{};
 }
 
 bool c_scene_vehicle::are_bodies_touching(const c_scene_vehicle_body& a, const c_scene_vehicle_body& b)

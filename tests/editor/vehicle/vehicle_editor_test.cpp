@@ -6,6 +6,7 @@
 #include "support/full_disk.h"
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 #include <filesystem>
@@ -567,6 +568,48 @@ TEST_F(vehicle_editor, pasted_parts_join_what_they_touch_and_only_joined_parts_a
     editor.set_tool(e_editor_tool::logic);
     drag({0, 1, 1}, {-4, 1, 0}, 0);
     EXPECT_EQ(vehicle().logic_node_links.size(), 0u);
+}
+
+TEST_F(vehicle_editor, connectors_placed_or_pasted_face_to_face_couple_two_bodies)
+{
+    const struct
+    {
+        const char *first, *second;
+        mm_vec3i place, partner;
+    } cases[] = {{"connector_hardpoint_a", "connector_hardpoint_b", {0, 1, 0}, {0, 2, 0}},
+                 {"connector_hardpoint_b", "connector_hardpoint_a", {0, 1, 0}, {0, 2, 0}},
+                 {"connector_electric", "connector_electric", {0, 2, 0}, {0, 3, 0}},
+                 {"connector_slider_track", "connector_slider_gripper", {0, 1, 0}, {0, 2, 0}}};
+    for (const auto& [first, second, place, partner] : cases)
+    {
+        SCOPED_TRACE(second);
+        enter(vehicle_design().add("01_block", {}).add(first, place));
+        editor.placement.choose_definition(*library.find_definition(second));
+        click(place);
+        editor.grid.fit_to(get_component(vehicle(), partner), false);
+        for (const bool is_pasted : {false, true})
+        {
+            if (is_pasted)
+            {
+                editor.grid.take(/*cuts*/ true);
+                editor.grid.paste();
+                editor.grid.clear();
+            }
+            ASSERT_EQ(vehicle().bodies.size(), 2u) << is_pasted;
+            vehicle_rig rig;
+            const c_scene_vehicle& spawned =
+                rig.spawn(std::string(c_editor_files::write_design(vehicle()).c_str()), {});
+            rig.tick(3);
+            EXPECT_TRUE(get_component<c_scene_vehicle_component_connector>(spawned, partner).partner) << is_pasted;
+        }
+    }
+    // Turned away from its partner, a connector is a part like any other.
+    enter(vehicle_design().add("01_block", {}).add("connector_hardpoint_a", {0, 1, 0}));
+    editor.placement.choose_definition(*library.find_definition("connector_hardpoint_b"));
+    point_at({0, 1, 0});
+    editor.placement.flip(1);
+    click();
+    EXPECT_EQ(vehicle().bodies.size(), 1u);
 }
 
 TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)

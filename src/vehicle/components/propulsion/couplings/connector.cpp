@@ -1,8 +1,24 @@
 #include "vehicle/components/propulsion/couplings/connector.h"
 
 #include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/framework/component_list.h"
 
 using namespace propulsion;
+
+bool can_connect(const c_vehicle_component_definition& a, const c_vehicle_component_definition& b)
+{
+    constexpr auto connector = static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_connector);
+    const auto get_type = [](const c_vehicle_component_definition& definition)
+    { return static_cast<e_connector_type>(definition.settings->connector_type); };
+    return a.type == connector && b.type == connector && get_type(b) == get_partner_type(get_type(a));
+}
+
+mm_vec3i get_connecting_side(const c_scene_vehicle_component_base& connector)
+{
+    const mm_vec3& axis = connector.definition->connector_axis;
+    return connector.rotation *
+           mm_vec3i{static_cast<int32_t>(axis.x), static_cast<int32_t>(axis.y), static_cast<int32_t>(axis.z)};
+}
 
 e_connector_type c_scene_vehicle_component_connector::get_connector_type() const
 {

@@ -23,6 +23,22 @@ enum class e_connector_type : uint32_t
     ordinance = 8
 };
 
+// Returns the type that a connector of this type couples with.
+constexpr e_connector_type get_partner_type(e_connector_type type)
+{
+    using enum e_connector_type;
+    return type == hardpoint   ? ordinance
+           : type == ordinance ? hardpoint
+           : type == gripper   ? rail
+           : type == rail      ? gripper
+                               : type;
+}
+
+// Returns true if connectors with these definitions couple with each other.
+bool can_connect(const c_vehicle_component_definition& a, const c_vehicle_component_definition& b);
+// Returns the direction, in its body, in which a connector couples.
+mm_vec3i get_connecting_side(const c_scene_vehicle_component_base& connector);
+
 enum class e_ordinance_type : uint32_t
 {
     unset,
