@@ -60,16 +60,16 @@ def make():
                    LATCHING, UP)
     make_connector("connector_slider_track", "Rail", "Grippers slide along a row of these.", RAIL, [ORIGIN], [],
                    LATCHING, ORIGIN)
-    make_connector("connector_hardpoint_a", "Hardpoint", "Holds and launches what has an Ordnance Mount, and passes "
-                   "power and signals.", HARDPOINT, bar,
+    make_connector("connector_hardpoint_a", "Hardpoint", "Holds and launches what is built on an Ordnance Mount, and "
+                   "passes power and signals.", HARDPOINT, bar,
                    [release, node_in(ON_OFF, "Launch", "Launches and releases the ordnance."), connected,
                     node_out(NUMBER, "Ordnance Type", "1 utility, 2 fuel, 3 to 5 bombs, 6 and 7 rockets, 8 to 10 "
                              "missiles, 11 torpedo, 12 cannon."), *signals[4:], shared_power], LATCHING,
-                   tags="bomb,missile")
-    make_connector("connector_hardpoint_b", "Ordnance Mount", "Hangs a bomb, pod or tank on a hardpoint, and stores "
-                   "300 kJ for it. Bombs need C4 to explode.", ORDINANCE,
+                   tags="bomb,missile,torpedo")
+    make_connector("connector_hardpoint_b", "Ordnance Mount", "Place it on a Hardpoint's disc, and build a bomb, torpedo "
+                   "or tank on it. It stores 300 kJ. Bombs need C4 to explode.", ORDINANCE,
                    bar, [release, node_out(ON_OFF, "Launched", "On once the hardpoint has launched it."), *signals[4:],
-                         shared_power], LATCHING, tags="bomb,missile")
+                         shared_power], LATCHING, tags="bomb,missile,torpedo")
 
     part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
          watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))

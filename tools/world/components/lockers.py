@@ -107,11 +107,13 @@ ITEM_MESHES = """
 AIR = {"inventory_outfit_diving": ", with air for 20 minutes, down to 250 m",
        "inventory_outfit_scuba": ", with air for 5 minutes, down to 50 m"}
 
+TAGS = {"inventory_equipment_c4": "bomb,explosive,mine,torpedo,warhead"}
+
 # By caliber: the price of a Kinetic round, and the rounds in a locker. Other rounds cost twice as much.
 SHELLS = {"xs": (1, 50), "s": (1, 50), "v": (2, 50), "m": (5, 50), "l": (50, 1), "xl": (100, 1)}
 
 
-def locker(name, title, description, item_class, item, value):
+def locker(name, title, description, item_class, item, value, **rest):
     cells = CELLS[item_class]
     x, _, z = (0.25 * extent + 0.125 for extent in cells[-1])
     tray = Mesh().add_box((-x, -0.125, -z), (x, -0.08, z), PAINT).add_box((-x + 0.02, -0.08, -z + 0.02),
@@ -120,7 +122,7 @@ def locker(name, title, description, item_class, item, value):
     tray.write(tray_path)
     component(name, title, description, type=32, category=SPECIALIST_EQUIPMENT, mass=len(cells), value=value, cells=cells,
               nodes=[electric("Not needed. A locker works without power.")], mesh=tray_path, watertight=False,
-              inventory_class=item_class, inventory_default_item=item)
+              inventory_class=item_class, inventory_default_item=item, **rest)
 
 
 def make():
@@ -135,7 +137,8 @@ def make():
             caliber, kind = name.split("_")[-2:]
             price, rounds = SHELLS[caliber]
             description += f" The ammunition costs ${price * rounds * (1 if kind == 'k' else 2)} more."
-        locker(name, title, description, item_class, item, (10 if is_bulk else 50) * item_class)
+        locker(name, title, description, item_class, item, (10 if is_bulk else 50) * item_class,
+               **({"tags": TAGS[name]} if name in TAGS else {}))
     for name in ITEM_MESHES:
         is_shell = "_shell_" in name  # made standing; this lays it down
         place(ITEM_SHAPES[name.removeprefix("equipment_")], is_shell).write(f"meshes/component_inventory_{name}.mesh")

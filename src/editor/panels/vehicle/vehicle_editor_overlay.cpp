@@ -64,7 +64,8 @@ void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
     for (size_t i = 0; i < std::size(hint_rows); ++i)
         hints.push_back(add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left)));
     separate_bodies = add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left));
-    separate_bodies->set_text(ui, "Parts that nothing joins can't be linked. Their links are grey. Merge them first.");
+    separate_bodies->set_text(
+        ui, "Parts that nothing joins can't be linked. Their links are grey. Merge them, or use connectors.");
 
     locked_component = add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left));
 
