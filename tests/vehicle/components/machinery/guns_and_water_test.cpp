@@ -5,6 +5,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "platform/text/localization.h"
 #include "serialisation/game_settings.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -110,6 +111,14 @@ TEST_F(connected_machines, a_rocket_launcher_shows_its_rounds)
     EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name() + "\n100 / 100");
     launcher.set_round_count(0);
     EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name() + "\n0 / 100\n<3>No ammunition");
+}
+
+TEST_F(connected_machines, a_drum_shows_its_rounds_and_caliber)
+{
+    fill_localization_table(files);
+    const vehicle_design design = vehicle_design().add("weapon_drum", {}, R"(property_ammo_type="9")").make_static();
+    const auto& drum = get_component<c_scene_vehicle_component_weapon>(spawn(design, {0, 20, 0}), {});
+    EXPECT_EQ(drum.get_ammo_text(), "20 / 20 Heavy Autocannon");
 }
 
 TEST_F(connected_machines, turret_gun_gets_its_rounds_at_every_angle)

@@ -98,9 +98,19 @@ void c_scene_vehicle_component_weapon::set_round_count(uint32_t count)
     get_current_rounds() = min(count, get_capacity());
 }
 
+static mm_string get_caliber_name(uint32_t caliber)
+{
+    return get_localized_text(e_text::machine_gun + (caliber - projectile_machine_gun));
+}
+
 mm_string c_scene_vehicle_component_weapon::get_ammo_text() const
 {
-    return mm_string(std::to_string(get_round_count()) + " / " + std::to_string(get_capacity()));
+    mm_string text(std::to_string(get_round_count()) + " / " + std::to_string(get_capacity()));
+    const bool has_caliber =
+        property_ammo_type >= projectile_machine_gun && property_ammo_type <= projectile_heavy_autocannon;
+    if (get_kind() == e_weapon_kind::drum && has_caliber)
+        text += " " + get_caliber_name(property_ammo_type);
+    return text;
 }
 
 mm_vec3i c_scene_vehicle_component_weapon::get_barrel_axis() const
@@ -146,8 +156,7 @@ void c_scene_vehicle_component_weapon::build_property_panel(c_property_rows& row
     {
         std::vector<c_property_option> calibers;
         for (uint32_t caliber = projectile_machine_gun; caliber <= projectile_heavy_autocannon; ++caliber)
-            calibers.emplace_back(caliber,
-                                  get_localized_text(e_text::machine_gun + (caliber - projectile_machine_gun)));
+            calibers.emplace_back(caliber, get_caliber_name(caliber));
         rows.add_dropdown("Caliber", &property_ammo_type, std::move(calibers));
     }
     if (is_drum || (get_kind() == e_weapon_kind::belt && get_settings().weapon_class >= first_shell_class))
