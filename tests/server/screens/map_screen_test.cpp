@@ -275,3 +275,27 @@ TEST_F(map_screen_slow, follows_a_marked_mission_until_it_ends)
     wait();
     EXPECT_FALSE(map->active_mission);
 }
+
+// The marker at the edge showed nothing, so players had to find the place by zooming out.
+TEST_F(map_screen_slow, names_missions_beyond_the_view)
+{
+    const off_screen display(client->platform, *client->application.resource_manager, 1280, 720);
+    c_server_to_client_event_add_map_object cargo;
+    cargo.position = map->view.camera.to_world({4, -3});
+    cargo.label = "Cargo";
+    cargo.map_object_id = 31;
+    apply_event(*client->application.session, cargo);
+    wait();
+    const auto point_at = [&](mm_vec2 point)
+    {
+        client->application.on_mouse_move({{point.x, -point.y}}, {}, 0);
+        wait();
+        return map->screen->mission_tooltip->is_visible;
+    };
+    const mm_vec2 edge = get_point_in_sight(map->view, cargo.position);
+    EXPECT_LT(std::max(std::abs(edge.x), std::abs(edge.y)), 1);
+    EXPECT_FALSE(point_at(edge + mm_vec2{-0.3f, 0.3f}));
+    ASSERT_TRUE(point_at(edge));
+    EXPECT_EQ(map->screen->mission_tooltip->name_text->text, "Cargo");
+    EXPECT_LT(std::abs(map->screen->mission_tooltip->position.y), 1);
+}

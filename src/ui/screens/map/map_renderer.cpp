@@ -52,6 +52,11 @@ mm_vec2 keep_in_sight(const c_map_view_settings& view, mm_vec2 pixels)
     return pixels;
 }
 
+bool stays_in_sight(const c_map_marker& marker)
+{
+    return marker.style == c_map_marker::e_style::pulsing || marker.style == c_map_marker::e_style::clamped;
+}
+
 bool is_tile_in_view(const c_map_view_settings& view, const c_map_render_data::tile& tile)
 {
     return is_near_view(view, to_map_pixels(view, tile.centre), map_tile_side * view.pixel_height / view.camera.height);
@@ -72,6 +77,25 @@ void upload_map_texture(mm_resource_texture& texture, uint32_t side, const std::
     mm_assert(is_complete);
 }
 } // namespace
+
+mm_vec2 get_point_in_sight(const c_map_view_settings& view, const mm_vec3d& position)
+{
+    const mm_vec2 at = keep_in_sight(view, to_map_pixels(view, position)), half = get_half_pixels(view);
+    return {at.x / half.x, at.y / half.y};
+}
+
+std::optional<mm_vec3d> find_place_of_edge_marker(const c_map_view_settings& view, mm_vec2 point)
+{
+    const mm_vec2 half = get_half_pixels(view), pixels = {point.x * half.x, point.y * half.y};
+    for (const c_map_marker& marker : view.markers)
+    {
+        const mm_vec2 place = to_map_pixels(view, marker.position), shown_at = keep_in_sight(view, place);
+        if (stays_in_sight(marker) && shown_at != place &&
+            std::sqrt(vec2_length_squared(pixels - shown_at)) < marker_margin)
+            return marker.position;
+    }
+    return {};
+}
 
 c_map_renderer::c_map_renderer(mm_ui& root) : root(root)
 {
@@ -255,7 +279,7 @@ void c_map_renderer::add_marker(const c_map_view_settings& view, const c_map_mar
     mm_vec2 at = to_map_pixels(view, marker.position);
     const float scale =
         marker.scale * (marker.style == pulsing ? 1 + 0.05f * std::sin(static_cast<float>(view.counter) / 10) : 1);
-    if (marker.style == pulsing || marker.style == clamped)
+    if (stays_in_sight(marker))
     {
         const mm_vec2 shown_at = keep_in_sight(view, at), way = at - shown_at;
         if (way.x != 0 || way.y != 0)

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
 #include "render/base/map_render_data.h"
@@ -13,6 +14,11 @@
 #include "ui/screens/map/map_view.h"
 
 class mm_ui;
+
+// Returns the screen point at which a marker that stays at the view's edge is drawn.
+mm_vec2 get_point_in_sight(const c_map_view_settings& view, const mm_vec3d& position);
+// Returns the place beyond the view whose marker is drawn at the screen point, if there is one.
+std::optional<mm_vec3d> find_place_of_edge_marker(const c_map_view_settings& view, mm_vec2 point);
 
 class c_map_renderer
 {

@@ -182,9 +182,12 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
         view.covered_areas = screen->get_covered_areas(root.size, view.pixel_height / root.size.y);
         ++view.counter;
         if (const std::optional<mm_vec2> pointer = std::exchange(hover_pointer, {}))
-            post_event(game_to_logic,
-                       c_event_game_to_logic_map_hover{*pointer, camera.get_view_projection(),
-                                                       waypoint.value_or(mm_vec3d{}), waypoint.has_value()});
+        {
+            const std::optional<mm_vec3d> place = find_place_of_edge_marker(view, *pointer);
+            post_event(game_to_logic, c_event_game_to_logic_map_hover{
+                                          place ? camera.to_screen(*place) : *pointer, camera.get_view_projection(),
+                                          waypoint.value_or(mm_vec3d{}), waypoint.has_value()});
+        }
 
         collect_map_markers(scene, view);
         if (get_difficulty_settings().map_show_players)
@@ -300,7 +303,7 @@ void c_mission_map::show_hover_tooltip(const c_scene& scene)
         title = get_localized_text(e_text::purchase_property_title);
         text = mm_string::from_int(hover.value, "$ %d");
     }
-    const mm_vec2 on_screen = view.camera.to_screen(hover.position),
+    const mm_vec2 on_screen = get_point_in_sight(view, hover.position),
                   point = {on_screen.x * view.camera.aspect, on_screen.y};
     const bool is_hidden = is_modal() || is_on_mission();
     screen->set_tooltip(root.context,
