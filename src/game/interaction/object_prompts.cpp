@@ -98,11 +98,9 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
 
 void c_prompt_composer::describe_interactable(const c_scene_object_interactable& interactable)
 {
-    if (!interactable.is_enabled)
-        return;
     const uint32_t type = interactable.interact_type;
     const c_pseudo_data_tile* const tile = context.scene.tiles->find_tile_at(character.get_position());
-    if (tile && needs_purchase(*tile, interactable))
+    if (tile && needs_purchase(*tile, interactable)) // which also disables it if it belongs to a purchase point
     {
         if (type != c_scene_object_interactable::purchase)
             return refuse(interactable.label + "\n" + word(e_text::purchase_property_to_use));
@@ -110,6 +108,8 @@ void c_prompt_composer::describe_interactable(const c_scene_object_interactable&
                mm_string::from_int(static_cast<int32_t>(tile->purchase_cost), "%u");
         return;
     }
+    if (!interactable.is_enabled)
+        return;
 
     text = interactable.label;
     const bool is_workbench = type == c_scene_object_interactable::workbench;
