@@ -15,6 +15,7 @@ local EARLY_REWARD = """ + str(EARLY_RESCUE_REWARD) + """ -- right after a rescu
 local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE, SERVER = -1, 0 -- as peers
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
+local FAR_AWAY = 500 -- from the dock and the survivor, in meters
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
@@ -147,22 +148,28 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if kind == "vehicle" and name ~= "Rescue boat" then g_savedata.mission.posts[name] = id end
 end
 
--- Players who can't build have no other boat. Nobody else may be near the old one, and whoever asks can't be aboard.
+-- Players who can't build have no other boat. So they get a new one if theirs has sunk or is abandoned, or if somebody else
+-- uses it far from the survivor, as for cargo.
 local function is_boat_lost(mission, peer)
     local berth, place, exists = get_berth(), nil, false
+    local survivor = (server.getObjectPos(mission.survivor))
     if mission.boat then place, exists = server.getVehiclePos(mission.boat) end
-    if exists and (matrix.distance(place, berth) < 20 or is_player_near(place, 10) or is_player_near(place, 100, peer)) then
-        return false
-    end
-    return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(server.getObjectPos(mission.survivor), 100)
+    if exists and (matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10) then return false end
+    if exists and is_player_near(place, 100, peer) and
+        (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
+    return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(survivor, 100)
 end
 
-local function give_up_mission()
+local function give_up_mission(peer)
     local mission = g_savedata.mission
     server.removeMapID(EVERYONE, mission.marker)
     cast_off(mission)
     server.despawnObject(mission.survivor, true)
-    if mission.boat then server.despawnVehicle(mission.boat, true) end
+    if mission.boat and is_player_near(server.getVehiclePos(mission.boat), 100, peer) then
+        table.insert(g_savedata.leftovers, {boat = mission.boat})
+    elseif mission.boat then
+        server.despawnVehicle(mission.boat, true)
+    end
     g_savedata.mission = nil
 end
 
@@ -171,7 +178,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         server.announce("Rescue", '"?rescue" starts the next rescue, or replaces a lost boat.', peer)
     end
     if command ~= "?rescue" then return end
-    if g_savedata.mission and is_boat_lost(g_savedata.mission, peer) then give_up_mission() end
+    if g_savedata.mission and is_boat_lost(g_savedata.mission, peer) then give_up_mission(peer) end
     if g_savedata.mission then
         server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued. See your map (M).", 7)
     end

@@ -544,6 +544,16 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_LT(std::stod(evaluate("matrix.distance(getVehiclePos(boat), at(s.x - 10, s.y, s.z - 54))")), 5)
         << "a new one at the dock";
 
+    // Another player sails away with the boat, as for cargo.
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    run("setVehiclePos(boat, at(s.x - 2000, s.y, s.z - 2000)) setPlayerPos(1, at(s.x - 2000, s.y + 4, s.z - 2000))");
+    session.run(5);
+    run("taken = boat");
+    test_addon::evaluate(mission.script, "onCustomCommand('?rescue', 77, false, false, '?rescue')");
+    session.run(5);
+    find_boat();
+    EXPECT_EQ(evaluate("boat ~= taken, exists(getVehiclePos(boat)), exists(getVehiclePos(taken))"), "true true true");
+
     test_addon::evaluate(mission.script, "rawset(g_savedata.mission, 'posts', nil)"); // as in earlier versions
     test_addon::evaluate(mission.script, "onCreate(false)");
     session.run(5);
