@@ -124,8 +124,11 @@ TEST_F(income_slow, first_stop_leaves_crates_that_are_for_a_farther_one)
     EXPECT_EQ(evaluate("d.x == d.stops[2].x, d.reward == d.stops[2].reward"), "true true") << "on the map";
     const int32_t before = get_money();
     run("setObjectPos(d.crates[1], at(harbor.x + 40, harbor.y + 3, harbor.z - 110))"); // on its dock
+    run("setPlayerPos(1, at(harbor.x + 40, harbor.y + 5, harbor.z - 105))");
     session.run(10);
     EXPECT_EQ(get_money(), before);
+    EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
+                testing::HasSubstr(", not for Harbor Station."));
     run("setObjectPos(d.crates[1], at(d.x, d.y + 15, d.z))");
     session.run(10);
     const int32_t far_reward = std::stoi(evaluate("d.reward"));

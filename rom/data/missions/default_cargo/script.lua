@@ -50,6 +50,7 @@ local function choose_next_stop(peer)
     delivery.chosen = (delivery.chosen or 1) % #stops + 1
     local stop = stops[delivery.chosen]
     delivery.name, delivery.x, delivery.y, delivery.z, delivery.reward = stop.name, stop.x, stop.y, stop.z, stop.reward
+    delivery.refused_at = nil
     server.removeMapID(EVERYONE, delivery.marker)
     show_marker(EVERYONE)
     announce_stop(peer)
@@ -77,6 +78,19 @@ local function is_player_near(place)
         if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < 500 then return true end
     end
     return false
+end
+
+-- Players who bring crates to a stop may have missed that somebody has chosen a farther one.
+local function explain_refusal(place, stop)
+    local delivery = g_savedata.delivery
+    if delivery.refused_at == stop.name then return end
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < 500 then
+            delivery.refused_at = stop.name
+            server.notify(player.id, "Cargo", "These crates are for " .. delivery.name .. ", not for " .. stop.name ..
+                '. Type "?farther" to choose another stop.', 7)
+        end
+    end
 end
 
 local function get_vehicles()
@@ -223,8 +237,10 @@ function onTick(game_ticks)
     for i = #delivery.crates, 1, -1 do
         local place, exists = server.getObjectPos(delivery.crates[i])
         for number, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
-            if exists and number >= (delivery.chosen or 1) and
-                matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150 then
+            local is_there = exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150
+            if is_there and number < (delivery.chosen or 1) then
+                explain_refusal(place, stop)
+            elseif is_there then
                 server.despawnObject(delivery.crates[i], true)
                 server.notify(EVERYONE, "Crate delivered", pay(stop.reward), 4)
                 exists = false
