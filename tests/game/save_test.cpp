@@ -117,12 +117,20 @@ TEST_F(saves, unreadable_save_is_kept)
     const std::string whole = read(scene_file("autosave_server"));
     ASSERT_FALSE(whole.empty());
     uint32_t kept = 1;
-    for (const std::string& damaged :
-         {whole.substr(0, whole.size() / 2), std::string(), std::string("no world"), std::string("<other/>"),
-          std::string("<scene/>"), std::string("<scene version=\"5\"/>")})
+    const std::string other_version = "can't be read: its scene.xml isn't a world of this version.";
+    const std::pair<std::string, std::string> cases[] = {
+        {whole.substr(0, whole.size() / 2), "can't be read: scene.xml, line "},
+        {"", "can't be read: its file scene.xml is missing or empty."},
+        {"no world", "can't be read: scene.xml, line 1: expected <"},
+        {"<other/>", other_version},
+        {"<scene/>", other_version},
+        {"<scene version=\"5\"/>", other_version}};
+    for (const auto& [damaged, cause] : cases)
     {
         std::ofstream(scene_file("autosave_server")) << damaged;
+        const captured_log log;
         game_session next("autosave_server", 5);
+        EXPECT_THAT(log.text(), testing::HasSubstr(cause));
         EXPECT_EQ(next.scene.tiles->seed, 5u);
         EXPECT_EQ(next.scene.version, 4u);
         const std::vector<std::string> all = names();
@@ -150,6 +158,18 @@ TEST_F(saves, another_worlds_save_is_kept)
     EXPECT_NE(read(scene_file(all[1])).find("seed=\"77\""), std::string::npos);
     mistyped.save();
     EXPECT_EQ(names(), all) << "only the first save finds another world";
+}
+
+TEST_F(saves, changing_between_named_worlds_adds_no_copies)
+{
+    for (int visit = 0; visit < 2; ++visit)
+        for (const auto& [name, seed] : {std::pair("harbour", 77u), std::pair("reef", 5u)})
+        {
+            game_session session(name, seed);
+            EXPECT_EQ(session.scene.tiles->seed, seed);
+            session.save();
+        }
+    EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "harbour", "reef"}));
 }
 
 TEST_F(saves, another_worlds_save_is_kept_after_a_failed_save)
@@ -199,6 +219,16 @@ TEST_F(saves, full_disk_at_load_leaves_the_save_in_place)
     }
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server"}));
     EXPECT_EQ(game_session("autosave_server").scene.tiles->seed, 77u);
+}
+
+TEST_F(saves, file_in_the_place_of_a_save_is_named_and_kept)
+{
+    std::filesystem::create_directory(folder.path + "/saves");
+    std::ofstream(folder.path + "/saves/autosave_server") << "a backup";
+    const captured_log log;
+    EXPECT_TRUE(game_session("autosave_server").logic.saver.is_save_inaccessible);
+    EXPECT_THAT(log.text(), testing::HasSubstr("saves/autosave_server: Not a directory"));
+    EXPECT_EQ(read(folder.path + "/saves/autosave_server"), "a backup");
 }
 
 TEST_F(saves, restore_transponders_of_unloaded_vehicles)

@@ -412,7 +412,12 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
             disk_restore_folder(get_copy_path(from), from);
         disk_restore_folder(copy, to);
         from = find_ignoring_case(from);
-        if (!std::filesystem::is_directory(from, error) || !collect_files(from, "", files))
+        if (!std::filesystem::is_directory(from, error))
+        {
+            record_disk_error(from, error ? error.value() : ENOTDIR);
+            return false;
+        }
+        if (!collect_files(from, "", files))
             return false;
         remove_leftover(copy);
         remove_leftover(copy + disk_ready_folder_suffix);

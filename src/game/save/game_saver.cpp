@@ -2,6 +2,7 @@
 
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/io/archive.h"
+#include "foundation/io/xml_mistake.h"
 #include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "foundation/threads/task_thread.h"
@@ -123,6 +124,16 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
     return false;
 }
 
+static std::string describe_mistake(mm_file_system& files, const mm_string& save_name)
+{
+    mm_string text;
+    bool is_missing = false;
+    if (!files.read_user_text_file(get_saved_scene_file(save_name), text, &is_missing))
+        return is_missing ? "its file scene.xml is missing or empty" : get_disk_error().text;
+    const std::string mistake = find_xml_mistake(text);
+    return mistake.empty() ? "its scene.xml isn't a world of this version" : "scene.xml, " + mistake;
+}
+
 // Sets an unreadable save aside. One that couldn't be copied may be intact on a full disk, so it stays in place and no
 // new world replaces it.
 void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied)
@@ -131,8 +142,8 @@ void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& na
     {
         const mm_string aside = set_save_aside(files, name, ".unreadable-");
         if (!aside.empty())
-            log_line("The save \"%s\" can't be read. It was renamed to \"%s\"; starting a new world.", name.c_str(),
-                     aside.c_str());
+            log_line("The save \"%s\" can't be read: %s. It was renamed to \"%s\"; starting a new world.", name.c_str(),
+                     describe_mistake(files, aside).c_str(), aside.c_str());
         else if (!is_copied)
             log_line("There is no save \"%s\"; starting a new world.", name.c_str());
     }

@@ -69,7 +69,8 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
 {
     let_tile_tasks_pass();
     failed_save = name;
-    if ((is_folder_lost || (name == save_name && sets_aside)) && !set_other_world_aside(name))
+    const bool replaces_only_copy = name == save_name && sets_aside && !is_also_saved_elsewhere(name);
+    if ((is_folder_lost || replaces_only_copy) && !set_other_world_aside(name))
         return false;
     if (name == save_name)
         sets_aside = false;
@@ -86,6 +87,27 @@ bool c_game_save_thread_task::is_save_of_this_world(const mm_string& name) const
     const char* const file_name = working_folder::world_id_file + std::string_view(working_folder::path).size();
     return file_system.read_user_text_file(working_folder::world_id_file, id) &&
            file_system.read_user_text_file(get_save_folder(name) + file_name, saved_id) && id == saved_id;
+}
+
+// A world that was played under another name has left the same state in its own save. Keeping both would add a copy
+// whenever an operator or a host changes to another world.
+bool c_game_save_thread_task::is_also_saved_elsewhere(const mm_string& name) const
+{
+    const mm_string digest = get_scene_digest(file_system, name);
+    mm_ring_queue<c_file_directory_entry> saves;
+    if (!digest.empty())
+        list_user_directory(file_system, saves, "", false, true, mm_string("saves").to_wstring());
+    for (const c_file_directory_entry& save : saves)
+    {
+        const std::string_view path = save.file_path.view();
+        const mm_string other = path.substr(path.rfind('/') + 1);
+        if (!save.is_directory || other == name || get_scene_digest(file_system, other) != digest)
+            continue;
+        log_line("The save \"%s\", which was of another world, is replaced. That world is also saved as \"%s\".",
+                 name.c_str(), other.c_str());
+        return true;
+    }
+    return false;
 }
 
 bool c_game_save_thread_task::set_other_world_aside(const mm_string& name)

@@ -62,6 +62,7 @@ private:
     bool copy_to(const mm_string& name);
     void keep_working_folder(const mm_string& name);
     bool is_save_of_this_world(const mm_string& name) const;
+    bool is_also_saved_elsewhere(const mm_string& name) const;
     bool set_other_world_aside(const mm_string& name);
 
     mm_file_system& file_system;
