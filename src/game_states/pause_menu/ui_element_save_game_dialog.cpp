@@ -23,7 +23,7 @@ void c_ui_element_save_game_dialog::init(mm_ui_draw_context& ui)
                                            e_ui_anchor::left, true};
     c_ui_element_view_container::init(ui);
     const mm_vec2 row = {size.x, ui_size::row};
-    parts = {&add_title(*this, ui, 0, get_localized_text(e_text::new_game)),
+    parts = {&add_title(*this, ui, 0, get_localized_text(e_text::save_game)),
              &add_line(*this, ui, -ui_size::below_title)};
 
     float y = -ui_size::below_title - 2 * gap;
