@@ -45,7 +45,7 @@ def make_steam_plant():
          cells=span(ORIGIN, (0, 1, 1)), nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=BACK),
                 node_out(FLUID, "Water", "Lets water out.", AHEAD, FRONT), temperature])
     part("steam_piston", "Steam Piston", "Turns a shaft at up to 10 revolutions per second with steam, or drives the "
-         "Train Wheel Set that it is coupled to.", 3, 15, 200, cells=[ORIGIN, UP], piston_cam=0.06,
+         "Train Wheel Set that it is coupled to. Behind a clutch, the shaft can turn slower.", 3, 15, 200, cells=[ORIGIN, UP], piston_cam=0.06,
          engine_max_force=STEAM_KJ,
          mesh=housing([ORIGIN], 1), meshes={"mesh_0": Mesh().add_cylinder((0, 0.18, 0), 1, 0.04, 0.25, METAL)},
          extra=couplings(coupling("steam_piston", LEFT), coupling("steam_piston", RIGHT),
@@ -55,7 +55,7 @@ def make_steam_plant():
                 node_out(POWER, "Shaft", "The drive shaft.", UP, FRONT),
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
     part("steam_turbine", "Steam Turbine", "Turns a shaft at up to 30 revolutions per second with steam. At that speed "
-         "it takes no more, and the boiler gets hotter.", 2, 25, 600,
+         "it takes no more, and the boiler gets hotter. Behind a clutch, the shaft can turn slower.", 2, 25, 600,
          cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD], ports=(False, True)), engine_max_force=STEAM_KJ,
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=UP),
                 node_out(FLUID, "Exhaust", "Lets the used steam out.", side=DOWN),
