@@ -96,7 +96,7 @@ def make_reactor():
              "head.", 0, 500, [release], {}),
             ("reactor_fuel_rod", "Fuel Rod", "Heats the water in the compartment above it, for boilers. The less "
              "water, the sooner it boils. It is radioactive. It takes 3 uranium ingots from the island's stock, which "
-             "last two hours.", 1, 2000, [release, control, *outputs],
+             "last two hours. To stock them, return a vehicle with ingots in its hopper to the workbench.", 1, 2000, [release, control, *outputs],
              {"engine_max_force": FUEL_ROD_KW}),
             ("reactor_control_rod", "Control Rod", "Locked to a Fuel Assembly, it takes half of the power of each Fuel "
              "Rod beside that.", 2, 400, [release], {})):
@@ -128,7 +128,7 @@ def make_modular_engine():
     part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it.", 4, 40, shaft[1:],
          [node_out(POWER, "Shaft", "The drive shaft.", side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,
-         [node_in(ON_OFF, "Start", "Runs the starter."), electric()])
+         [node_in(ON_OFF, "Start", "Runs the starter. Without throttle, it drains the battery."), electric()])
     part("coolant", "Coolant Port", "Circulates coolant through a radiator, which cools up to three cylinders. It needs "
          "no pump.", 8, 20, any_side,
          [node_in(FLUID, "In", "From the radiator's outlet.", side=LEFT),
