@@ -323,8 +323,12 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
 
     for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
     {
+        c_attachment_vehicle kept_seat;
         if (c_scene_object_character* const body = character->get_character())
+        {
+            kept_seat = c_absent_riders::find_seat_to_keep(session, *body);
             get_up(session, *body);
+        }
         release_player_character(session.scene, *character);
         if (!character->live) // a player who left while loading; the clients already have a body for the character
             network.send_to_remote_peers<c_server_to_client_event_remove_object>(character->id);
@@ -333,5 +337,8 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
             character->mark_for_removal();
             session.scene.range_table->request_purge();
         }
+        else if (kept_seat.is_attached)
+            absent_riders.keep(session, character->id, kept_seat);
     }
+    absent_riders.update(session);
 }

@@ -1,0 +1,88 @@
+#include "server/host/absent_riders.h"
+
+#include <algorithm>
+
+#include "characters/character.h"
+#include "characters/character_actions.h"
+#include "game/session.h"
+#include "network/events/character_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/surrounding_water.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/crew/seat.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+static bool is_part_of(const mm_raycast_hit& hit, const c_scene_vehicle& vehicle)
+{
+    const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
+    return owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component) &&
+           owner->id == vehicle.vehicle_id;
+}
+
+// Returns whether neither water nor ground is close below the vehicle.
+static bool is_hovering(const c_scene& scene, const c_scene_vehicle_component_seat& seat)
+{
+    constexpr double clearance = 2; // m
+    const c_scene_vehicle& vehicle = *seat.body->vehicle;
+    const mm_vec3d place = seat.get_world_position();
+    const double height_in_vehicle = voxel_to_position(seat.voxel_position - vehicle.voxel_min).y;
+    const mm_vec3d below = place - mm_vec3d{0, height_in_vehicle + clearance, 0};
+    if (below.y < get_surrounding_water_level(*seat.body, place, *scene.ocean))
+        return false;
+    mm_ring_queue<mm_raycast_hit> hits;
+    scene.physics->raycast_all({place, below}, hits);
+    return std::ranges::all_of(hits,
+                               [&](const mm_raycast_hit& hit)
+                               {
+                                   const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
+                                   return is_part_of(hit, vehicle) ||
+                                          (owner && owner->kind == e_physics_user::character);
+                               });
+}
+
+static bool is_under_way(const c_scene& scene, const c_scene_object_character& character)
+{
+    constexpr float max_parked_speed = 2; // m/s, for boats in waves
+    const c_scene_vehicle_component_seat* const seat = character.seat;
+    return seat &&
+           (vec3_length(seat->body->physics_object->linear_velocity) > max_parked_speed || is_hovering(scene, *seat));
+}
+
+c_attachment_vehicle c_absent_riders::find_seat_to_keep(const c_session& session,
+                                                        const c_scene_object_character& character)
+{
+    return is_under_way(session.scene, character) ? character.seat_link : c_attachment_vehicle();
+}
+
+void c_absent_riders::keep(const c_session& session, uint32_t character_id, const c_attachment_vehicle& seat)
+{
+    session.network.send_to_all<c_server_to_client_event_attach_character_to_seat>(
+        character_id, c_pseudo_object::no_peer,
+        c_component_address{seat.vehicle_id, static_cast<int32_t>(seat.body_index), seat.voxel_position});
+    character_ids.push_back(character_id);
+}
+
+void c_absent_riders::update(const c_session& session)
+{
+    constexpr uint32_t period = 60; // updates
+    if (character_ids.empty() || ++update_count % period != 0)
+        return;
+    std::erase_if(character_ids,
+                  [&](uint32_t id)
+                  {
+                      const c_pseudo_object* const record = session.scene.dynamics->find_object(id);
+                      if (!record || !has_player_left(*record))
+                          return true;
+                      const c_scene_object_character* const character = record->get_character();
+                      if (!character || is_under_way(session.scene, *character)) // or unloaded with the vehicle
+                          return false;
+                      session.network.send_to_all<c_server_to_client_event_detach_character_from_seat>(
+                          c_pseudo_object::no_peer, id);
+                      return true;
+                  });
+}
