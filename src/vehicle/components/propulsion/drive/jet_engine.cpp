@@ -364,8 +364,10 @@ void c_scene_vehicle_component_jet_engine::update_exhaust_effects(const c_compon
     c_particle_manager& particles = context.particles;
     if (is_hot())
     {
+        // Brighter light would hide the instruments of a cockpit in front of the engine.
+        constexpr mm_vec3 flame_light = {0.5f, 0.4f, 0.1f};
         if (!light || light->expired)
-            light = particles.add_light_flash(position, {5, 5, 1}, 30, 30);
+            light = particles.add_light_flash(position, flame_light, 30, 30);
         light->ticks_left = light->ticks_total;
         light->position = position;
         light->radius = 20 + 40 * random_range_f32(0, 1);
