@@ -450,6 +450,19 @@ TEST_F(power, boiler_is_heated_wherever_its_heat_source_touches_it)
     EXPECT_GT(get_component<c_scene_vehicle_component_steam>(reactor, {4, 1, 6}).temperature, 20);
 }
 
+TEST_F(power, infinite_fuel_lights_a_firebox_without_coal)
+{
+    for (const bool is_infinite : {false, true})
+    {
+        get_game_mode_settings().infinite_fuel = is_infinite;
+        c_scene_vehicle& vehicle = spawn(vehicle_design().add("steam_firebox", {}).make_static(), above_the_sea);
+        set_input(vehicle, {}, true);
+        tick(600);
+        EXPECT_EQ(get_output<float>(vehicle, {}) > 300, is_infinite);
+        remove(vehicle);
+    }
+}
+
 TEST_F(power, neglected_reactor_boils_dry_and_melts)
 {
     const c_scene_vehicle& vehicle = spawn(

@@ -10,6 +10,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "serialisation/characters/item_data.h"
+#include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -192,10 +193,10 @@ void c_scene_vehicle_component_steam::update_firebox()
 {
     constexpr float flame_temperature = 600;
     int32_t& coal = coal_island->amount[c_vehicle_coal_island::coal];
-    const bool is_lit = read_bool(0) && get_condition() > 0;
-    if (is_lit && work_ticks == 0 && coal > 0)
+    const bool is_lit = read_bool(0) && get_condition() > 0, is_free = get_game_mode_settings().infinite_fuel;
+    if (is_lit && work_ticks == 0 && (is_free || coal > 0))
     {
-        --coal;
+        coal -= !is_free;
         work_ticks = ticks_per_coal;
     }
     const bool is_burning = is_lit && work_ticks > 0;
@@ -394,7 +395,8 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
     switch (get_kind())
     {
     case e_steam_kind::firebox:
-        if (work_ticks == 0 && coal_island && coal_island->amount[c_vehicle_coal_island::coal] <= 0)
+        if (!get_game_mode_settings().infinite_fuel && work_ticks == 0 && coal_island &&
+            coal_island->amount[c_vehicle_coal_island::coal] <= 0)
             propulsion::append_fault(text, "No coal");
         break;
     case e_steam_kind::boiler:
