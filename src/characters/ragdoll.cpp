@@ -192,12 +192,15 @@ void c_ragdoll::get_pose(const c_skeletal_animation& skeleton, const mm_mat4d& t
     {
         const bool is_root = part.parent_link < 0;
         const mm_mat4d parent = is_root ? transform : get_bone_transform(links[static_cast<size_t>(part.parent_link)]);
-        const mm_mat4 relative = mat4_init_from_mat4d(mat4d_inverse(parent) * get_bone_transform(part));
-        if (is_root) // the parent may be scaled
-            local[static_cast<size_t>(part.bone)] =
-                mat4_init_from_mat4d(make_rigid_transform(mat4d_init_from_mat4(relative)));
-        else
+        mm_mat4 relative = mat4_init_from_mat4d(mat4d_inverse(parent) * get_bone_transform(part));
+        if (!is_root)
+        {
             mat4_copy_rotation(local[static_cast<size_t>(part.bone)], relative); // a stretched joint isn't drawn
+            continue;
+        }
+        for (uint32_t axis = 0; axis < 3; ++axis) // the parent may be scaled
+            relative.columns[axis].xyz = vec3_normalized(relative.columns[axis].xyz);
+        local[static_cast<size_t>(part.bone)] = relative;
     }
 }
 

@@ -152,6 +152,15 @@ TEST_F(skeleton_file, ragdoll_collapses_onto_the_floor_in_one_piece)
     }
     for (const char* bone : {"head", "right_hand", "left_knee"}) // others see the clip at the place of the first link
         EXPECT_NEAR(ragdoll.get_position().y + get_bone_position(bone, "lie", "lie", 1).y, 10.3, 0.35) << bone;
+    // An enlarged mesh is turned as the body is.
+    mm_mat4d enlarged = transform;
+    mat4d_set_scale_uniform(enlarged, 2);
+    c_bone_matrices enlarged_pose;
+    ragdoll.get_pose(skeleton, transform, pose);
+    ragdoll.get_pose(skeleton, enlarged, enlarged_pose);
+    EXPECT_LT(pose[0].columns[1].xyz.y, 0.7f) << "it has fallen over";
+    EXPECT_LT(vec3_distance(pose[0].columns[1].xyz, enlarged_pose[0].columns[1].xyz), 1e-3);
+
     ragdoll.destroy(physics);
     physics.apply_commands();
     EXPECT_TRUE(physics.capsules.empty() && physics.cone_twist_constraints.empty());
