@@ -222,6 +222,20 @@ void c_scene_object_creature::end_ragdoll(mm_physics_scene& physics)
     clear_velocity(physics);
 }
 
+// Rolls the ragdoll over its feet. Otherwise a four-legged body would stay balanced on its legs. The side depends on
+// the id, so that it is the same on all machines.
+void c_scene_object_creature::topple_ragdoll(mm_physics_scene& physics)
+{
+    constexpr float speed = 3; // rad/s
+    const mm_vec3 spin = get_axis(transform, 2) * (id % 2 == 0 ? speed : -speed);
+    const mm_vec3d sole = get_position() - mm_vec3d{0, get_foot_drop() + get_radius(), 0};
+    for (const c_ragdoll::link& part : ragdoll.links)
+    {
+        physics.set_linear_velocity(part.body, vec3_cross(spin, get_offset(sole, part.body->transform.columns[3].xyz)));
+        physics.set_angular_velocity(part.body, spin);
+    }
+}
+
 void c_scene_object_creature::update_ragdoll(mm_physics_scene& physics)
 {
     if (alive)
@@ -232,7 +246,10 @@ void c_scene_object_creature::update_ragdoll(mm_physics_scene& physics)
         evaluate_clips(local);
         skeleton->compute_bone_matrices(local, nullptr, model);
         if (ragdoll.build(physics, *skeleton, model, get_transform(), physics_user_record, {.scale = scale}))
+        {
             set_collision_mask(physics, physics_flag_no_contact_response);
+            topple_ragdoll(physics);
+        }
     }
     if (ragdoll.empty())
         return;

@@ -177,6 +177,7 @@ private:
     void create_physics(mm_physics_scene& physics);
     float get_foot_drop() const; // from the body's center to the feet's
     void place_ground_sensor(mm_physics_scene& physics, float drop);
+    void topple_ragdoll(mm_physics_scene& physics);
     void update_ragdoll(mm_physics_scene& physics);
     void environment_step(c_scene& scene);
     void read_motion();

@@ -594,9 +594,15 @@ TEST_F(wildlife, killed_creature_collapses_on_both_sides)
 {
     add_land();
     c_scene_object_creature& victim = *wait_until_live(*objects.spawn_creature(1, on_land(0, 0), dog)).live->creature;
+    run(60);
+    const double standing = victim.get_position().y - ground;
     victim.direct_damage = -victim.owner.pseudo_health;
     run(200);
-    EXPECT_FALSE(victim.ragdoll.empty() || seen().dynamics->find_creature(victim.id)->ragdoll.empty());
+    for (const c_scene_object_creature* const body : {&victim, seen().dynamics->find_creature(victim.id)})
+    {
+        ASSERT_FALSE(body->ragdoll.empty());
+        EXPECT_LT(body->ragdoll.get_position().y - ground, 0.6 * standing) << "it lies on its side";
+    }
     EXPECT_NEAR(victim.get_position().y, ground, 1);
 
     const mm_vec3d start = victim.get_position();
