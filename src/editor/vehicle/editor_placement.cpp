@@ -48,6 +48,50 @@ mm_mat3i get_partner_rotation(const c_vehicle_component_definition& definition, 
     return is_mirrored ? partner.rotation : partner.rotation * mm_mat3i{{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
 }
 
+// Returns whether the part, turned like this, has a coupling of the same type that faces the direction.
+bool has_coupling_toward(const c_vehicle_component_definition& definition, const mm_mat3i& rotation,
+                         const c_vehicle_component_coupling& wanted, const mm_vec3i& direction)
+{
+    const auto fits = [&](const c_vehicle_component_coupling& coupling)
+    {
+        const mm_vec3i side = definition.get_mirror_signs() * voxel_direction_to_vector(coupling.orientation);
+        return coupling.coupling_type == wanted.coupling_type && rotation * side == direction;
+    };
+    return std::ranges::any_of(definition.couplings, fits);
+}
+
+// Returns `rotation`, or the one in which the part couples with its neighbor's coupling at this face, such as a starter
+// with a crankshaft's end.
+mm_mat3i align_couplings(const c_vehicle_component_definition& definition, const mm_mat3i& rotation,
+                         const c_editor_component& neighbor, const mm_vec3i& voxel, const mm_vec3i& facing)
+{
+    constexpr mm_mat3i half_turns[] = {{},
+                                       {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
+                                       {{{1, 0, 0}, {0, -1, 0}, {0, 0, -1}}},
+                                       {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}}};
+    const mm_vec3i signs = neighbor.definition->get_mirror_signs(), back = editing::scaled(facing, -1);
+    std::vector<const c_vehicle_component_coupling*> couplings;
+    for (const c_vehicle_component_coupling& coupling : neighbor.definition->couplings)
+        if (neighbor.to_body_voxel(signs * coupling.position) == voxel &&
+            neighbor.rotation * (signs * voxel_direction_to_vector(coupling.orientation)) == facing)
+            couplings.push_back(&coupling);
+    const auto couples = [&](const mm_mat3i& turned)
+    {
+        return std::ranges::any_of(couplings, [&](const c_vehicle_component_coupling* coupling)
+                                   { return has_coupling_toward(definition, turned, *coupling, back); });
+    };
+    if (couplings.empty() || couples(rotation))
+        return rotation;
+    // A part of the same kind follows its neighbor, and any other one stands upright if it can.
+    const bool is_same = definition.name == neighbor.definition->name;
+    const mm_mat3i bases[] = {is_same ? neighbor.rotation : mm_mat3i(), is_same ? mm_mat3i() : neighbor.rotation};
+    for (const mm_mat3i& half_turn : half_turns)
+        for (const mm_mat3i& base : bases)
+            if (const mm_mat3i turned = base * half_turn; couples(turned))
+                return turned;
+    return rotation;
+}
+
 // By block type: the shape that alternates with a pyramid along a diagonal.
 constexpr const char* inverted_shapes[16] = {nullptr,
                                              nullptr,
@@ -201,8 +245,9 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
             return false;
         const bool meets_partner = can_connect(*definition, *component->definition) &&
                                    component->voxel_position == voxel && get_connecting_side(*component) == facing;
-        const mm_mat3i upright =
-            meets_partner ? get_partner_rotation(*definition, *component) : get_surface_rotation(*definition, facing);
+        const mm_mat3i upright = meets_partner ? get_partner_rotation(*definition, *component)
+                                               : align_couplings(*definition, get_surface_rotation(*definition, facing),
+                                                                 *component, voxel, facing);
         if (is_line ? turn_line_toward(editing::scaled(facing, -1))
                     : std::exchange(placement.base_rotation, upright) != upright)
             placement.begin_transition();

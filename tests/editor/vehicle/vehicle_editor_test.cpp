@@ -6,6 +6,7 @@
 #include "support/full_disk.h"
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
+#include "vehicle/body/slots/vehicle_slots.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -45,10 +46,10 @@ struct vehicle_editor : testing::Test
         editor.on_mouse_button(0, false);
     }
     void click(const mm_vec3i& voxel) { point_at(voxel), click(); }
-    // Returns how the editor turns a new part that is held against a side of a single block.
-    mm_mat3i hold_against_block(const char* part, const mm_vec3i& side)
+    // Returns how the editor turns a new part that is held against a side of a single other one.
+    mm_mat3i hold_against_block(const char* part, const mm_vec3i& side, const char* neighbor = "01_block")
     {
-        enter(vehicle_design().add("01_block", {}));
+        enter(vehicle_design().add(neighbor, {}));
         editor.placement.choose_definition(*library.find_definition(part));
         const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
                                 vec3i_to_vec3(mm_vec3i{} - side)};
@@ -610,6 +611,34 @@ TEST_F(vehicle_editor, connectors_placed_or_pasted_face_to_face_couple_two_bodie
     editor.placement.flip(1);
     click();
     EXPECT_EQ(vehicle().bodies.size(), 1u);
+}
+
+TEST_F(vehicle_editor, machinery_couples_with_the_part_that_it_is_placed_on)
+{
+    const struct
+    {
+        const char *neighbor, *part;
+        mm_vec3i side;
+    } cases[] = {
+        {"engine_crankshaft", "engine_crankshaft", {0, 0, 1}}, {"engine_crankshaft", "engine_starter", {0, 0, -1}},
+        {"engine_crankshaft", "engine_drive", {0, 0, 1}},      {"engine_crankshaft", "engine_drive", {0, 0, -1}},
+        {"engine_crankshaft", "engine_cylinder", {0, 1, 0}},   {"engine_cylinder", "engine_cylinder", {1, 0, 0}},
+        {"engine_cylinder", "engine_air_intake", {1, 0, 0}},   {"coal_duct", "steam_firebox", {-1, 0, 0}},
+        {"rocket_booster", "rocket_fuel", {0, 1, 0}}};
+    for (const auto& [neighbor, part, side] : cases)
+    {
+        std::string rotation;
+        for (const mm_vec3i& axis : hold_against_block(part, side, neighbor).columns)
+            for (const int32_t number : {axis.x, axis.y, axis.z})
+                rotation += (rotation.empty() ? "" : ",") + std::to_string(number);
+        vehicle_rig rig;
+        const c_scene_vehicle& spawned = rig.spawn(vehicle_design().add(neighbor, {}).add(part, side).turn(rotation));
+        auto& placed = get_component<c_scene_vehicle_component_dynamic_base>(spawned, side);
+        bool is_coupled = false;
+        for (uint32_t i = 0; i < placed.get_coupling_slot_count(); ++i)
+            is_coupled |= placed.get_coupling_slot(i)->partner != nullptr;
+        EXPECT_TRUE(is_coupled) << part << " on " << neighbor << ", turned to " << rotation;
+    }
 }
 
 TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)
