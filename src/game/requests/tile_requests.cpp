@@ -13,6 +13,9 @@
 #include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
 #include "physics/physics_scene_object.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
@@ -78,10 +81,12 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     session.scene.tiles->queue_tile_state_request(sender.peer_id, {request.tile_x, request.tile_z});
 }
 
-void handle_request(const c_session& session, mm_network_peer&,
+void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_spawn_volcanic_eruption& request)
 {
-    session.scene.volcano_manager->erupt_nearest(session.scene, session.network, request.position);
+    if (!session.scene.volcano_manager->erupt_nearest(session.scene, session.network, request.position))
+        sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::spawn_volcanic_eruption),
+                                                                   "No volcano is near.", notification_failure);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

@@ -102,6 +102,15 @@ TEST(requests, drop_what_an_incapacitated_player_carries)
     EXPECT_EQ(take<c_server_to_client_event_respawn_character>(player).size(), 3u);
 }
 
+TEST(requests, eruption_without_a_volcano_is_answered)
+{
+    session_in_memory server;
+    mm_network_peer& admin = server.join(1, {});
+    admin.is_admin = true;
+    server.ask<c_client_to_server_request_spawn_volcanic_eruption>(admin, mm_vec3d());
+    EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(admin).size(), 1u);
+}
+
 TEST(requests, need_the_right)
 {
     session_in_memory server;
