@@ -35,6 +35,7 @@ public:
     {
     }
 
+    void obey_rules();
     void step_whale();
     void step_shark();
     void step_megalodon();
@@ -438,6 +439,20 @@ void c_sea_animal_mind::dive()
 
 // ---- The kinds ----
 
+// Ends the attack of an animal whose kind may no longer hunt.
+void c_sea_animal_mind::obey_rules()
+{
+    const c_difficulty_settings& rules = get_difficulty_settings();
+    const bool may_hunt = animal.hunts_vehicles() ? rules.megalodon : rules.sharks;
+    const bool holds_prey = animal.is_holding_prey() || animal.state == e_state::drag;
+    if (may_hunt || (!holds_prey && (animal.state == e_state::roam || animal.state == e_state::retreat)))
+        return;
+    if (holds_prey)
+        send_release();
+    lose_prey();
+    animal.state_timer = 0;
+}
+
 void c_sea_animal_mind::step_whale()
 {
     if (is_due())
@@ -553,6 +568,7 @@ void update_sea_animal(c_scene& scene, mm_network_api& network, c_scene_object_a
     animal.state_timer -= animal.state_timer > 0;
 
     c_sea_animal_mind mind(scene, network, animal);
+    mind.obey_rules();
     if (animal.kind == e_animal_descriptor_type::whale)
         mind.step_whale();
     else if (animal.is_kraken())

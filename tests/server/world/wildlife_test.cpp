@@ -654,6 +654,20 @@ TEST_F(wildlife, kraken_with_its_tentacles_in_the_ground_stays_in_the_sea)
     }
 }
 
+TEST_F(wildlife, shark_releases_its_prey_when_the_rules_forbid_hunting)
+{
+    server.settings.difficulty.player_damage = false;
+    const c_pseudo_object& swimmer = add_person(placed_at(sea + mm_vec3d{30, 0, 0}));
+    c_scene_object_animal& hunter = *add_animal(shark, 1, {35, -1, 0}).live->animal;
+    hunter.target_id = swimmer.id;
+    hunter.state = e_animal_state::bite;
+    ASSERT_TRUE(run_until([&] { return hunter.seized_character != nullptr; }, 3000));
+    server.settings.difficulty.sharks = false;
+    run(10);
+    EXPECT_FALSE(hunter.is_holding_prey());
+    EXPECT_EQ(hunter.state, e_animal_state::roam);
+}
+
 TEST_F(wildlife_slow, shark_attacks_a_swimmer)
 {
     server.settings.difficulty.player_damage = false;
