@@ -1,5 +1,6 @@
 #include "game/map/map_hover.h"
 
+#include "environment/hazards/scene_emitter_registry.h"
 #include "game/events/game_to_logic_handlers.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
@@ -169,6 +170,12 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
         for (const c_map_fuel_station& station : tile.island.fuel_stations)
             if (is_hit(station.position) && revealed.contains({tile.island.tile_x, tile.island.tile_y}))
                 return make_hover(map_hover_fuel, station.position, {}, describe_fuel_station(station));
+    for (uint32_t i = 0; i < scene.env_data->oil_deposits.size(); ++i)
+    {
+        const c_scene_oil_deposit& deposit = scene.env_data->oil_deposits[i];
+        if (deposit.oil > 0 && is_hit(deposit.pos) && revealed.contains(world_to_tile_index(deposit.pos)))
+            return make_hover(map_hover_label, deposit.pos, get_localized_text(e_text::crude_oil));
+    }
     return {};
 }
 

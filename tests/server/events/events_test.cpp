@@ -17,6 +17,7 @@
 #include "support/near.h"
 #include "support/session_in_memory.h"
 #include "tiles/map_data.h"
+#include "tiles/tile_grid.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -135,6 +136,18 @@ TEST_F(events, hide_a_player_from_the_map)
     EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).kind, map_hover_player);
     tell<c_server_to_client_event_set_master_data>(2u, 0u);
     EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).kind, map_hover_nothing);
+}
+
+TEST_F(events, reveal_oil_deposits_on_the_map)
+{
+    c_scene& scene = *client.application.scene;
+    scene.env_data->oil_deposits.add({.pos = {500, 0, 0}, .oil = 9}, 1);
+    c_event_game_to_logic_map_hover pointer;
+    pointer.cursor = {500, 0};
+    EXPECT_EQ(resolve_map_hover(scene, pointer).kind, map_hover_nothing);
+    const mm_vec2i tile = world_to_tile_index({500, 0, 0});
+    tell<c_server_to_client_event_reveal_tile>(tile.x, tile.y);
+    EXPECT_EQ(resolve_map_hover(scene, pointer).kind, map_hover_label);
 }
 
 TEST_F(events, reach_the_live_parts_of_objects)
