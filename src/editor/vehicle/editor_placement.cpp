@@ -1,5 +1,6 @@
 #include "editor/vehicle/editor_placement.h"
 
+#include "logic/links/logic_node_definition.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/component_factory.h"
@@ -90,6 +91,48 @@ mm_mat3i align_couplings(const c_vehicle_component_definition& definition, const
             if (const mm_mat3i turned = base * half_turn; couples(turned))
                 return turned;
     return rotation;
+}
+
+// Returns `rotation`, or the one in which a port of the part meets the port at this face of its neighbor. An input
+// goes to an output if it can. The ends of a pipe fit any port.
+mm_mat3i align_ports(const c_vehicle_component_definition& definition, const mm_mat3i& rotation,
+                     const c_editor_component& neighbor, const mm_vec3i& voxel, const mm_vec3i& facing, bool is_pipe)
+{
+    const auto is_port = [](const c_logic_node_definition& node)
+    { return node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid; };
+    const auto is_at_face = [&](const c_logic_node_definition& node)
+    {
+        return is_port(node) && neighbor.to_body_voxel(node.position) == voxel &&
+               neighbor.rotation * node.get_direction() == facing;
+    };
+    const auto other = std::ranges::find_if(neighbor.definition->logic_nodes, is_at_face);
+    const bool has_other = other != neighbor.definition->logic_nodes.end();
+    if (!has_other && !is_pipe)
+        return rotation;
+    const auto rate = [&](const mm_mat3i& turned)
+    {
+        int best = 0;
+        for (const c_logic_node_definition& node : definition.logic_nodes)
+        {
+            const mm_vec3i side = node.get_direction();
+            // Any other port would be beside the neighbor's.
+            const bool is_central = node.position == editing::scaled(side, editing::dot(node.position, side));
+            if (is_port(node) && is_central && turned * side == editing::scaled(facing, -1) &&
+                (!has_other || node.type == other->type))
+                best = std::max(best, has_other && node.mode != other->mode ? 2 : 1);
+        }
+        return best;
+    };
+    constexpr mm_mat3i upside_down = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
+    const mm_mat3i candidates[] = {rotation,
+                                   {},
+                                   {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
+                                   {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
+                                   {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}},
+                                   surface_rotations[4],
+                                   surface_rotations[5]};
+    const mm_mat3i& best = *std::ranges::max_element(candidates, {}, rate); // the first of several
+    return rate(best) < 2 && rate(rotation * upside_down) == 2 ? rotation * upside_down : best;
 }
 
 // By block type: the shape that alternates with a pyramid along a diagonal.
@@ -245,9 +288,13 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
             return false;
         const bool meets_partner = can_connect(*definition, *component->definition) &&
                                    component->voxel_position == voxel && get_connecting_side(*component) == facing;
-        const mm_mat3i upright = meets_partner ? get_partner_rotation(*definition, *component)
-                                               : align_couplings(*definition, get_surface_rotation(*definition, facing),
-                                                                 *component, voxel, facing);
+        mm_mat3i upright = get_surface_rotation(*definition, facing);
+        if (meets_partner)
+            upright = get_partner_rotation(*definition, *component);
+        else if (surface->shape == surface_shape_round_port)
+            upright = align_ports(*definition, upright, *component, voxel, facing, component->definition->type == line);
+        else
+            upright = align_couplings(*definition, upright, *component, voxel, facing);
         if (is_line ? turn_line_toward(editing::scaled(facing, -1))
                     : std::exchange(placement.base_rotation, upright) != upright)
             placement.begin_transition();

@@ -641,6 +641,31 @@ TEST_F(vehicle_editor, machinery_couples_with_the_part_that_it_is_placed_on)
     }
 }
 
+TEST_F(vehicle_editor, port_of_a_new_part_meets_the_port_that_it_is_placed_on)
+{
+    constexpr auto power = e_logic_node_type::power, fluid = e_logic_node_type::fluid;
+    const struct
+    {
+        const char *neighbor, *part, *port;
+        mm_vec3i side;
+        e_logic_node_type type;
+    } cases[] = {{"motor_small", "gearbox", "Input", {0, 0, -1}, power},
+                 {"gearbox", "clutch", "Input", {0, 0, 1}, power},
+                 {"gearbox", "clutch", "Output", {0, 0, -1}, power},
+                 {"gearbox", "propeller", "Power", {0, 0, 1}, power},
+                 {"steam_turbine", "fluid_pump", "Inlet", {0, -1, 0}, fluid},
+                 {"fluid_pump", "steam_turbine", "Exhaust", {0, 0, -1}, fluid},
+                 {"fluid_pump", "fluid_port", "Fluid", {0, 0, -1}, fluid}};
+    for (const auto& [neighbor, part, port, side, type] : cases)
+    {
+        const mm_mat3i rotation = hold_against_block(part, side, neighbor);
+        const auto faces_neighbor = [&](const c_logic_node_definition& node)
+        { return node.type == type && node.label == port && rotation * node.get_direction() == mm_vec3i{} - side; };
+        EXPECT_TRUE(std::ranges::any_of(library.find_definition(part)->logic_nodes, faces_neighbor))
+            << part << " on " << neighbor << " at z " << side.z;
+    }
+}
+
 TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)
 {
     constexpr mm_vec3i turret = {1, 4, 0};
