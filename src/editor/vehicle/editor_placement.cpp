@@ -109,28 +109,38 @@ mm_mat3i align_ports(const c_vehicle_component_definition& definition, const mm_
     const bool has_other = other != neighbor.definition->logic_nodes.end();
     if (!has_other && !is_pipe)
         return rotation;
+    // Any other port would be beside the neighbor's.
+    const auto is_central = [&](const c_logic_node_definition& node)
+    {
+        const mm_vec3i side = node.get_direction();
+        return is_port(node) && node.position == editing::scaled(side, editing::dot(node.position, side));
+    };
     const auto rate = [&](const mm_mat3i& turned)
     {
         int best = 0;
         for (const c_logic_node_definition& node : definition.logic_nodes)
-        {
-            const mm_vec3i side = node.get_direction();
-            // Any other port would be beside the neighbor's.
-            const bool is_central = node.position == editing::scaled(side, editing::dot(node.position, side));
-            if (is_port(node) && is_central && turned * side == editing::scaled(facing, -1) &&
+            if (is_central(node) && turned * node.get_direction() == editing::scaled(facing, -1) &&
                 (!has_other || node.type == other->type))
                 best = std::max(best, has_other && node.mode != other->mode ? 2 : 1);
-        }
         return best;
     };
+    const auto has_end = [&](int32_t z)
+    {
+        return std::ranges::any_of(definition.logic_nodes,
+                                   [&](const c_logic_node_definition& node) {
+                                       return is_central(node) && node.get_direction() == mm_vec3i{0, 0, z};
+                                   });
+    };
+    // Only a part that continues a shaft or a pipe, such as a gearbox, is laid on its back for a vertical one.
+    const bool continues = has_end(-1) && has_end(1);
     constexpr mm_mat3i upside_down = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
     const mm_mat3i candidates[] = {rotation,
                                    {},
                                    {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
                                    {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
                                    {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}},
-                                   surface_rotations[4],
-                                   surface_rotations[5]};
+                                   continues ? surface_rotations[4] : rotation,
+                                   continues ? surface_rotations[5] : rotation};
     const mm_mat3i& best = *std::ranges::max_element(candidates, {}, rate); // the first of several
     return rate(best) < 2 && rate(rotation * upside_down) == 2 ? rotation * upside_down : best;
 }

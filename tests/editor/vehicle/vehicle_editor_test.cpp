@@ -664,6 +664,8 @@ TEST_F(vehicle_editor, port_of_a_new_part_meets_the_port_that_it_is_placed_on)
         EXPECT_TRUE(std::ranges::any_of(library.find_definition(part)->logic_nodes, faces_neighbor))
             << part << " on " << neighbor << " at z " << side.z;
     }
+    for (const char* const heavy : {"engine", "steam_boiler", "fluid_tank_medium"})
+        EXPECT_TRUE(hold_against_block(heavy, {0, 1, 0}, "trans_omni") == mm_mat3i{}) << heavy << " stands upright";
 }
 
 TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)
