@@ -3,9 +3,9 @@
 
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
-#include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
 
 #include "physics/library/capsule_triangle.h"
+#include "physics/library/constraint_solver.h"
 #include "physics/library/physics_world.h"
 #include "physics/physics_scene.h"
 
@@ -33,7 +33,7 @@ struct mm_physics_scene::library
     mm_pair_filter pair_filter;
     btGhostPairCallback ghost_pair_callback; // installed when the first ghost is created
     mm_broadphase broadphase;
-    btSequentialImpulseConstraintSolver solver;
+    mm_constraint_solver solver;
     mm_physics_world world{&dispatcher, &broadphase, &solver, &configuration};
     btSoftBodyWorldInfo world_info;
 };

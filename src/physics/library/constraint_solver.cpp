@@ -1,0 +1,164 @@
+#include "physics/library/constraint_solver.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "foundation/assert.h"
+
+// Gives each row the first turn after those of the earlier rows that act on the same bodies, and sorts the rows by
+// their turns. So they have the same effect as in Bullet's order.
+void mm_constraint_solver::order_joint_rows()
+{
+    const int count = m_tmpSolverNonContactConstraintPool.size();
+    next_turns.assign(m_tmpSolverBodyPool.size(), 0);
+    places.assign(1, 0);
+    turns.resize(count);
+    for (int i = 0; i < count; ++i)
+    {
+        const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[i];
+        int& turn = turns[i] = 0;
+        for (const int body : {row.m_solverBodyIdA, row.m_solverBodyIdB})
+            if (body != m_fixedBodyId)
+                turn = std::max(turn, next_turns[body]);
+        next_turns[row.m_solverBodyIdA] = next_turns[row.m_solverBodyIdB] = turn + 1;
+        if (static_cast<size_t>(turn) + 1 == places.size())
+            places.push_back(0);
+        ++places[turn + 1];
+    }
+    for (size_t turn = 1; turn < places.size(); ++turn)
+        places[turn] += places[turn - 1];
+    joint_order.resize(count);
+    for (int i = 0; i < count; ++i)
+        joint_order[places[turns[i]]++] = i;
+}
+
+void mm_constraint_solver::add_row(const btSolverConstraint& source)
+{
+    row& added = rows.emplace_back();
+    const btSolverBody &a = m_tmpSolverBodyPool[source.m_solverBodyIdA],
+                       &b = m_tmpSolverBodyPool[source.m_solverBodyIdB];
+    for (int i = 0; i < 3; ++i)
+    {
+        added.direction_a[i] = both{source.m_contactNormal1[i], source.m_relpos1CrossNormal[i]};
+        added.direction_b[i] = both{source.m_contactNormal2[i], source.m_relpos2CrossNormal[i]};
+        added.response_a[i] = both{source.m_contactNormal1[i] * a.m_invMass[i] * a.m_linearFactor[i],
+                                   source.m_angularComponentA[i] * a.m_angularFactor[i]};
+        added.response_b[i] = both{source.m_contactNormal2[i] * b.m_invMass[i] * b.m_linearFactor[i],
+                                   source.m_angularComponentB[i] * b.m_angularFactor[i]};
+    }
+    added.impulse = source.m_appliedImpulse;
+    added.target = source.m_rhs;
+    added.softness = source.m_cfm;
+    added.mass = source.m_jacDiagABInv;
+    added.inverse_mass = 1 / source.m_jacDiagABInv;
+    added.min_impulse = source.m_lowerLimit;
+    added.max_impulse = source.m_upperLimit;
+    added.a = source.m_solverBodyIdA;
+    added.b = source.m_solverBodyIdB;
+}
+
+void mm_constraint_solver::add_all_rows()
+{
+    order_joint_rows();
+    rows.clear();
+    for (const int index : joint_order)
+        add_row(m_tmpSolverNonContactConstraintPool[index]);
+    for (int i = 0; i < m_tmpSolverContactConstraintPool.size(); ++i)
+    {
+        add_row(m_tmpSolverContactConstraintPool[i]);
+        rows.back().max_impulse = std::numeric_limits<double>::infinity();
+    }
+    for (int i = 0; i < m_tmpSolverContactFrictionConstraintPool.size(); ++i)
+        add_row(m_tmpSolverContactFrictionConstraintPool[i]);
+
+    motions.resize(m_tmpSolverBodyPool.size());
+    for (int i = 0; i < m_tmpSolverBodyPool.size(); ++i)
+    {
+        const btSolverBody& body = m_tmpSolverBodyPool[i];
+        for (int axis = 0; axis < 3; ++axis)
+            motions[i].change[axis] = both{body.m_deltaLinearVelocity[axis], body.m_deltaAngularVelocity[axis]};
+    }
+}
+
+// Returns the square of the velocity that remained to be corrected.
+inline btScalar mm_constraint_solver::solve(row& row)
+{
+    both(&a)[3] = motions[row.a].change, (&b)[3] = motions[row.b].change;
+    const both speed_a = row.direction_a[0] * a[0] + row.direction_a[1] * a[1] + row.direction_a[2] * a[2],
+               speed_b = row.direction_b[0] * b[0] + row.direction_b[1] * b[1] + row.direction_b[2] * b[2];
+    double impulse = row.target - row.impulse * row.softness;
+    impulse -= (speed_a[0] + speed_a[1]) * row.mass;
+    impulse -= (speed_b[0] + speed_b[1]) * row.mass;
+    double sum = row.impulse + impulse;
+    if (sum < row.min_impulse || sum > row.max_impulse)
+    {
+        sum = sum < row.min_impulse ? row.min_impulse : row.max_impulse;
+        impulse = sum - row.impulse;
+    }
+    row.impulse = sum;
+    const both factor = {impulse, impulse};
+    if (row.a != m_fixedBodyId)
+        for (int axis = 0; axis < 3; ++axis)
+            a[axis] += row.response_a[axis] * factor;
+    if (row.b != m_fixedBodyId)
+        for (int axis = 0; axis < 3; ++axis)
+            b[axis] += row.response_b[axis] * factor;
+    const double rest = impulse * row.inverse_mass;
+    return rest * rest;
+}
+
+btScalar mm_constraint_solver::solve_all(int joint_row_count)
+{
+    btScalar rest = 0;
+    const btConstraintArray& friction_rows = m_tmpSolverContactFrictionConstraintPool;
+    row* const contacts = rows.data() + joint_row_count;
+    row* const frictions = contacts + m_tmpSolverContactConstraintPool.size();
+    for (row* next = rows.data(); next != frictions; ++next)
+        rest = std::max(rest, solve(*next));
+    for (int i = 0; i < friction_rows.size(); ++i)
+    {
+        const double pressure = contacts[friction_rows[i].m_frictionIndex].impulse;
+        if (!(pressure > 0))
+            continue;
+        frictions[i].max_impulse = friction_rows[i].m_friction * pressure;
+        frictions[i].min_impulse = -frictions[i].max_impulse;
+        rest = std::max(rest, solve(frictions[i]));
+    }
+    return rest;
+}
+
+void mm_constraint_solver::return_results()
+{
+    for (int i = 0; i < m_tmpSolverBodyPool.size(); ++i)
+    {
+        const both(&change)[3] = motions[i].change;
+        m_tmpSolverBodyPool[i].m_deltaLinearVelocity.setValue(change[0][0], change[1][0], change[2][0]);
+        m_tmpSolverBodyPool[i].m_deltaAngularVelocity.setValue(change[0][1], change[1][1], change[2][1]);
+    }
+    const row* next = rows.data();
+    for (const int index : joint_order)
+        m_tmpSolverNonContactConstraintPool[index].m_appliedImpulse = next++->impulse;
+    for (btConstraintArray* const pool : {&m_tmpSolverContactConstraintPool, &m_tmpSolverContactFrictionConstraintPool})
+        for (int i = 0; i < pool->size(); ++i)
+            (*pool)[i].m_appliedImpulse = next++->impulse;
+}
+
+btScalar mm_constraint_solver::solveGroupCacheFriendlyIterations(btCollisionObject** bodies, int body_count,
+                                                                 btPersistentManifold** manifolds, int manifold_count,
+                                                                 btTypedConstraint** joints, int joint_count,
+                                                                 const btContactSolverInfo& info, btIDebugDraw* debug)
+{
+    // Physics scenes use none of Bullet's other modes.
+    mm_assert(info.m_solverMode == (SOLVER_USE_WARMSTARTING | SOLVER_SIMD));
+    mm_assert(m_maxOverrideNumSolverIterations <= info.m_numIterations);
+    mm_assert(m_tmpSolverContactRollingFrictionConstraintPool.size() == 0);
+
+    solveGroupCacheFriendlySplitImpulseIterations(bodies, body_count, manifolds, manifold_count, joints, joint_count,
+                                                  info, debug);
+    add_all_rows();
+    for (int i = 0; i < info.m_numIterations; ++i)
+        if (solve_all(m_tmpSolverNonContactConstraintPool.size()) <= info.m_leastSquaresResidualThreshold)
+            break;
+    return_results();
+    return 0;
+}

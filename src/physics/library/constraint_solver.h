@@ -1,0 +1,47 @@
+// Bullet's solver for joints and contacts, with a faster loop over their equations. The results are the same.
+#pragma once
+
+#include <vector>
+
+#include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
+
+// Bullet's rows (one equation each) are spread over much memory, and each row of a joint has to wait for the result of
+// the previous one. This solver copies what the iterations need, and alternates between joints that share no body.
+class mm_constraint_solver final : public btSequentialImpulseConstraintSolver
+{
+protected:
+    btScalar solveGroupCacheFriendlyIterations(btCollisionObject** bodies, int body_count,
+                                               btPersistentManifold** manifolds, int manifold_count,
+                                               btTypedConstraint** joints, int joint_count,
+                                               const btContactSolverInfo& info, btIDebugDraw* debug) override;
+
+private:
+    typedef double both __attribute__((vector_size(16))); // a linear and an angular value
+
+    struct motion
+    {
+        both change[3]; // of the velocity, by axis
+    };
+
+    struct alignas(64) row
+    {
+        both direction_a[3], direction_b[3];
+        both response_a[3], response_b[3]; // change of velocity per impulse
+        double impulse;                    // sum of all iterations
+        double target, softness, mass, inverse_mass;
+        double min_impulse, max_impulse;
+        int a, b; // bodies
+    };
+
+    void order_joint_rows();
+    void add_row(const btSolverConstraint& source);
+    void add_all_rows();
+    btScalar solve(row& row);
+    btScalar solve_all(int joint_row_count);
+    void return_results();
+
+    std::vector<int> joint_order;               // indices of Bullet's rows
+    std::vector<int> turns, next_turns, places; // used by order_joint_rows
+    std::vector<row> rows;                      // of joints, then contacts, then friction
+    std::vector<motion> motions;                // by body
+};
