@@ -35,9 +35,15 @@ public:
 
     void run() override
     {
-        const uint64_t start = get_thread_time_nanoseconds();
+        // Reading the CPU time takes a sixth as long as sampling a hull. So a body counts the time that passes, unless
+        // that was long in the last tick: other programs may have had the processor.
+        constexpr uint64_t short_time = 100'000; // nanoseconds
+        const auto read_clock = was_long ? get_thread_time_nanoseconds : get_time_nanoseconds;
+        const uint64_t start = read_clock();
         sample();
-        time += get_thread_time_nanoseconds() - start;
+        const uint64_t used = read_clock() - start;
+        time += was_long ? used : std::min(used, short_time);
+        was_long = used > short_time;
     }
 
     uint64_t time = 0; // nanoseconds of CPU time
@@ -55,6 +61,7 @@ private:
 
     c_vehicle_hull& hull;
     c_vehicle_spray& spray;
+    bool was_long = false;
 };
 
 c_scene_vehicle_body::c_scene_vehicle_body(uint32_t id) : unique_id(id) {}
