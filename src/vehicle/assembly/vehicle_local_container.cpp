@@ -168,7 +168,12 @@ void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, c_pseudo_objec
 void c_vehicle_local_container::collect_hulls()
 {
     hulls.clear();
-    for_each_body([&](const c_scene_vehicle_body& body) { hulls.push_back(&body.simulation); });
+    for_each_body(
+        [&](const c_scene_vehicle_body& body)
+        {
+            if (!body.simulation.compartments.empty())
+                hulls.push_back(&body.simulation);
+        });
     collect_burning_bodies();
 }
 

@@ -218,7 +218,7 @@ public:
     int32_t last_overlap_group = 0;      // see overlapping_bodies.h
     uint32_t checked_overlaps = 0;
     bool is_being_saved = false; // blocks unloading, since the save would overwrite the newer state with an older one
-    mm_ring_queue<const c_vehicle_hull*> hulls;              // of all bodies of the vehicles that are ready
+    mm_ring_queue<const c_vehicle_hull*> hulls;              // with compartments, of the vehicles that are ready
     std::vector<const c_scene_vehicle_body*> burning_bodies; // as of collect_burning_bodies
 
     // The components of all built vehicles that can link to another vehicle's.

@@ -27,15 +27,18 @@ TEST_F(vehicle_container, answers_only_for_vehicles_that_are_ready)
     EXPECT_FALSE(container.get_vehicle_transform(3, transform));
     EXPECT_EQ(container.find_entry(3), &waiting);
     load(4, at(10, 20, 30), vehicle_design().add("01_block", {}).add("01_block", {2, 0, 0}));
-    EXPECT_EQ(container.hulls.size(), 1u);
+    EXPECT_TRUE(container.hulls.empty()) << "it has no compartment";
     physics.apply_commands();
     ASSERT_TRUE(container.get_body_transform(4, 0, transform));
     EXPECT_TRUE(near(transform.columns[3].xyz, {10.25, 20, 30}, 1e-6)) << "its centre of mass";
     EXPECT_FALSE(container.get_body_transform(4, 1, transform));
     EXPECT_FALSE(container.get_body_transform(5, 0, transform));
 
-    container.remove_entry(3, holders, physics);
-    container.remove_entry(4, holders, physics);
+    load(5, at(40, 20, 30), vehicle_design().shell({}, {4, 4, 4}));
+    EXPECT_EQ(container.hulls.size(), 1u);
+
+    for (const uint32_t id : {3, 4, 5})
+        container.remove_entry(id, holders, physics);
     EXPECT_TRUE(container.entries.empty());
     EXPECT_TRUE(container.hulls.empty());
     physics.apply_commands();
