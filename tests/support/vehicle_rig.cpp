@@ -132,10 +132,11 @@ c_vehicle_tick_services vehicle_rig::get_tick_services()
 }
 
 c_scene_vehicle& vehicle_rig::load(uint32_t id, const std::string& vehicle_file, const mm_mat4d& transform,
-                                   bool is_first_spawn)
+                                   bool is_first_spawn, bool is_reset)
 {
     c_vehicle_local_container_entry& entry = container.add_entry(id, transform);
     entry.is_first_spawn = entry.vehicle->fills_on_spawn = entry.vehicle->is_new_design = is_first_spawn;
+    entry.is_reset = is_reset;
     container.queue_load(entry, mm_buffer(vehicle_file.data(), static_cast<uint32_t>(vehicle_file.size())),
                          *scene.tech_tree);
     while (!container.is_loaded(entry))
@@ -156,6 +157,15 @@ c_scene_vehicle& vehicle_rig::spawn(const vehicle_design& design, const mm_vec3d
 c_scene_vehicle& vehicle_rig::spawn(const std::string& vehicle_file, const mm_mat4d& transform)
 {
     return load(++last_vehicle_id, vehicle_file, transform, true);
+}
+
+c_scene_vehicle& vehicle_rig::reset(c_scene_vehicle& vehicle)
+{
+    const uint32_t id = vehicle.vehicle_id;
+    const mm_mat4d transform = vehicle.transform;
+    const auto snapshot = take_vehicle_snapshot(scene, vehicle);
+    remove(vehicle);
+    return load(id, std::string(snapshot->get_design_text().view()), transform, true, true);
 }
 
 c_scene_vehicle& vehicle_rig::reload(c_scene_vehicle& vehicle)

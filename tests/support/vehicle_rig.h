@@ -74,6 +74,8 @@ public:
     c_scene_vehicle& spawn(const std::string& vehicle_file, const mm_mat4d& transform);
     // Unloads the vehicle and loads it again from the texts of its two files. The argument is destroyed.
     c_scene_vehicle& reload(c_scene_vehicle& vehicle);
+    // Loads the vehicle as new, as its return to a workbench does. The argument is destroyed.
+    c_scene_vehicle& reset(c_scene_vehicle& vehicle);
     void remove(c_scene_vehicle& vehicle);
     // Adds static ground, 2 km wide, whose top is at this height.
     mm_physics_scene_object& add_ground(double height);
@@ -107,7 +109,8 @@ public:
     uint32_t last_vehicle_id = 0;
 
 private:
-    c_scene_vehicle& load(uint32_t id, const std::string& vehicle_file, const mm_mat4d& transform, bool is_first_spawn);
+    c_scene_vehicle& load(uint32_t id, const std::string& vehicle_file, const mm_mat4d& transform, bool is_first_spawn,
+                          bool is_reset = false);
     static c_vehicle_logic_slot& get_logic_slot(const c_scene_vehicle& vehicle, const mm_vec3i& voxel,
                                                 e_logic_node_type type, e_logic_node_mode mode);
 

@@ -238,6 +238,15 @@ uint32_t count_components(const c_scene_vehicle& vehicle)
     return count;
 }
 
+// A design that was stored in the world holds the inputs' last values. A vehicle that starts as new would act on them
+// in its first tick, and ignite a rocket that was launched before.
+void reset_linked_inputs(const c_scene_vehicle& vehicle)
+{
+    for (const c_vehicle_logic_node_link& link : vehicle.logic_node_links)
+        if (c_vehicle_logic_slot* const input = link.slot_1 ? link.slot_1->as_logic_slot() : nullptr)
+            input->reset_value();
+}
+
 constexpr uint32_t vehicle_file_flags =
     1 << c_vehicle_serialize_context::design | 1 << c_vehicle_serialize_context::running;
 } // namespace
@@ -272,6 +281,8 @@ bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_
     link_multibody_anchors();
     balance_body_masses();
     rebuild_link_islands();
+    if (!context.has_flag(context.running))
+        reset_linked_inputs(*this);
 
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
     {

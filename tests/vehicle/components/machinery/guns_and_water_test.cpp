@@ -10,6 +10,7 @@
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/plants/solid_rocket.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -111,6 +112,27 @@ TEST_F(connected_machines, a_rocket_launcher_shows_its_rounds)
     EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name() + "\n100 / 100");
     launcher.set_round_count(0);
     EXPECT_EQ(launcher.get_tooltip_text({}, 1), launcher.get_name() + "\n0 / 100\n<3>No ammunition");
+}
+
+TEST_F(connected_machines, a_launched_rocket_waits_again_after_the_return_to_a_workbench)
+{
+    constexpr const char* launched = "<logic_slots><slot value='true'/></logic_slots>";
+    c_scene_vehicle* vehicle = &spawn(vehicle_design()
+                                          .add("button_toggle", {})
+                                          .add("rocket_booster", {1, 0, 0}, "", launched)
+                                          .link({}, {1, 0, 0}, e_logic_node_type::on_off)
+                                          .make_static(),
+                                      {0, 20, 0});
+    const auto is_burning = [&] {
+        return get_component<c_scene_vehicle_component_solid_rocket>(*vehicle, {1, 0, 0}).is_burning;
+    };
+    vehicle = &reset(*vehicle);
+    tick(5);
+    EXPECT_FALSE(is_burning());
+    vehicle = &spawn(vehicle_design().add("rocket_booster", {1, 0, 0}, "", launched).make_static(), {0, 40, 0});
+    vehicle = &reset(*vehicle);
+    tick(5);
+    EXPECT_TRUE(is_burning()) << "no link feeds this one";
 }
 
 TEST_F(connected_machines, a_drum_shows_its_rounds_and_caliber)
