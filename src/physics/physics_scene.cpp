@@ -165,12 +165,33 @@ static btVector3 get_sideways_gap(btSliderConstraint& joint)
     return gap - axis * axis.dot(gap);
 }
 
+// Returns how far the ends of a torn joint are apart in meters, or 0 for a sound joint.
+template <class library_constraint> static btScalar get_tear(const mm_physics_joint& joint)
+{
+    constexpr btScalar max_gap = 2.5;
+    if (!joint.constraint)
+        return 0;
+    auto& constraint = static_cast<library_constraint&>(*joint.constraint);
+    btVector3 gap = get_gap(constraint);
+    if (gap.length2() <= max_gap * max_gap) // nearly all end here
+        return 0;
+    if constexpr (std::is_same_v<library_constraint, btSliderConstraint>)
+        gap = get_sideways_gap(constraint);
+    const btScalar length = gap.length();
+    return length <= max_gap ? 0 : length;
+}
+
+template <class library_constraint, class record>
+static bool has_torn_joint(const mm_ring_queue<std::unique_ptr<record>>& joints)
+{
+    return std::ranges::any_of(joints, [](const auto& joint) { return get_tear<library_constraint>(*joint) != 0; });
+}
+
 // Bullet closes a joint's gap at 36 m/s per meter, so a joint that still holds something that was moved away would
 // throw both objects through the world. Whoever moves things releases them first; this is for what they have missed.
 template <class library_constraint, class record>
 static void release_torn_joints(btDynamicsWorld& world, mm_ring_queue<std::unique_ptr<record>>& joints)
 {
-    constexpr double max_gap = 2.5;
     // A player's late reports may hold their character back for some ticks after it has sat down.
     const auto is_character = [](const mm_physics_scene_object& object)
     { return object.owner && object.owner->kind == e_physics_user::character; };
@@ -179,21 +200,13 @@ static void release_torn_joints(btDynamicsWorld& world, mm_ring_queue<std::uniqu
     { return joint.object_a->owner && joint.object_a->owner == joint.object_b->owner; };
     for (const std::unique_ptr<record>& joint : joints)
     {
-        if (!joint->constraint)
-            continue;
-        auto& constraint = static_cast<library_constraint&>(*joint->constraint);
-        btVector3 gap = get_gap(constraint);
-        if (gap.length2() <= max_gap * max_gap) // nearly all end here
-            continue;
-        if constexpr (std::is_same_v<library_constraint, btSliderConstraint>)
-            gap = get_sideways_gap(constraint);
-        if (gap.length() <= max_gap || is_within_one_body(*joint) || is_character(*joint->object_a) ||
-            is_character(*joint->object_b))
+        const btScalar tear = get_tear<library_constraint>(*joint);
+        if (tear == 0 || is_within_one_body(*joint) || is_character(*joint->object_a) || is_character(*joint->object_b))
             continue;
         const auto get_owner_id = [](const mm_physics_scene_object& object)
         { return object.owner ? object.owner->id : 0; };
         log_line("A joint between %u and %u is released: its ends are %.0f m apart.", get_owner_id(*joint->object_a),
-                 get_owner_id(*joint->object_b), gap.length());
+                 get_owner_id(*joint->object_b), tear);
         joint->remove_from_world(world);
     }
 }
@@ -247,9 +260,13 @@ void mm_physics_scene::step(float interval, float substep)
                 .setMaxMotorImpulse(hinge->max_motor_impulse * (feedback_rate * substep));
     mm_assert(!is_in_step);
     is_in_step = true;
-    may_have_torn_joints = true;
     const uint64_t start = get_thread_time_nanoseconds();
     bullet->world.stepSimulation(interval, 1000, substep);
+    may_have_torn_joints |= // checked here, while the joints are in this processor's cache
+        has_torn_joint<btFixedConstraint>(fixed_constraints) ||
+        has_torn_joint<btPoint2PointConstraint>(ball_socket_constraints) ||
+        has_torn_joint<btConeTwistConstraint>(cone_twist_constraints) ||
+        has_torn_joint<btHingeConstraint>(hinge_constraints) || has_torn_joint<btSliderConstraint>(slider_constraints);
     step_time += get_thread_time_nanoseconds() - start;
     is_in_step = false;
 }

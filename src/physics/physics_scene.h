@@ -334,5 +334,5 @@ private:
     mm_thread_task* pending_step = nullptr;
     uint64_t step_wait = 0;            // nanoseconds, for the pending step
     uint64_t step_time = 0;            // nanoseconds; only the pending step changes it
-    bool may_have_torn_joints = false; // set by each step, and by each change of a joined object's transform
+    bool may_have_torn_joints = false; // set by a step that ends with one, and by changes of joined objects
 };
