@@ -111,7 +111,7 @@ TEST(oil, is_split_between_cells_and_never_negative)
     EXPECT_FLOAT_EQ(spill.get_oil_amount(place), 100);
     expect_notices(spill.update(),
                    {{0, -1, 37.5f, 37.5f}, {1, -1, 12.5f, 12.5f}, {0, 0, 37.5f, 37.5f}, {1, 0, 12.5f, 12.5f}});
-    spill.add_oil(-1000, -1, place);
+    EXPECT_FLOAT_EQ(spill.add_oil(-1000, -1, place), -100) << "no more than there is";
     EXPECT_EQ(spill.get_oil_amount(place), 0);
     spill.set_oil(place, 10);
     spill.set_oil(place, 20);

@@ -102,9 +102,16 @@ float c_scene_oil_spill::get_oil_amount(const mm_vec3d& position) const
            current_cell(at.i[1], at.j[1]);
 }
 
-void c_scene_oil_spill::add_oil(float amount, int32_t source, const mm_vec3d& position)
+float c_scene_oil_spill::get_inflow_share(const mm_vec3d& position) const
 {
-    change_cells(position, amount, source, false);
+    constexpr float thick_amount = 20; // from here on, as much oil as water
+    const float oil_per_water = clamped(get_oil_amount(position) / thick_amount, 0.0f, 1.0f);
+    return oil_per_water / (1 + oil_per_water);
+}
+
+float c_scene_oil_spill::add_oil(float amount, int32_t source, const mm_vec3d& position)
+{
+    return change_cells(position, amount, source, false);
 }
 
 void c_scene_oil_spill::set_oil(const mm_vec3d& position, float amount)
@@ -112,11 +119,12 @@ void c_scene_oil_spill::set_oil(const mm_vec3d& position, float amount)
     change_cells(position, amount, -1, true);
 }
 
-void c_scene_oil_spill::change_cells(const mm_vec3d& position, float amount, int32_t source, bool replace)
+float c_scene_oil_spill::change_cells(const mm_vec3d& position, float amount, int32_t source, bool replace)
 {
     const corners at(position);
     if (!at.is_on_sea || !std::isfinite(amount))
-        return;
+        return 0;
+    float change = 0;
     const std::lock_guard hold(mutex);
     for (uint32_t row = 0; row < 2; ++row)
     {
@@ -127,12 +135,14 @@ void c_scene_oil_spill::change_cells(const mm_vec3d& position, float amount, int
             float& cell = current_cell(i, j);
             const float before = cell;
             cell = limit_amount(replace ? delta : cell + delta);
+            change += cell - before;
             if (!replace)
                 unreported->cells[j * side + i] += cell - before;
             if (delta > 0)
                 changes.push_back({static_cast<int32_t>(i) - 128, static_cast<int32_t>(j) - 128, delta, cell, source});
         }
     }
+    return change;
 }
 
 mm_buffer c_scene_oil_spill::take_changed_cells()

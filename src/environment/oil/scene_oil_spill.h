@@ -42,7 +42,10 @@ public:
 
     // Returns the sum of the four cells nearest to the position.
     float get_oil_amount(const mm_vec3d& position) const;
-    void add_oil(float amount, int32_t source, const mm_vec3d& position); // A negative amount removes oil.
+    // Returns how much the oil on the sea has grown. A negative amount removes oil, but no more than there is.
+    float add_oil(float amount, int32_t source, const mm_vec3d& position);
+    // Returns the part of what flows in at the position that is oil, 0 to 0.5.
+    float get_inflow_share(const mm_vec3d& position) const;
     void set_oil(const mm_vec3d& position, float amount);
 
     // Returns the cells that add_oil has changed by a visible amount since they were last returned: 6 bytes for each,
@@ -75,7 +78,7 @@ private:
     struct corners;
 
     float& current_cell(uint32_t i, uint32_t j) const;
-    void change_cells(const mm_vec3d& position, float amount, int32_t source, bool replace);
+    float change_cells(const mm_vec3d& position, float amount, int32_t source, bool replace);
     void advance_chunk();
     void upload_textures();
     void upload_chunk();

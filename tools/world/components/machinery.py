@@ -44,7 +44,8 @@ def make_fluid_parts():
     level = node_out(NUMBER, "Amount", "The contents, in liters.")
     flow = node_out(NUMBER, "Flow", "The flow, in liters per second.")
     water("fluid_port", "Fluid Port", "Opens the pipes to the air, the sea or the compartment above it. An engine "
-          "needs one for its air and one for its exhaust.", 0, 1, 5, tags="air intake,exhaust,vent,drain,bilge",
+          "needs one for its air and one for its exhaust. If it passes only oil, it skims an oil spill.", 0, 1, 5,
+          tags="air intake,exhaust,vent,drain,bilge,skimmer",
           nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("fluid_spawner", "Compartment Tank Port",
           "Turns the compartment above it into a tank. Sea water has to be pumped in and out. A boat dives only if full "
@@ -56,7 +57,8 @@ def make_fluid_parts():
           "water.", 19, 1, 10, compartment_sample_pos=UP)
     for name, title, kind, cells, value in (("fluid_tank_medium", "Medium Fluid Tank", 8, span(ORIGIN, (3, 3, 3)), 120),
                                             ("fluid_tank_pressure", "Pressure Tank", 8, span(ORIGIN, (0, 1, 0)), 20)):
-        water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of any fluid, which you choose in its properties.",
+        water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of any fluid, which you choose in its properties. "
+              "Diesel and jet fuel that mix turn into crude oil.",
               kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,water")
     water("radiator", "Radiator", "Cools the fluid that flows through it, such as an engine's coolant, to the "
           "temperature around it.", 9, 6, 60, cells=span(ORIGIN, (0, 2, 1)), tags="coolant,cooling",
@@ -67,8 +69,9 @@ def make_fluid_parts():
           nodes=[*inline_fluid(), node_in(ON_OFF, "Open", "Opens the valve."), flow], **inline)
     water("fluid_valve_variable", "Variable Fluid Valve", "Opens as far as its input says." + between_tanks, 2, 1, 25,
           nodes=[*inline_fluid(), node_in(NUMBER, "Opening", "From 0, closed, to 1, open.")], **inline)
-    water("fluid_filter", "Fluid Filter", "Passes only the chosen fluids.", 2, 1, 30, nodes=[*inline_fluid(), flow],
-          **inline)
+    water("fluid_filter", "Fluid Filter", "Passes only the chosen fluids. Above 300 degrees, crude oil turns into diesel "
+          "and jet fuel, which have to be filtered apart before they cool.", 2, 1, 30, nodes=[*inline_fluid(), flow],
+          tags="refinery", **inline)
     water("fluid_valve_manual", "Hand Valve", "Is opened and closed by hand." + between_tanks, 21, 1, 10,
           nodes=inline_fluid(), meshes={"mesh_0": hand_wheel()}, **inline)
     water("fluid_pump_manual", "Hand Pump", "Pumps while it is held.", 22, 2, 15, nodes=inline_fluid(),

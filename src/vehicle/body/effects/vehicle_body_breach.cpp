@@ -43,10 +43,8 @@ struct breach_flow
         const mm_vec3d& position = mat4d_get_translation(body.physics_object->transform);
         const float oil = std::min(amount, oil_spill.get_oil_amount(position) * amount / 20);
         to.vol[fluid_sea_water] += amount;
-        if (!(oil > 0))
-            return;
-        to.vol[fluid_oil] += oil;
-        oil_spill.add_oil(-oil, static_cast<int32_t>(body.physics_user.id), position);
+        if (oil > 0)
+            to.vol[fluid_oil] -= oil_spill.add_oil(-oil, static_cast<int32_t>(body.physics_user.id), position);
     }
 
     void move(c_vehicle_compartment* from, c_vehicle_compartment* to, float amount) const

@@ -90,10 +90,7 @@ void flow_in(c_vehicle_compartment& room, const doorway& door, float sea_level, 
     contents.vol[fluid_sea_water] += flow;
     const float oil = std::min(flow, surroundings.oil_spill.get_oil_amount(door.center) * flow / 20);
     if (oil > 0)
-    {
-        contents.vol[fluid_oil] += oil;
-        surroundings.oil_spill.add_oil(-oil, surroundings.vehicle_id, door.center);
-    }
+        contents.vol[fluid_oil] -= surroundings.oil_spill.add_oil(-oil, surroundings.vehicle_id, door.center);
     contents.update_total();
 
     if (is_temperature_due && surroundings.emitters.may_sample_heat())

@@ -3,6 +3,7 @@
 #include <lua.hpp>
 
 #include "environment/hazards/emitter_records.h"
+#include "environment/oil/scene_oil_spill.h"
 #include "environment/particles/water_trails.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
@@ -195,34 +196,49 @@ void c_scene_vehicle_component_water::update_store(const c_component_tick& conte
     publish_radiation(context, radiation, store.vol_total > 0 ? store.rad : 0);
 }
 
+// Leaves the oil and fuel that have flowed out of the pipes on the sea, and takes what has flowed in off it.
+static void exchange_with_spill(c_scene_oil_spill& spill, const c_vehicle_fluid_contents& pipes_before,
+                                c_vehicle_fluid_contents& pipes, uint32_t vehicle_id, const mm_vec3d& position)
+{
+    float spilled = 0;
+    for (const e_fluid_type type : {fluid_diesel, fluid_jet_fuel, fluid_oil})
+        spilled += pipes_before.vol[type] - pipes.vol[type];
+    if (spilled == 0)
+        return;
+    const float missing = spill.add_oil(spilled, static_cast<int32_t>(vehicle_id), position) - spilled;
+    if (spilled > 0 || !(missing > 0))
+        return;
+    pipes.vol[fluid_oil] = max(pipes.vol[fluid_oil] - missing, 0.0f);
+    pipes.update_total();
+}
+
 // Connects the pipes to the compartment or, without one, to the water or the air around the vehicle. Gases that leave a
 // port escape.
 void c_scene_vehicle_component_water::update_port(const c_component_tick& context)
 {
-    constexpr float unlimited = 1000;
     for (uint32_t i = 0; i < fluids.size(); ++i)
     {
         if (!fluids[i].is_connected())
             continue;
-        if (compartment && compartment->contents.vol_total > 0)
+        if (!compartment)
+        {
+            exchange_with_surroundings(i, context);
+            continue;
+        }
+        if (compartment->contents.vol_total > 0)
             exchange_fluid(i, e_port::both_ways, compartment->contents, compartment->capacity, fluid_mask);
         else
         {
-            const mm_vec3d position = get_world_position();
-            const bool is_submerged =
-                !compartment && get_surrounding_water_level(*body, position, context.ocean) > position.y;
-            c_vehicle_fluid_contents outside = {.vol_total = unlimited, .temp = ambient_temperature};
-            outside.vol[is_submerged ? fluid_sea_water : fluid_air] = unlimited;
-            const float room = compartment ? compartment->capacity : unlimited;
+            constexpr float unlimited = 1000;
+            c_vehicle_fluid_contents air = {.vol_total = unlimited, .temp = ambient_temperature};
+            air.vol[fluid_air] = unlimited;
             const float temperature = fluids[i].network->contents.temp;
-            if (exchange_fluid(i, e_port::both_ways, outside, unlimited + room, fluid_mask) > 0 && compartment)
+            if (exchange_fluid(i, e_port::both_ways, air, unlimited + compartment->capacity, fluid_mask) > 0)
             {
-                compartment->contents = outside;
+                compartment->contents = air;
                 compartment->contents.temp = temperature;
             }
         }
-        if (!compartment)
-            continue;
         for (const e_fluid_type gas : {fluid_air, fluid_exhaust, fluid_steam})
             compartment->contents.vol[gas] = 0;
         compartment->contents.update_total();
@@ -230,6 +246,25 @@ void c_scene_vehicle_component_water::update_port(const c_component_tick& contex
     }
     if (compartment)
         write_number(0, compartment->contents.vol_total * 10);
+}
+
+void c_scene_vehicle_component_water::exchange_with_surroundings(uint32_t index, const c_component_tick& context)
+{
+    constexpr float unlimited = 1000;
+    const mm_vec3d position = get_world_position();
+    c_vehicle_fluid_contents outside = {.vol_total = unlimited, .temp = ambient_temperature};
+    if (get_surrounding_water_level(*body, position, context.ocean) > position.y)
+    {
+        const float oil_share = context.oil_spill.get_inflow_share(position);
+        outside.vol[fluid_oil] = unlimited * oil_share;
+        outside.vol[fluid_sea_water] = unlimited * (1 - oil_share);
+    }
+    else
+        outside.vol[fluid_air] = unlimited;
+    c_vehicle_fluid_contents& pipes = fluids[index].network->contents;
+    const c_vehicle_fluid_contents before = pipes;
+    exchange_fluid(index, e_port::both_ways, outside, 2 * unlimited, fluid_mask);
+    exchange_with_spill(context.oil_spill, before, pipes, context.vehicle_id, position);
 }
 
 void c_scene_vehicle_component_water::update_valve()

@@ -74,6 +74,7 @@ private:
     bool is_linked_to_compartment() const;
     void update_store(const c_component_tick& context, c_vehicle_fluid_contents& store, float capacity);
     void update_port(const c_component_tick& context);
+    void exchange_with_surroundings(uint32_t index, const c_component_tick& context);
     void update_valve();
     void update_cannon(const c_component_tick& context);
 

@@ -5,6 +5,7 @@
 
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "environment/oil/scene_oil_spill.h"
 #include "foundation/math/random.h"
 #include "network/requests/equipment_requests.h"
 #include "scene/track_graph.h"
@@ -321,6 +322,40 @@ TEST_F(machinery, boat_in_a_hold_below_the_sea_draws_water_only_once_the_hold_fl
     hold.contents.vol[fluid_sea_water] = hold.contents.vol_total = hold.capacity;
     hold.update_fill();
     EXPECT_TRUE(run_until([&] { return pumped.vol[fluid_sea_water] > 1; }, 2000));
+}
+
+TEST_F(machinery, fuel_pumped_into_the_sea_floats_there_until_a_port_skims_it)
+{
+    constexpr mm_vec3i port = {0, 0, -1}, pump = {0, 0, 0}, tank = {0, 0, 2}, battery = {-1, 0, 0};
+    const auto make_boat = [&](bool pumps_out, const std::string& port_settings)
+    {
+        vehicle_design boat;
+        boat.add("fluid_port", port, port_settings).turn(top_to_back);
+        boat.add("fluid_pump", pumps_out ? mm_vec3i{0, 0, 1} : pump)
+            .turn(pumps_out ? "-1,0,0,0,1,0,0,0,-1" : "1,0,0,0,1,0,0,0,1");
+        boat.add("fluid_tank_medium", tank, R"(fill_fraction="0")").turn(top_to_front).add("battery_small", battery);
+        return boat.link(battery, pumps_out ? mm_vec3i{0, 0, 1} : pump, electric).make_static();
+    };
+    const mm_vec3d place = {250, -2, -500}; // the oil is spread over four cells
+    const auto get_spill = [&] { return scene.oil_spill->get_oil_amount(place); };
+
+    const c_scene_vehicle& tanker = spawn(make_boat(true, ""), place);
+    get_component<water_part>(tanker, tank).set_level(60, fluid_diesel);
+    set_input(tanker, {0, 0, 1}, true);
+    const auto get_cargo = [&]
+    { return get_component<water_part>(tanker, tank).contents.vol_total + get_piped_volume(tanker, fluid_diesel); };
+    EXPECT_TRUE(run_until([&] { return get_cargo() < 30; }, 10000));
+    EXPECT_NEAR(get_spill() + get_cargo(), 60, 0.1);
+    set_input(tanker, {0, 0, 1}, false);
+    tick(60);
+
+    const float spilled = get_spill();
+    const c_scene_vehicle& skimmer = spawn(make_boat(false, R"(fluid_mask="32")"), place + mm_vec3d{5, 0, 0});
+    set_input(skimmer, pump, true);
+    const c_vehicle_fluid_contents& skimmed = get_component<water_part>(skimmer, tank).contents;
+    EXPECT_TRUE(run_until([&] { return skimmed.vol[fluid_oil] > 10; }, 20000)) << skimmed.vol[fluid_oil];
+    EXPECT_NEAR(get_spill() + skimmed.vol_total + get_piped_volume(skimmer, fluid_oil), spilled, 0.1);
+    EXPECT_EQ(skimmed.vol[fluid_sea_water], 0);
 }
 
 // The second body's engine must not change where the first one is heard.
