@@ -84,11 +84,15 @@ struct breach_flow
     void run() const
     {
         constexpr float min_flow = 0.00001f;
+        const bool leads_outside =
+            std::ranges::any_of(breach.sides, [this](const auto& side) { return !find_compartment(side); });
         const c_vehicle_body_breach_side* source = nullptr;
         float source_level = no_water_level;
         for (const c_vehicle_body_breach_side& side : breach.sides)
         {
-            const c_vehicle_compartment* const compartment = find_compartment(side);
+            c_vehicle_compartment* const compartment = find_compartment(side);
+            if (compartment && leads_outside)
+                compartment->contents.remove_gases(); // they escape
             if (const float level = compartment ? compartment->get_water_level() : get_sea_level();
                 level > source_level)
             {

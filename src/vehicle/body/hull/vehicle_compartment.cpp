@@ -5,7 +5,7 @@
 void c_vehicle_compartment::update_fill()
 {
     // The capacity can be 0, for example between a door and a wall directly behind it.
-    fill = capacity > 0 ? clamped(contents.vol_total / capacity, 0.0f, 1.0f) : 0;
+    fill = capacity > 0 ? clamped(contents.get_liquid_volume() / capacity, 0.0f, 1.0f) : 0;
 }
 
 bool c_vehicle_compartment::has_face_at(const mm_vec3i& voxel) const

@@ -163,6 +163,7 @@ void c_vehicle_hull::move_water(const c_vehicle_door_link& link, uint32_t index,
     else
     {
         c_vehicle_compartment& room = a ? *a : *b;
+        room.contents.remove_gases(); // they escape
         float sea_level = 0;
         if (!ocean_grid.get_height(door.center.x, door.center.z, sea_level))
             sea_level = surroundings.ocean.get_surface_height(door.center);

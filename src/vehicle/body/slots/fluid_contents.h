@@ -21,6 +21,11 @@ enum e_fluid_type : uint32_t
     fluid_type_count
 };
 
+constexpr bool is_liquid(uint32_t type)
+{
+    return type != fluid_air && type != fluid_exhaust && type != fluid_steam;
+}
+
 // Volumes are in units of 10 liters.
 struct c_vehicle_fluid_contents
 {
@@ -36,10 +41,26 @@ struct c_vehicle_fluid_contents
             vol_total += amount;
     }
 
+    float get_liquid_volume() const
+    {
+        float volume = 0;
+        for (uint32_t type = 0; type < fluid_type_count; ++type)
+            if (is_liquid(type))
+                volume += vol[type];
+        return volume;
+    }
+
     // Splits some oil into diesel and jet fuel above 300 degrees, and recombines them otherwise. Call once per tick.
     void convert_fuel_by_temperature();
 
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
+
+    void remove_gases()
+    {
+        for (const e_fluid_type gas : {fluid_air, fluid_exhaust, fluid_steam})
+            vol[gas] = 0;
+        update_total();
+    }
 
     // Empties the volumes but keeps temperature and radiation.
     void clear()

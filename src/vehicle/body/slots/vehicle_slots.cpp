@@ -18,11 +18,6 @@ template <class network_type, class slot_type> void add_member(network_type& net
 
 // ---- Fluids ----
 
-constexpr bool is_liquid(uint32_t type)
-{
-    return type != fluid_air && type != fluid_exhaust && type != fluid_steam;
-}
-
 // Returns the pressure for a fill level: 0 when half full, falling steeply to -998 when empty, rising to 998 when full.
 float fill_pressure(float fill)
 {
@@ -86,10 +81,7 @@ float c_vehicle_fluid_slot::get_pressure_at(const mm_vec3d& position) const
     if (!network)
         return 0;
     const c_vehicle_fluid_contents& contents = network->contents;
-    float liquid = 0;
-    for (uint32_t type = 0; type < fluid_type_count; ++type)
-        if (is_liquid(type))
-            liquid += contents.vol[type];
+    const float liquid = contents.get_liquid_volume();
     const float depth = static_cast<float>(network->centre.y - position.y);
     return fill_pressure(contents.vol_total) + (contents.vol_total > 0 ? depth * (liquid / contents.vol_total) : 0);
 }

@@ -239,9 +239,7 @@ void c_scene_vehicle_component_water::update_port(const c_component_tick& contex
                 compartment->contents.temp = temperature;
             }
         }
-        for (const e_fluid_type gas : {fluid_air, fluid_exhaust, fluid_steam})
-            compartment->contents.vol[gas] = 0;
-        compartment->contents.update_total();
+        compartment->contents.remove_gases();
         compartment->update_fill();
     }
     if (compartment)

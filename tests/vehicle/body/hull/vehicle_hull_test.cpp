@@ -384,7 +384,8 @@ TEST_F(still_sea, reports_compartment_water_level)
     EXPECT_EQ(index, 0u);
     EXPECT_NEAR(level, 5 - 0.25 - 10, 1e-5) << "an empty room";
     c_vehicle_compartment& room = *body.hull.compartments[0];
-    room.contents.vol_total = room.capacity / 2;
+    room.contents.vol[fluid_sea_water] = room.capacity / 2;
+    room.contents.update_total();
     room.update_fill();
     ASSERT_TRUE(body.hull.get_water_level_at({100.75, 5, 0.75}, level, index));
     EXPECT_NEAR(level, 5, 1e-5);

@@ -324,6 +324,21 @@ TEST_F(machinery, boat_in_a_hold_below_the_sea_draws_water_only_once_the_hold_fl
     EXPECT_TRUE(run_until([&] { return pumped.vol[fluid_sea_water] > 1; }, 2000));
 }
 
+TEST_F(machinery, room_full_of_air_has_no_weight)
+{
+    const auto get_height = [&](uint32_t fluid, double x)
+    {
+        vehicle_design boat;
+        boat.add("fluid_spawner", {0, 0, 0}, "fluid_type='" + std::to_string(fluid) + "'").shell({-4, 0, -4}, {4, 6, 4});
+        const c_scene_vehicle& vehicle = spawn(boat, {x, 0, 0});
+        tick(300);
+        EXPECT_GT(vehicle.bodies[0]->simulation.compartments.at(0)->contents.vol[fluid], 100);
+        return get_component(vehicle, {}).get_world_position().y;
+    };
+    const double with_water = get_height(fluid_sea_water, 100), with_air = get_height(fluid_air, 200);
+    EXPECT_GT(with_air, with_water + 0.5);
+}
+
 TEST_F(machinery, fuel_pumped_into_the_sea_floats_there_until_a_port_skims_it)
 {
     constexpr mm_vec3i port = {0, 0, -1}, pump = {0, 0, 0}, tank = {0, 0, 2}, battery = {-1, 0, 0};

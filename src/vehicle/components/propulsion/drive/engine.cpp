@@ -186,15 +186,6 @@ void c_scene_vehicle_component_engine::burn_fuel(const mm_vec3d& position)
     throttle = min(expelled, throttle);
 }
 
-static float get_liquid_volume(const c_vehicle_fluid_contents& contents)
-{
-    float volume = 0;
-    for (uint32_t type = 0; type < fluid_type_count; ++type)
-        if (type != fluid_air && type != fluid_exhaust && type != fluid_steam)
-            volume += contents.vol[type];
-    return volume;
-}
-
 void c_scene_vehicle_component_engine::update_temperature(const c_component_tick& context, const mm_vec3d& position)
 {
     temperature += std::abs(rps) * 0.0075f;
@@ -208,7 +199,7 @@ void c_scene_vehicle_component_engine::update_temperature(const c_component_tick
         position,
         {.max_drain = coolant_capacity - coolant.vol_total, .reservoir_pressure = rps * -0.5f, .intake_only = true},
         coolant, moved_in);
-    const float liquid_share = coolant.vol_total > 0 ? get_liquid_volume(coolant) / coolant.vol_total : 0;
+    const float liquid_share = coolant.vol_total > 0 ? coolant.get_liquid_volume() / coolant.vol_total : 0;
     const float exchanged = finite_or_zero((coolant.temp - temperature) * liquid_share * 0.5f);
     temperature += exchanged;
     coolant.temp -= exchanged;
@@ -257,7 +248,7 @@ void c_scene_vehicle_component_engine::post_update(const c_component_tick& conte
     bool ignites = std::exchange(is_newly_damaged, false);
     if (!is_boiling && coolant.temp > 210)
     {
-        const float liquid = get_liquid_volume(coolant);
+        const float liquid = coolant.get_liquid_volume();
         is_boiling = liquid - coolant.vol[fluid_fresh_water] - coolant.vol[fluid_sea_water] > 0.2f * liquid;
         ignites |= is_boiling;
     }
