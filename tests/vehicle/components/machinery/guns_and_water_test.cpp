@@ -266,11 +266,19 @@ TEST_F(connected_machines, well_reaches_the_oil_below_the_sea_floor_once_its_rod
             run(120);
             return pumpjack.reservoir.vol[fluid_oil] - before;
         };
+        const auto shows = [&](const char* fault)
+        {
+            const auto& head = get_component<c_scene_vehicle_component_dynamic_base>(well, {0, -2, 0});
+            return std::string(head.get_tooltip_text({}, 1).c_str()).ends_with(fault);
+        };
+        EXPECT_TRUE(shows("No drill rod"));
         run(2);
         EXPECT_TRUE(get_output<bool>(well, {-1, -2, 0})) << "the well head holds the rod";
+        EXPECT_TRUE(shows("Rod doesn't reach oil"));
         EXPECT_EQ(pump(), 0) << "the rod hangs in the water";
         run(600);
         EXPECT_EQ(pump() > 0.1f, is_over_oil) << rod.get_position().y;
+        EXPECT_EQ(shows("Rod doesn't reach oil"), !is_over_oil);
     }
 }
 

@@ -302,15 +302,25 @@ static bool is_on_ground(const mm_vec3d& point, mm_physics_scene& physics)
 }
 
 // The well reaches as deep as the rod in it, and a rod that stands on the ground reaches the deposit below.
-c_scene_oil_deposit* c_scene_vehicle_component_oil_rig::find_tapped_deposit(const c_component_tick& context) const
+c_scene_oil_deposit*
+c_scene_vehicle_component_oil_rig::find_tapped_deposit(const c_vehicle_build_services& services) const
 {
-    c_scene_oil_deposit* const deposit = find_oil_deposit(get_world_position(), context.emitters);
+    c_scene_oil_deposit* const deposit = find_oil_deposit(get_world_position(), services.emitters);
     if (deposit || !drill_data)
         return deposit;
     const mm_vec3d& end = drill_data->p1.y < drill_data->p2.y ? drill_data->p1 : drill_data->p2;
-    if (c_scene_oil_deposit* const reached = find_oil_deposit(end, context.emitters))
+    if (c_scene_oil_deposit* const reached = find_oil_deposit(end, services.emitters))
         return reached;
-    return is_on_ground(end, context.physics) ? find_oil_below(end, context.emitters) : nullptr;
+    return is_on_ground(end, services.physics) ? find_oil_below(end, services.emitters) : nullptr;
+}
+
+mm_string c_scene_vehicle_component_oil_rig::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    const std::optional<c_vehicle_build_services>& services = body->vehicle->services;
+    if (get_kind() == e_oil_rig_kind::drill && services && !find_tapped_deposit(*services))
+        propulsion::append_fault(text, drill_data ? "Rod doesn't reach oil" : "No drill rod");
+    return text;
 }
 
 void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& context)

@@ -40,6 +40,7 @@ public:
     void on_vehicle_released(const c_vehicle_build_services& services) override;
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     void update(const c_component_tick& context) override;
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
 
     e_oil_rig_kind get_kind() const;
     // Of several rigs that hold one rod, the one with the highest rank carries it.
@@ -68,7 +69,7 @@ private:
     void update_grip(const c_component_tick& context);
     void drive_rod(const c_component_tick& context);
     void feed_pumpjack(const c_component_tick& context);
-    c_scene_oil_deposit* find_tapped_deposit(const c_component_tick& context) const;
+    c_scene_oil_deposit* find_tapped_deposit(const c_vehicle_build_services& services) const;
 
     const mm_physics_scene_object* constrained_rod = nullptr; // only compared, to notice a rebuilt rod
     bool is_rod_inverted = false;
