@@ -127,7 +127,7 @@ TEST_F(fires, use_compartment_water_level)
     EXPECT_GT(fire->magnitude, 0.9f);
     EXPECT_EQ(reactor->owner, ship.hull.compartments[0].get());
     c_vehicle_compartment& room = *ship.hull.compartments[0];
-    room.contents.vol_total = room.capacity;
+    room.contents.vol[fluid_sea_water] = room.contents.vol_total = room.capacity;
     room.update_fill();
     tick(61);
     EXPECT_LT(fire->magnitude, 0.82f);

@@ -9,8 +9,8 @@
 
 struct c_vehicle_compartment
 {
-    // Recomputes `fill`, the fraction of the capacity that liquids use. Gases have no weight and no surface. Call it after
-    // every change of the contents.
+    // Recomputes `fill`, the fraction of the capacity that liquids use. Gases have no weight and no surface. Call it
+    // after every change of the contents.
     void update_fill();
     bool is_dry() const { return fill < 0.001f; }
     // Returns the world height of the water surface, as of the last tick.

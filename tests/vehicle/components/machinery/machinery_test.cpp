@@ -329,7 +329,8 @@ TEST_F(machinery, room_full_of_air_has_no_weight)
     const auto get_height = [&](uint32_t fluid, double x)
     {
         vehicle_design boat;
-        boat.add("fluid_spawner", {0, 0, 0}, "fluid_type='" + std::to_string(fluid) + "'").shell({-4, 0, -4}, {4, 6, 4});
+        boat.add("fluid_spawner", {0, 0, 0}, "fluid_type='" + std::to_string(fluid) + "'")
+            .shell({-4, 0, -4}, {4, 6, 4});
         const c_scene_vehicle& vehicle = spawn(boat, {x, 0, 0});
         tick(300);
         EXPECT_GT(vehicle.bodies[0]->simulation.compartments.at(0)->contents.vol[fluid], 100);
