@@ -37,12 +37,14 @@ c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, cons
     return vehicle->bodies[index]->find_component_at_voxel(address.voxel);
 }
 
+c_component_address make_component_address(const c_attachment_vehicle& link)
+{
+    return {link.vehicle_id, static_cast<int32_t>(link.body_index), link.voxel_position};
+}
+
 c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, const c_attachment_vehicle& link)
 {
-    return link.is_attached ? find_linked_component(scene, c_component_address{link.vehicle_id,
-                                                                               static_cast<int32_t>(link.body_index),
-                                                                               link.voxel_position})
-                            : nullptr;
+    return link.is_attached ? find_linked_component(scene, make_component_address(link)) : nullptr;
 }
 
 // ---- Seats ----

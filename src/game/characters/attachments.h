@@ -20,6 +20,8 @@ c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, cons
 // tried again by the next call.
 void apply_character_attachment_state(const c_character_context& context, c_scene_object_character& character);
 
+c_component_address make_component_address(const c_attachment_vehicle& link);
+
 // Releases what would tear somebody away from a distant seat, and moves the bombs that stick to them. Does nothing if
 // the seat is taken.
 void prepare_for_seat(c_scene& scene, const c_pseudo_object& object, const c_scene_vehicle_component_seat& seat);

@@ -1,6 +1,7 @@
 #include "game/interaction/interaction_rules.h"
 
 #include "characters/character.h"
+#include "characters/character_actions.h"
 #include "game/characters/equipment.h"
 #include "network/network_api.h"
 #include "physics/joints/physics_rope.h"
@@ -116,6 +117,15 @@ bool is_short_enough_to_detach(const c_rope& rope)
         return false;
     const auto& nodes = rope.physics_rope->nodes;
     return vec3d_distance(nodes[0].position, nodes[nodes.size() - 1].position) < c_rope::default_max_length;
+}
+
+const c_scene_vehicle_component_seat* find_absent_players_seat(c_scene_vehicle_component_base* target,
+                                                               c_scene_object* hovered)
+{
+    const c_scene_vehicle_component_seat* seat = target ? target->as_seat() : nullptr;
+    if (const c_scene_object_character* const occupant = hovered ? hovered->as_character() : nullptr; occupant && !seat)
+        seat = occupant->seat;
+    return seat && seat->character && has_player_left(*seat->character->record) ? seat : nullptr;
 }
 
 const char* find_editing_obstacle(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& zone)

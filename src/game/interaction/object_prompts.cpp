@@ -15,6 +15,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_queries.h"
+#include "vehicle/components/crew/seat.h"
 #include "wildlife/creatures/creature.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -79,6 +80,9 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
     else if (!shows_hints)
         text += name + "\n";
 
+    if (const c_scene_vehicle_component_seat* const left =
+            shows_hints ? find_absent_players_seat(nullptr, record.get_character()) : nullptr)
+        text += seat_key + left->get_tooltip_name({}) + "\n";
     if (shows_hints && (!character.seat || can_carry_someone(character)))
     {
         const mm_string pick_up =

@@ -1,4 +1,5 @@
 // Requests that seat, carry, lead or spawn characters. A player acts only through their own character.
+#include "characters/character.h"
 #include "characters/character_actions.h"
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
@@ -13,11 +14,31 @@
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/item_definition.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static bool acts_as(const mm_network_peer& sender, uint32_t character_id)
 {
     return sender.is_loopback || (sender.character && sender.character->id == character_id);
+}
+
+// Returns the seat for an absent player who has to make room for `character`, if there is any. On their feet, they
+// could fall out of a plane.
+static const c_scene_vehicle_component_seat* find_other_seat(const c_scene_vehicle_component_seat& taken,
+                                                             const c_scene_object_character* character)
+{
+    const c_scene_vehicle& vehicle = *taken.body->vehicle;
+    if (character && character->seat && character->seat->body->vehicle == &vehicle)
+        return character->seat;
+    const c_scene_vehicle_component_seat* free_seat = nullptr;
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& other)
+        {
+            if (const auto* const seat = other.as_seat(); seat && !free_seat && !seat->has_occupant())
+                free_seat = seat;
+        });
+    return free_seat;
 }
 
 // A player may also seat whom they carry.
@@ -27,9 +48,24 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     const bool is_carried_by_sender =
         sender.character && sender.character->attach_state.carrying_object.is_attached &&
         sender.character->attach_state.carrying_object.scene_object_id == request.character_id;
-    if (acts_as(sender, request.character_id) || is_carried_by_sender)
-        session.network.send_to_all<c_server_to_client_event_attach_character_to_seat>(
-            request.character_id, sender.peer_id, request.component);
+    if (!acts_as(sender, request.character_id) && !is_carried_by_sender)
+        return;
+    const auto seat_somebody = [&](uint32_t id, uint16_t peer_id, const c_component_address& seat)
+    { session.network.send_to_all<c_server_to_client_event_attach_character_to_seat>(id, peer_id, seat); };
+
+    // A player who has left the session gives the seat to another one.
+    c_scene_vehicle_component_base* const component = find_linked_component(session.scene, request.component);
+    const c_scene_vehicle_component_seat* const seat = component ? component->as_seat() : nullptr;
+    if (is_carried_by_sender || !seat || !seat->character || !has_player_left(*seat->character->record))
+        return seat_somebody(request.character_id, sender.peer_id, request.component);
+    const uint32_t absent_id = seat->character->record->id;
+    const c_scene_vehicle_component_seat* const other_seat =
+        find_other_seat(*seat, session.scene.dynamics->find_character(request.character_id));
+    session.network.send_to_all<c_server_to_client_event_detach_character_from_seat>(c_pseudo_object::no_peer,
+                                                                                     absent_id);
+    seat_somebody(request.character_id, sender.peer_id, request.component);
+    if (other_seat)
+        seat_somebody(absent_id, c_pseudo_object::no_peer, make_component_address(make_vehicle_link(*other_seat)));
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

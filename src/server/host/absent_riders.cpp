@@ -4,6 +4,7 @@
 
 #include "characters/character.h"
 #include "characters/character_actions.h"
+#include "game/characters/attachments.h"
 #include "game/session.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
@@ -62,8 +63,7 @@ c_attachment_vehicle c_absent_riders::find_seat_to_keep(const c_session& session
 void c_absent_riders::keep(const c_session& session, uint32_t character_id, const c_attachment_vehicle& seat)
 {
     session.network.send_to_all<c_server_to_client_event_attach_character_to_seat>(
-        character_id, c_pseudo_object::no_peer,
-        c_component_address{seat.vehicle_id, static_cast<int32_t>(seat.body_index), seat.voxel_position});
+        character_id, c_pseudo_object::no_peer, make_component_address(seat));
     character_ids.push_back(character_id);
 }
 
