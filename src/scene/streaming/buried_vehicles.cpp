@@ -8,6 +8,8 @@
 
 #include "foundation/log.h"
 #include "foundation/math/values.h"
+#include "network/events/character_control_events.h"
+#include "network/network_api.h"
 #include "physics/solid_ray.h"
 #include "scene/scene.h"
 #include "scene/streaming/stream_search.h"
@@ -135,4 +137,26 @@ void raise_buried_vehicles(const c_scene& scene, const c_stream_batch& batch)
     }
     while (!buried.empty())
         raise_group(scene, batch, take_group(buried));
+}
+
+void raise_buried_characters(const c_scene& scene, const c_stream_batch& batch, mm_network_api& network)
+{
+    constexpr double standing_height = 1; // of a character's center
+    for (const uint32_t id : batch.objects)
+    {
+        c_pseudo_object* const character = scene.dynamics->find_object(id);
+        if (!character || !std::exchange(character->is_restored, false))
+            continue;
+        mm_vec3d& position = character->transform.columns[3].xyz;
+        const std::optional<double> ground = find_ground(scene, position);
+        if (!ground)
+            continue;
+        const double lift = *ground + standing_height - position.y;
+        position.y += lift;
+        log_line("A character was inside the ground at x %.0f m, z %.0f m, and was raised by %.1f m.", position.x,
+                 position.z, lift);
+        if (character->char_network_peer_id != c_pseudo_object::no_peer)
+            network.send_to_all<c_server_to_client_event_teleport_player>(character->char_network_peer_id, position,
+                                                                          false);
+    }
 }

@@ -158,6 +158,7 @@ void c_pseudo_object_table::register_all()
     {
         if (g_is_server && object->type == e_dynamic_object_type::character)
         {
+            object->is_restored = true;
             if (object->char_type == e_char_type::player)
             {
                 object->char_type = e_char_type::npc;

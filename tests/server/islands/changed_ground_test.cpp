@@ -1,6 +1,7 @@
 // Worlds that were saved before an update changed the ground of an island.
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
+#include "network/events/character_control_events.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "scene/scene.h"
@@ -15,7 +16,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(changed_ground_slow, buried_vehicles_of_a_save_stand_on_top)
+TEST(changed_ground_slow, what_a_save_has_inside_the_ground_stands_on_top)
 {
     simulated_session session{60, 1, e_test_world::islands};
     const auto get_scene = [&]() -> c_scene& { return *session.server.application.scene; };
@@ -54,10 +55,14 @@ TEST(changed_ground_slow, buried_vehicles_of_a_save_stand_on_top)
     session.run(1); // the records follow
     const uint32_t crate =
         get_scene().dynamics->add_object(make_rigid_transform({-10, 6.1, 150}, {}), e_dynamic_object_type{2}).id;
+    c_pseudo_object& absent =
+        get_scene().dynamics->spawn_character(make_rigid_transform({-40, 3, 150}, {}), e_char_type::player, 0, 0, {});
+    absent.char_steam_id = 11;
     session.server.save();
 
     const captured_log log;
     session.restart_server();
+    const bare_client& returned = session.join(11);
     session.join(10);
     for (const parked& vehicle : vehicles)
         ASSERT_TRUE(session.run_until_loaded(vehicle.id));
@@ -83,4 +88,7 @@ TEST(changed_ground_slow, buried_vehicles_of_a_save_stand_on_top)
     }
     const mm_vec3d& cargo = get_scene().dynamics->find_object(crate)->get_position();
     EXPECT_GT(cargo.y, get_height(cargo)) << "what was on board comes along";
+    const auto moves = returned.get_events<c_server_to_client_event_teleport_player>();
+    ASSERT_EQ(moves.size(), 1u) << "a player who had logged off there";
+    EXPECT_GT(moves[0]->position.y, get_height(moves[0]->position));
 }
