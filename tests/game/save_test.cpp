@@ -172,6 +172,38 @@ TEST_F(saves, changing_between_named_worlds_adds_no_copies)
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "harbour", "reef"}));
 }
 
+// The scene file alone doesn't make a backup.
+TEST_F(saves, world_whose_only_other_copy_is_incomplete_is_kept)
+{
+    const std::string saves = folder.path + "/saves/";
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"a link", [&] { std::filesystem::create_directory_symlink("autosave_server", saves + "backup"); }},
+        {"a file is missing",
+         [&]
+         {
+             std::filesystem::create_directory(saves + "backup");
+             std::filesystem::copy(scene_file("autosave_server"), scene_file("backup"));
+         }},
+        {"a file differs", [&]
+         {
+             std::filesystem::copy(saves + "autosave_server", saves + "backup",
+                                   std::filesystem::copy_options::recursive);
+             std::ofstream(saves + "backup/oil_spill_state") << "damaged";
+         }}};
+    for (const auto& [backup, make_backup] : cases)
+    {
+        {
+            game_session harbour("autosave_server", 77);
+        }
+        make_backup();
+        game_session reef("reef", 5);
+        const std::vector<std::string> all = names();
+        ASSERT_EQ(all.size(), 4u) << backup;
+        EXPECT_NE(read(scene_file(all[1])).find("seed=\"77\""), std::string::npos) << backup;
+        std::filesystem::remove_all(folder.path);
+    }
+}
+
 TEST_F(saves, another_worlds_save_is_kept_after_a_failed_save)
 {
     {

@@ -3,6 +3,6 @@
 
 #include <functional>
 
-// If set, mm_file_system::copy_directory_tree calls it without the lock: before each file that this thread copies, and
-// repeatedly while the copy is synced.
+// If set, mm_file_system calls it without the lock: before each file that this thread copies or compares with one in
+// another folder, and repeatedly while a copy is synced.
 inline thread_local std::function<void()> copy_pause;

@@ -467,6 +467,28 @@ bool mm_file_system::move_directory_tree(const mm_string& source, const mm_strin
     return true;
 }
 
+bool mm_file_system::has_same_files(const mm_string& folder, const mm_string& other)
+{
+    const std::string first = get_user_path(folder);
+    const std::string second = get_user_path(other);
+    std::vector<std::string> files;
+    std::vector<std::string> other_files;
+    std::error_code error; // equivalent() also fails if one is missing; a link to the other folder is no copy
+    if (first.empty() || second.empty() || std::filesystem::equivalent(first, second, error) || error ||
+        !collect_files(first, "", files) || !collect_files(second, "", other_files) || files != other_files)
+        return false;
+    const auto is_same = [&](const std::string& file)
+    {
+        if (copy_pause)
+            copy_pause();
+        mm_buffer bytes;
+        mm_buffer other_bytes;
+        return disk_read_file((first + '/' + file).c_str(), bytes) &&
+               disk_read_file((second + '/' + file).c_str(), other_bytes) && bytes == other_bytes;
+    };
+    return std::ranges::all_of(files, is_same);
+}
+
 // ---- Listings ----
 
 void mm_file_system::list_directory(mm_ring_queue<c_file_directory_entry>& out, const mm_string& extension_filter,

@@ -64,6 +64,8 @@ public:
                                            mm_file_root source_kind);
     // The same, but moves the user folder `source`. It needs no space on the disk.
     [[nodiscard]] bool move_directory_tree(const mm_string& source, const mm_string& destination);
+    // Returns whether two different user folders have the same files with the same content.
+    [[nodiscard]] bool has_same_files(const mm_string& folder, const mm_string& other);
 
     // Appends the entries of a folder, given by its full path, in the order of their names (ASCII case ignored), or
     // the newest first with sort. The filter is a file extension without the dot; empty takes all. Folders whose name

@@ -69,7 +69,9 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
 {
     let_tile_tasks_pass();
     failed_save = name;
+    copy_pause = [this] { let_tile_tasks_pass(); };
     const bool replaces_only_copy = name == save_name && sets_aside && !is_also_saved_elsewhere(name);
+    copy_pause = nullptr;
     if ((is_folder_lost || replaces_only_copy) && !set_other_world_aside(name))
         return false;
     if (name == save_name)
@@ -101,7 +103,8 @@ bool c_game_save_thread_task::is_also_saved_elsewhere(const mm_string& name) con
     {
         const std::string_view path = save.file_path.view();
         const mm_string other = path.substr(path.rfind('/') + 1);
-        if (!save.is_directory || other == name || get_scene_digest(file_system, other) != digest)
+        if (!save.is_directory || other == name || get_scene_digest(file_system, other) != digest ||
+            !file_system.has_same_files(get_save_folder(name), get_save_folder(other))) // e.g. an unfinished backup
             continue;
         log_line("The save \"%s\", which was of another world, is replaced. That world is also saved as \"%s\".",
                  name.c_str(), other.c_str());
