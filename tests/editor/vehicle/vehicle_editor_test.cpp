@@ -754,7 +754,8 @@ TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
     constexpr uint32_t seed = 7;
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
-    const char* const parts[] = {"01_block", "02_wedge", "multibody_pivot_a", "microprocessor", "sign", "gate_not"};
+    const char* const parts[] = {"01_block", "02_wedge",           "multibody_pivot_a",     "microprocessor",
+                                 "sign",     "connector_electric", "connector_hardpoint_a", "connector_hardpoint_b"};
     enter(vehicle_design().fill({-2, 0, -2}, {2, 0, 2}));
     const auto first = describe();
     for (int i = 0; i < 14000; ++i)
@@ -769,7 +770,7 @@ TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
         {
             editor.set_tool(tools[kind]);
             editor.set_symmetry(random() % 4);
-            editor.placement.choose_definition(*library.find_definition(parts[random() % 6]));
+            editor.placement.choose_definition(*library.find_definition(parts[random() % std::size(parts)]));
             editor.paint.color = {uint8_t(random()), 0, 0, 255};
             options.paint_mode = random() % 4;
             click(target.voxel_position);
