@@ -253,7 +253,9 @@ void c_scene_vehicle_component_water::exchange_with_surroundings(uint32_t index,
     c_vehicle_fluid_contents outside = {.vol_total = unlimited, .temp = ambient_temperature};
     if (get_surrounding_water_level(*body, position, context.ocean) > position.y)
     {
-        const float oil_share = context.oil_spill.get_inflow_share(position);
+        // Only a port that keeps sea water out skims. Oil in every ship's pipes would starve boilers and feed fires.
+        const bool skims = (fluid_mask & 1u << fluid_sea_water) == 0;
+        const float oil_share = skims ? context.oil_spill.get_inflow_share(position) : 0;
         outside.vol[fluid_oil] = unlimited * oil_share;
         outside.vol[fluid_sea_water] = unlimited * (1 - oil_share);
     }

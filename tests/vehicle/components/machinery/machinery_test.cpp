@@ -366,6 +366,12 @@ TEST_F(machinery, fuel_pumped_into_the_sea_floats_there_until_a_port_skims_it)
     tick(60);
 
     const float spilled = get_spill();
+    const c_scene_vehicle& fireboat = spawn(make_boat(false, ""), place + mm_vec3d{10, 0, 0});
+    set_input(fireboat, pump, true);
+    const c_vehicle_fluid_contents& water = get_component<water_part>(fireboat, tank).contents;
+    EXPECT_TRUE(run_until([&] { return water.vol[fluid_sea_water] > 10; }, 20000));
+    EXPECT_EQ(water.vol[fluid_oil], 0) << "only a port that keeps sea water out skims";
+
     const c_scene_vehicle& skimmer = spawn(make_boat(false, R"(fluid_mask="32")"), place + mm_vec3d{5, 0, 0});
     set_input(skimmer, pump, true);
     const c_vehicle_fluid_contents& skimmed = get_component<water_part>(skimmer, tank).contents;
