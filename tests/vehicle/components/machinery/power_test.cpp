@@ -442,12 +442,19 @@ TEST_F(power, boiler_is_heated_wherever_its_heat_source_touches_it)
                                                above_the_sea);
     corner_fire.coal_islands[0]->amount[c_vehicle_coal_island::coal] = 2;
     set_input(corner_fire, {1, -1, 1}, true);
-    // Something else stands at the boiler's left, where it looks for water first.
-    const c_scene_vehicle& reactor = spawn(make_power_station().add("trans_straight", {2, 1, 6}), {100, 20, 0});
-    fill_reactor(get_component<c_scene_vehicle_component_nuclear>(reactor, {2, 0, 2}), 200, 200);
+    // A pipe, or a dry room of one voxel, is at the boiler's left, where it looks for water first.
+    vehicle_design dry_room = make_power_station();
+    for (const mm_vec3i& wall : {mm_vec3i{1, 1, 6}, {2, 2, 6}, {2, 1, 5}, {2, 1, 7}})
+        dry_room.add("01_block", wall);
+    const c_scene_vehicle* const reactors[] = {
+        &spawn(make_power_station().add("trans_straight", {2, 1, 6}), {100, 20, 0}), &spawn(dry_room, {200, 20, 0})};
+    for (const c_scene_vehicle* const reactor : reactors)
+        fill_reactor(get_component<c_scene_vehicle_component_nuclear>(*reactor, {2, 0, 2}), 200, 200);
+    EXPECT_EQ(reactors[1]->bodies[0]->simulation.compartments.size(), 2u);
     tick(1200);
     EXPECT_GT(get_component<c_scene_vehicle_component_steam>(corner_fire, {}).temperature, 20);
-    EXPECT_GT(get_component<c_scene_vehicle_component_steam>(reactor, {4, 1, 6}).temperature, 20);
+    for (const c_scene_vehicle* const reactor : reactors)
+        EXPECT_GT(get_component<c_scene_vehicle_component_steam>(*reactor, {4, 1, 6}).temperature, 20);
 }
 
 TEST_F(power, infinite_fuel_lights_a_firebox_without_coal)

@@ -211,14 +211,35 @@ void c_scene_vehicle_component_steam::update_firebox()
 void c_scene_vehicle_component_steam::bind_neighbours(const c_vehicle_hull& hull, uint32_t, uint32_t)
 {
     compartment = nullptr;
+    touched_compartments.clear();
     if (get_kind() != e_steam_kind::boiler || !has_valid_rotation())
         return;
-    uint32_t index = find_neighbour_at_offset(hull, get_settings().compartment_sample_pos);
-    // A pipe or a wall may fill that voxel, so the compartment at any other side will do.
+    const auto get_compartment = [&](uint32_t index)
+    { return index < hull.compartments.size() ? hull.compartments[index].get() : nullptr; };
+    compartment = get_compartment(find_neighbour_at_offset(hull, get_settings().compartment_sample_pos));
     for (const c_vehicle_component_voxel& voxel : get_voxels())
-        for (uint32_t side = 0; side < 6 && index == c_vehicle_hull::no_compartment; ++side)
-            index = hull.find_compartment(to_body_voxel(voxel.position) + voxel_direction(side));
-    compartment = index < hull.compartments.size() ? hull.compartments[index].get() : nullptr;
+        for (uint32_t side = 0; side < 6; ++side)
+        {
+            c_vehicle_compartment* const touched =
+                get_compartment(hull.find_compartment(to_body_voxel(voxel.position) + voxel_direction(side)));
+            if (touched && std::ranges::find(touched_compartments, touched) == touched_compartments.end())
+                touched_compartments.push_back(touched);
+        }
+}
+
+// Returns the compartment with the hottest water that touches the boiler. Only the one at its left may also cool it:
+// elsewhere, bilge water would put out the steam.
+c_vehicle_compartment* c_scene_vehicle_component_steam::find_heating_compartment() const
+{
+    c_vehicle_compartment* hottest = compartment && !compartment->is_dry() ? compartment : nullptr;
+    float temp = hottest ? max(hottest->contents.temp, contents.temp) : contents.temp;
+    for (c_vehicle_compartment* const touched : touched_compartments)
+        if (!touched->is_dry() && touched->contents.temp > temp)
+        {
+            hottest = touched;
+            temp = touched->contents.temp;
+        }
+    return hottest;
 }
 
 // Fluid node 0 takes water and node 1 gives steam. Heat is in degrees x units of water.
@@ -234,10 +255,10 @@ void c_scene_vehicle_component_steam::update_boiler()
         if (other && other->get_kind() == e_steam_kind::firebox)
             heat_flow += max(other->temperature - contents.temp, 0.0f) * fire_conduction;
     }
-    if (compartment && !compartment->is_dry())
+    if (c_vehicle_compartment* const bath = find_heating_compartment())
     {
-        const float exchanged = (compartment->contents.temp - contents.temp) * water_conduction;
-        compartment->contents.temp -= exchanged / max(compartment->contents.vol_total, 1.0f);
+        const float exchanged = (bath->contents.temp - contents.temp) * water_conduction;
+        bath->contents.temp -= exchanged / max(bath->contents.vol_total, 1.0f);
         heat_flow += exchanged;
     }
     contents.temp += heat_flow / max(get_water(), 1.0f);
@@ -402,7 +423,7 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
     case e_steam_kind::boiler:
         if (contents.vol[fluid_fresh_water] + contents.vol[fluid_sea_water] < min_volume)
             propulsion::append_fault(text, "No water");
-        if ((!compartment || compartment->is_dry()) &&
+        if (std::ranges::all_of(touched_compartments, &c_vehicle_compartment::is_dry) &&
             std::ranges::none_of(couplings, [](const auto& slot) { return slot.partner != nullptr; }))
             propulsion::append_fault(text, "No heat");
         if (temperature > max_boiler_temperature)

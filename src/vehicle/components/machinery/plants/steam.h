@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "serialisation/world/component_address.h"
 #include "vehicle/components/machinery/machinery_component.h"
@@ -101,11 +102,13 @@ public:
     uint32_t work_ticks = 0; // a firebox's remaining burn, or a furnace's progress
 
 private:
-    c_vehicle_compartment* compartment = nullptr; // whose water heats or cools a boiler
-    float supplied_work = 0;                      // a furnace's progress towards its next work tick
+    c_vehicle_compartment* compartment = nullptr;             // at a boiler's left
+    std::vector<c_vehicle_compartment*> touched_compartments; // at all of a boiler's sides
+    float supplied_work = 0;                                  // a furnace's progress towards its next work tick
     mm_mat4d get_moving_part_pose() const override;
     void update_firebox();
     void update_boiler();
+    c_vehicle_compartment* find_heating_compartment() const;
     void update_condenser();
     float take_steam();
     void update_piston();
