@@ -136,7 +136,10 @@ def make():
         if "_shell_" in name:
             caliber, kind = name.split("_")[-2:]
             price, rounds = SHELLS[caliber]
+            description += f" It holds {rounds} rounds." if rounds > 1 else " It holds one shell."
             description += f" The ammunition costs ${price * rounds * (1 if kind == 'k' else 2)} more."
+        if name == "inventory_equipment_c4":
+            description += " A charge that sticks to a vehicle weighs 25 kg. The C4 Detonator sets it off."
         locker(name, title, description, item_class, item, (10 if is_bulk else 50) * item_class,
                **({"tags": TAGS[name]} if name in TAGS else {}))
     for name in ITEM_MESHES:
