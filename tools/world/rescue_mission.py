@@ -94,7 +94,7 @@ local function show_marker(peer)
     local mission = g_savedata.mission
     local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
     server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
-        'Bring them to the boat yard. If your boat is lost, type "?rescue" for a new one.')
+        'Bring them ashore, to the middle of the boat yard. If your boat is lost, type "?rescue" for a new one.')
 end
 
 local function announce_mission(reader, has_boat)
@@ -102,7 +102,7 @@ local function announce_mission(reader, has_boat)
     local reward = mission.reward or REWARD -- an earlier version's has none
     server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the dock." or
         "Somebody is waiting to be rescued.") .. " See your map (M)." ..
-        (reward < REWARD and " So soon after the last rescue, this one pays $" .. math.floor(reward) .. "." or ""), 0)
+        (reward < REWARD and " It pays $" .. math.floor(reward) .. ", since the last rescue was less than ten minutes ago." or ""), 0)
 end
 
 local function start_mission()
@@ -114,6 +114,9 @@ local function start_mission()
         g_savedata.countdown = PAUSE
         return
     end
+    local yard = server.getStartTile()
+    server.setObjectPos(g_savedata.mission.survivor,
+        matrix.translation(yard.x + math.random(-160, 40), yard.y + 0.5, yard.z - math.random(260, 380)))
     if is_berth_free then
         tie_up(g_savedata.mission)
     else

@@ -488,7 +488,7 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
         EXPECT_LT(vec3d_distance(now.self.position, old.self.position), 0.5) << now.self << " was " << old.self;
         // The last survivor stays with the players, and the next one is waiting in the sea.
         const remote_player::person next_survivor = player->get_character_near({-60, 0, -320});
-        EXPECT_LT(get_level_distance(next_survivor.position, {-60, 0, -320}), 30) << next_survivor;
+        EXPECT_LT(get_level_distance(next_survivor.position, {-60, 0, -320}), 150) << next_survivor;
         EXPECT_LT(get_level_distance(player->get_survivor().position, now.self.position), 30) << player->get_survivor();
     }
     expect_same_boat_and_survivor();
