@@ -571,15 +571,15 @@ TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbenc
     session.run(2);
     EXPECT_FALSE(ada.application.menus->mission_map->is_minimised()) << "the offer opens on the map";
     ada.application.menus->mission_map->close();
-    EXPECT_EQ(walk_up_to("workbench"), "Workbench\nPurchase Property to Use");
+    EXPECT_EQ(walk_up_to("workbench"), "Boat Workbench\nPurchase Property to Use");
     EXPECT_FALSE(player.tooltip.can_interact);
     ada.ask<c_client_to_server_request_purchase_island>(player.offer->tile_x, player.offer->tile_z, false);
     ASSERT_TRUE(session.run_until([&] { return tile.is_purchased; }, 100));
 
-    EXPECT_EQ(walk_up_to("workbench"), "Workbench\nYou must be authorised to use workbench.");
+    EXPECT_EQ(walk_up_to("workbench"), "Boat Workbench\nYou must be authorised to use workbench.");
     EXPECT_FALSE(player.tooltip.can_interact);
     session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
-    EXPECT_EQ(walk_up_to("workbench"), player.keys + "Workbench\nCreate Vehicle");
+    EXPECT_EQ(walk_up_to("workbench"), player.keys + "Boat Workbench\nCreate Vehicle");
 
     // The server answers a workbench request with the account's balance before it opens the editor.
     const int32_t balance = ++session.server.application.scene->game_data->currency;
@@ -609,7 +609,7 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
     const uint32_t raft =
         session.place_vehicle(berth, vehicle_design().fill({-4, 0, -4}, {4, 0, 4}).add("seat", seat).to_xml());
     ASSERT_TRUE(session.run_until_loaded(raft));
-    EXPECT_EQ(read_prompt(), player.keys + "Workbench\nEdit Vehicle in Zone");
+    EXPECT_EQ(read_prompt(), player.keys + "Boat Workbench\nEdit Vehicle in Zone");
     const uint32_t survivor = session.server.application.scene->dynamics
                                   ->spawn_character(make_rigid_transform(zone.get_position() + mm_vec3d{0, 2, 0}, {}),
                                                     e_char_type::npc, 0, 1, {})
@@ -617,8 +617,9 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
     ASSERT_TRUE(session.run_until([&] { return seen.dynamics->find_character(survivor) != nullptr; }, 2000));
     EXPECT_TRUE(session.server.application.simulation->game_logic.script_operators.set_seated(
         session.network, survivor, {.vehicle_id = raft, .voxel = seat}));
-    EXPECT_EQ(read_prompt(), player.keys + "Workbench\nCreate Vehicle\nThe vehicle can't be edited while somebody uses "
-                                           "its seats or ladders.");
+    EXPECT_EQ(read_prompt(), player.keys +
+                                 "Boat Workbench\nCreate Vehicle\nThe vehicle can't be edited while somebody uses "
+                                 "its seats or ladders.");
 }
 
 TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
