@@ -427,7 +427,7 @@ void c_seat_pilot::write_seat(mm_network_api& network)
     const bool has_changed = trigger != seat.trigger_input || !std::ranges::equal(buttons, seat.button_inputs);
     for (uint32_t axis = 0; axis < c_seat_controls::axis_count; ++axis)
         seat.axis_inputs[axis] = axis < std::size(axes) ? limit(axes[axis], 1) : 0;
-    seat.direct_input = true;
+    seat.direct_input = seat.has_ai_inputs = true;
     std::ranges::copy(buttons, seat.button_inputs);
     seat.trigger_input = trigger;
     if (has_changed)
@@ -487,4 +487,5 @@ void apply_event(const c_session& session, c_server_to_client_event_set_input_ai
         return;
     std::ranges::copy(event.ai_input, character->seat->button_inputs);
     character->seat->trigger_input = event.ai_flag;
+    character->seat->has_ai_inputs = true;
 }

@@ -280,7 +280,7 @@ void c_character_system::prepare_characters(const c_character_context& context)
                 character.load_outfit_models(*context.scene.skeletons);
             if (character.is_driven)
                 follow_network_positions(context, character);
-            if (g_is_server && character.record->is_ai && character.seat)
+            if (g_is_server && character.record->is_ai && character.seat && character.record->pseudo_health > 0)
                 update_ai_seat_pilot(context.scene, context.network, character,
                                      context.local_player.vehicle_render_mode ? context.local_player.debug_flags : 0);
             update_shelter(context, character);

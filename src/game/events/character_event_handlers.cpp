@@ -27,6 +27,7 @@
 #include "scene/streaming/world_sync.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/seat.h"
 #include "vehicle/components/crew/seat_controls.h"
 #include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -382,6 +383,8 @@ void apply_event(const c_session& session, c_server_to_client_event_set_characte
     if (record->char_type == e_char_type::player)
         return;
     record->is_ai = event.is_ai;
+    if (character && character->seat && !event.is_ai)
+        character->seat->release_ai_inputs();
     record->char_type = event.is_interactable ? e_char_type::npc : e_char_type::inactive_npc;
     if (character && character->char_type == e_char_type::npc && !event.is_interactable)
         free_character(session, *character);

@@ -85,6 +85,24 @@ TEST_F(seat_pilot, hovering_at_the_own_position_leaves_the_axes_at_rest)
     EXPECT_TRUE(seat->button_inputs[0]);
 }
 
+TEST_F(seat_pilot, pilot_who_leaves_lets_go_of_the_controls)
+{
+    board_fixed_seat("0");
+    ai = {.target_position = home + mm_vec3d{300, 0, 300}, .state = 1};
+    think();
+    ASSERT_EQ(seat->axis_inputs[1], 1);
+    seat->vacate();
+    EXPECT_EQ(seat->axis_inputs[1], 0);
+    EXPECT_EQ(seat->get_switch_inputs(), 0u);
+
+    // A script's inputs don't need anybody in the seat.
+    constexpr bool no_buttons[6] = {};
+    seat->set_remote_inputs(1, 0, 0, 0, no_buttons, true);
+    seat->vacate();
+    EXPECT_EQ(seat->axis_inputs[1], 1);
+    EXPECT_TRUE(seat->trigger_input);
+}
+
 TEST_F(seat_pilot, aircraft_fly_away_approach_and_fire)
 {
     for (const auto& [type, attack_state] : {std::pair{"2", 3}, {"3", 2}})
@@ -304,4 +322,8 @@ TEST_F(ai_captain_slow, clients_get_one_event_per_change_of_the_buttons)
         buttons.emplace_back(event->ai_input[0], event->ai_input[1]);
     EXPECT_EQ(buttons, (decltype(buttons){{0, 1}, {1, 0}, {0, 0}, {0, 1}}));
     EXPECT_TRUE(seen.button_inputs[1]);
+
+    run_script("server.killCharacter(captain)");
+    ASSERT_TRUE(session.run_until([&] { return !seen.character; }, 300));
+    EXPECT_FALSE(seen.button_inputs[1]);
 }

@@ -53,11 +53,18 @@ void c_scene_vehicle_component_seat::vacate()
 {
     if (std::exchange(has_player_inputs, false))
         clear_inputs();
+    release_ai_inputs();
     character = nullptr;
     creature = nullptr;
     seat_constraint = nullptr;
     creature_link = 0;
     creature_user = -1;
+}
+
+void c_scene_vehicle_component_seat::release_ai_inputs()
+{
+    if (std::exchange(has_ai_inputs, false))
+        clear_inputs();
 }
 
 uint32_t c_scene_vehicle_component_seat::get_pose() const

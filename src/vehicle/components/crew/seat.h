@@ -45,6 +45,8 @@ public:
     // ---- Occupant ----
 
     void vacate();
+    // Clears what an AI pilot has set, but not what a script has.
+    void release_ai_inputs();
     bool has_occupant() const override { return character || creature; }
 
     uint32_t get_pose() const;
@@ -99,6 +101,7 @@ public:
 
     uint32_t vehicle_id = 0;
     e_ai_type ai_type = e_ai_type::none;
+    bool has_ai_inputs = false; // the AI pilot in the seat has set its inputs
     // What a gunner or designator aims: the vehicle's first weapon or camera with this seat's name.
     c_scene_vehicle_component_weapon* linked_weapon = nullptr;
     c_scene_vehicle_component_camera* linked_camera = nullptr;
@@ -122,7 +125,7 @@ private:
     void write_outputs();
     void update_voice(c_scene_emitter_registry& emitters);
 
-    bool has_player_inputs = false; // they are cleared when the player leaves; those of AI pilots and scripts stay
+    bool has_player_inputs = false; // they are cleared when the player leaves; those of scripts stay
 
     // A harness hangs outside the seat's voxels, so pick rays need an object of its own to hit.
     mm_physics_scene_object_box* harness_box = nullptr;
