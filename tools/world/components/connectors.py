@@ -62,8 +62,8 @@ def make():
                    LATCHING, ORIGIN)
     make_connector("connector_hardpoint_a", "Hardpoint", "Holds and launches what is built on an Ordnance Mount, and "
                    "passes power and signals.", HARDPOINT, bar,
-                   [release, node_in(ON_OFF, "Launch", "Releases the ordnance and throws it away from the hardpoint. "
-                                     "To drop a bomb, use Release."), connected,
+                   [release, node_in(ON_OFF, "Launch", "Releases the ordnance and switches on its mount's output Launched, "
+                                     "which can ignite its motor."), connected,
                     node_out(NUMBER, "Ordnance Type", "1 utility, 2 fuel, 3 to 5 bombs, 6 and 7 rockets, 8 to 10 "
                              "missiles, 11 torpedo, 12 cannon."), *signals[4:], shared_power], LATCHING,
                    tags="bomb,missile,torpedo")
