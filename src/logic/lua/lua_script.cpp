@@ -15,7 +15,7 @@
 
 static constexpr int max_instructions_between_tests = 1000;
 static constexpr size_t min_large_block = 32 << 10;
-static constexpr size_t memory_step = 256 << 10;
+static constexpr size_t memory_step = 64 << 10;
 
 c_lua_script::~c_lua_script()
 {

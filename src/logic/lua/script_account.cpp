@@ -1,6 +1,8 @@
 #include "logic/lua/script_account.h"
 
+#include "foundation/assert.h"
 #include "foundation/math/values.h"
+#include "logic/lua/script_schedule.h"
 
 void c_script_account::refill()
 {
@@ -12,8 +14,21 @@ void c_script_account::refill()
 
 bool c_script_account::take_memory(size_t bytes)
 {
-    if (memory_taken.fetch_add(bytes) + bytes <= max_memory)
+    if ((memory_taken += bytes) <= max_memory && (!share || share->take_memory(bytes)))
         return true;
     memory_taken -= bytes;
     return false;
+}
+
+void c_script_account::release_memory(size_t bytes)
+{
+    memory_taken -= bytes;
+    if (share)
+        share->release_memory(bytes);
+}
+
+void c_script_account::join(std::shared_ptr<c_script_share> owners_share)
+{
+    mm_assert(!share && memory_taken == 0);
+    share = std::move(owners_share);
 }

@@ -25,11 +25,13 @@ public:
     bool has_time() const { return time_left > 0; }
 
     [[nodiscard]] bool take_memory(size_t bytes);
-    void release_memory(size_t bytes) { memory_taken -= bytes; }
+    void release_memory(size_t bytes);
     size_t get_memory_taken() const { return memory_taken; }
 
-    // The time of the owner's scripts (script_schedule.h). Without it, a script never pauses.
-    std::shared_ptr<c_script_share> share;
+    // Sets the time and memory of all scripts of the owner (script_schedule.h). Call it before any script starts.
+    void join(std::shared_ptr<c_script_share> owners_share);
+
+    std::shared_ptr<c_script_share> share; // without it, a script never pauses
     const uint64_t owner;
 
 private:

@@ -16,6 +16,21 @@ bool c_script_share::take_turn(uint32_t& last_round)
     return true;
 }
 
+bool c_script_share::take_memory(size_t bytes)
+{
+    const size_t taken = memory_taken += bytes, total = *total_memory += bytes;
+    if (taken <= max_memory && total <= max_total_memory)
+        return true;
+    release_memory(bytes);
+    return false;
+}
+
+void c_script_share::release_memory(size_t bytes)
+{
+    memory_taken -= bytes;
+    *total_memory -= bytes;
+}
+
 std::shared_ptr<c_script_share> c_script_schedule::get_share(uint64_t owner)
 {
     std::shared_ptr<c_script_share>& share = shares[owner];
@@ -24,6 +39,7 @@ std::shared_ptr<c_script_share> c_script_schedule::get_share(uint64_t owner)
         share = std::make_shared<c_script_share>();
         share->time_left = time_for_a_tick;
         share->tick_time = tick_time;
+        share->total_memory = total_memory;
     }
     return share;
 }

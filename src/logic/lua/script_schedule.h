@@ -3,17 +3,24 @@
 // Each tick has a fixed amount of CPU time for all scripts together. Players who need less than an equal part leave the
 // rest to the others. The scripts of a player take turns: a script that finds no time left in a tick runs in a later
 // one, before those that have already had their turn run again.
+//
+// The memory of all scripts is limited, too: a vehicle is cheap, so a player can have many with large scripts.
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
 
-// The time of one player's scripts. Thread-safe.
+// The time and memory of one player's scripts. Thread-safe.
 class c_script_share
 {
 public:
+    static constexpr size_t max_memory = size_t(256) << 20; // bytes
+    // Of all players. On a client, which doesn't know the owners, this is the only limit for several vehicles.
+    static constexpr size_t max_total_memory = size_t(1) << 30;
+
     bool has_time() const { return time_left > 0 && *tick_time < max_time_in_a_tick; }
     void spend(int64_t nanoseconds)
     {
@@ -25,6 +32,9 @@ public:
     [[nodiscard]] bool take_turn(uint32_t& last_round);
     bool are_others_waiting() const { return were_scripts_waiting; }
 
+    [[nodiscard]] bool take_memory(size_t bytes);
+    void release_memory(size_t bytes);
+
 private:
     friend class c_script_schedule;
 
@@ -35,6 +45,8 @@ private:
     std::atomic<bool> is_script_waiting = false;
     std::atomic<bool> were_scripts_waiting = false;  // in the previous tick
     std::shared_ptr<std::atomic<int64_t>> tick_time; // of all players in this tick
+    std::atomic<size_t> memory_taken = 0;
+    std::shared_ptr<std::atomic<size_t>> total_memory; // of all players
 };
 
 class c_script_schedule
@@ -50,6 +62,7 @@ public:
 private:
     std::unordered_map<uint64_t, std::shared_ptr<c_script_share>> shares;
     std::shared_ptr<std::atomic<int64_t>> tick_time = std::make_shared<std::atomic<int64_t>>(0);
+    std::shared_ptr<std::atomic<size_t>> total_memory = std::make_shared<std::atomic<size_t>>(0);
 };
 
 c_script_schedule& get_script_schedule(); // the one of this process; for the logic thread

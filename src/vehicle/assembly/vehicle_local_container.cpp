@@ -256,7 +256,7 @@ static void schedule_scripts(const mm_ring_queue<std::unique_ptr<c_vehicle_local
         if (!account)
             account = std::make_shared<c_script_account>();
         if (!account->share)
-            account->share = schedule.get_share(account->owner != 0 ? account->owner : entry->vehicle->vehicle_id);
+            account->join(schedule.get_share(account->owner != 0 ? account->owner : entry->vehicle->vehicle_id));
     }
 }
 

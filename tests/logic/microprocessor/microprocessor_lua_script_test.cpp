@@ -181,6 +181,30 @@ TEST(microprocessor_lua_script, scripts_share_the_memory_of_their_vehicle)
     }
 }
 
+// A vehicle is cheap, so a player can have a thousand.
+TEST(microprocessor_lua_script, vehicles_share_the_memory_of_their_owner_and_of_all)
+{
+    constexpr size_t size = c_script_account::max_memory;
+    c_script_schedule schedule;
+    std::vector<std::shared_ptr<c_script_account>> accounts;
+    const auto fill_vehicle = [&](uint64_t owner)
+    {
+        accounts.push_back(std::make_shared<c_script_account>());
+        accounts.back()->join(schedule.get_share(owner));
+        return accounts.back()->take_memory(size);
+    };
+    for (uint64_t owner = 1; owner <= c_script_share::max_total_memory / c_script_share::max_memory; ++owner)
+    {
+        for (size_t taken = 0; taken < c_script_share::max_memory; taken += size)
+            ASSERT_TRUE(fill_vehicle(owner));
+        EXPECT_FALSE(fill_vehicle(owner));
+    }
+    EXPECT_FALSE(fill_vehicle(100));
+    accounts[0]->release_memory(size);
+    EXPECT_FALSE(fill_vehicle(2));
+    EXPECT_TRUE(fill_vehicle(100));
+}
+
 static size_t process_memory()
 {
     size_t pages = 0, resident = 0;
@@ -307,7 +331,7 @@ struct scheduled_scripts
     c_running_script& add(uint64_t owner, const std::string& source)
     {
         const auto account = std::make_shared<c_script_account>();
-        account->share = schedule.get_share(owner);
+        account->join(schedule.get_share(owner));
         return *scripts.emplace_back(std::make_unique<c_running_script>(source, account));
     }
 
