@@ -57,13 +57,17 @@ c_vehicle_record* find_workbench_vehicle(const c_scene& scene, uint32_t vehicle_
     return is_usable ? record : nullptr;
 }
 
+mm_oriented_box get_area(const c_scene_object_edit_grid& grid)
+{
+    const mm_vec3d half_size = vec3d_init_from_vec3(grid.size / 2);
+    return {grid.transform, {-half_size, half_size}};
+}
+
 // Returns the loaded vehicles that overlap the grid.
 std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_scene_object_edit_grid& grid)
 {
-    const mm_vec3d half_size = vec3d_init_from_vec3(grid.size / 2);
     std::vector<c_vehicle_record*> found;
-    for (const c_vehicle_local_container_entry* const entry :
-         find_vehicles_in(*scene.local_vehicles, {grid.transform, {-half_size, half_size}}))
+    for (const c_vehicle_local_container_entry* const entry : find_vehicles_in(*scene.local_vehicles, get_area(grid)))
     {
         if (c_vehicle_record* const record = scene.vehicles->find_record(entry->vehicle_id);
             record && !record->remove_requested)
@@ -221,13 +225,18 @@ void move_characters_out(c_scene& scene, mm_network_api& network, const mm_orien
     const c_scene_object_interactable* const terminal = workbench ? find_workbench_terminal(workbench) : nullptr;
     if (!terminal || workbench.grid->is_static) // buildings have doors
         return;
+    // A modified client can place a vehicle anywhere near the workbench, and two distant blocks span a large area.
+    const mm_oriented_box grid_area = get_area(*workbench.grid);
+    const auto is_in_the_way = [&](const mm_vec3d& position)
+    {
+        return oriented_box_contains_point(position.x, position.y, position.z, area) &&
+               oriented_box_contains_point(position.x, position.y, position.z, grid_area);
+    };
     double distance = traveler ? 1 + spacing : 1;
     for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
     {
         const c_scene_object_character* const character = object->get_character();
-        const mm_vec3d position = object->get_position();
-        if (!character || object.get() == traveler ||
-            !oriented_box_contains_point(position.x, position.y, position.z, area))
+        if (!character || object.get() == traveler || !is_in_the_way(object->get_position()))
             continue;
         if (const uint32_t support = character->get_support().vehicle_id; support != 0 && support != record.id)
             continue; // aboard another vehicle

@@ -513,3 +513,12 @@ TEST_F(workbench, vehicles_shut_nobody_in_where_they_appear)
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
     expect_both_beside_terminal(23.1); // next to Ada, who travels there
 }
+
+TEST_F(workbench, vehicles_move_only_characters_on_the_workbench)
+{
+    mm_network_peer& bob = join(2, {18, 5, 0});
+    scene.dynamics->make_live(scene, *bob.character);
+    spawn(vehicle_text({part("01_block", -60) + part("01_block", 60)})); // 30 m long
+    EXPECT_EQ(scene.vehicles->records.size(), 1u);
+    EXPECT_TRUE(take<c_server_to_client_event_teleport_dynamic_object>(ada).empty());
+}
