@@ -9,10 +9,10 @@
 #include "vehicle/components/crew/button.h"
 
 // Dragging a lever repeats its press with another point.
-static bool is_lever_drag(const c_scene& scene, const c_client_to_server_request_use_vehicle_button& request)
+static bool is_lever_drag(c_scene_vehicle_component_base& component,
+                          const c_client_to_server_request_use_vehicle_button& request)
 {
-    c_scene_vehicle_component_base* const component = scene.local_vehicles->find_component(request.component);
-    const c_scene_vehicle_component_button* const button = component ? component->as_button() : nullptr;
+    const c_scene_vehicle_component_button* const button = component.as_button();
     return button && request.press && button->is_pressed && button->get_button_type() == e_button_type::lever;
 }
 
@@ -21,7 +21,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     session.network.send_to_all<c_server_to_client_event_use_vehicle_button>(
         sender.peer_id, request.component, request.press, request.press_position, request.release);
-    if (!request.release && !is_lever_drag(session.scene, request))
-        session.scene.scripts->call_on_button_press(request.component.vehicle_id, sender.peer_id, request.button_name,
-                                                    request.press);
+    // Addons may open doors or pay for a press, so the name is the server's, not the one in the request.
+    c_scene_vehicle_component_base* const pressed = session.scene.local_vehicles->find_component(request.component);
+    if (pressed && !request.release && !is_lever_drag(*pressed, request))
+        session.scene.scripts->call_on_button_press(request.component.vehicle_id, sender.peer_id,
+                                                    pressed->get_tooltip_name(request.press_position), request.press);
 }

@@ -10,12 +10,6 @@
 
 #include <algorithm>
 
-static bool takes_touches(const c_scene& scene, const c_component_address& address)
-{
-    c_scene_vehicle_component_base* const component = scene.local_vehicles->find_component(address);
-    return component && (component->as_composite() || component->as_monitor());
-}
-
 void c_held_buttons::track(const c_scene& scene, uint16_t peer_id, const c_request_list& requests)
 {
     for (const std::unique_ptr<c_client_to_server_request>& any : requests)
@@ -23,20 +17,21 @@ void c_held_buttons::track(const c_scene& scene, uint16_t peer_id, const c_reque
         if (any->type_id != network_record_id<c_client_to_server_request_use_vehicle_button>)
             continue;
         const auto& request = static_cast<const c_client_to_server_request_use_vehicle_button&>(*any);
-        const held_button button = {peer_id, request.component, request.press_position, request.button_name};
+        c_scene_vehicle_component_base* const component = scene.local_vehicles->find_component(request.component);
         // The point of a press changes while a lever is dragged.
-        const bool is_touch = takes_touches(scene, request.component);
+        const bool is_touch = component && (component->as_composite() || component->as_monitor());
         std::erase_if(buttons,
                       [&](const held_button& held)
                       {
-                          return held.peer_id == peer_id && held.component == button.component &&
-                                 (!is_touch || held.position == button.position);
+                          return held.peer_id == peer_id && held.component == request.component &&
+                                 (!is_touch || held.position == request.press_position);
                       });
-        if (!request.press || request.release)
+        if (!component || !request.press || request.release)
             continue;
         if (std::ranges::count(buttons, peer_id, &held_button::peer_id) >= max_per_player)
             buttons.erase(std::ranges::find(buttons, peer_id, &held_button::peer_id));
-        buttons.push_back(button);
+        buttons.push_back(
+            {peer_id, request.component, request.press_position, component->get_tooltip_name(request.press_position)});
     }
 }
 

@@ -259,7 +259,7 @@ TEST_F(server_functions, callbacks_tell_what_players_do)
     run("setPlayerPos(1, at(30, 20, 3))");
     session.run(5);
     send_record<c_client_to_server_request_use_vehicle_button>(player.requests(), c_component_address{1, 0, {}}, true,
-                                                               mm_vec3(), false, mm_string("horn"));
+                                                               mm_vec3(), false, mm_string("forged"));
     expect("onButton", {"onButtonPress 1 1 horn true"});
     send_record<c_client_to_server_request_collect_dynamic_item>(player.requests(), 2, c_item_data(), item, 0,
                                                                  c_item_data());

@@ -468,7 +468,7 @@ TEST_F(crew_session_slow, button_is_released_when_its_player_falls_silent_or_lea
 {
     simulated_machine& ada = join(10);
     const simulated_machine& bob = join(11);
-    const uint32_t id = spawn(vehicle_design().add("button_push", {}), {0, 20, 0});
+    const uint32_t id = spawn(vehicle_design().add("button_push", {}, R"(custom_name="Horn")"), {0, 20, 0});
     const auto is_on_everywhere = [&](bool is_on)
     {
         return get<c_scene_vehicle_component_button>(session.server, id, {}).button_is_on == is_on &&
@@ -477,7 +477,7 @@ TEST_F(crew_session_slow, button_is_released_when_its_player_falls_silent_or_lea
     const auto press_button = [&]
     {
         ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, true, mm_vec3(), false,
-                                                               mm_string("Horn"));
+                                                               mm_string("Vault"));
         session.run(30);
         ASSERT_TRUE(is_on_everywhere(true));
     };
