@@ -175,16 +175,17 @@ void draw_light_source(const c_world_build& build, c_light_source_component& sou
 
 // `part_count` counts the moving parts of all bodies in this frame.
 void draw_body_parts(const c_world_build& build, c_scene_vehicle_body& body, const c_draw_placement& at,
-                     uint32_t& part_count)
+                     double distance, uint32_t& part_count)
 {
     constexpr double parts_range = 750, detail_range = 150;
-    constexpr uint32_t max_detailed_parts = 8192; // each takes about 10 microseconds
-    const double distance = vec3d_distance(build.camera, mat4d_get_translation(at.transform));
+    // Each takes about 10 microseconds.
+    constexpr uint32_t max_detailed_parts = 4096, max_parts = 8192;
     if (distance < parts_range)
     {
         c_draw_item_collector collector;
         collector.mode = build.has_night_vision;
         collector.max_detailed_items = max_detailed_parts - min(part_count, max_detailed_parts);
+        collector.max_items = max_parts - min(part_count, max_parts);
         render_body(body, collector.items, at.transform, at.previous_transform,
                     {.is_forced = distance < detail_range, .collector = &collector});
         draw_collected_items(build, collector);
@@ -267,8 +268,14 @@ void draw_ropes(const c_world_build& build)
 
 void draw_vehicles(const c_world_build& build)
 {
+    struct c_drawn_body
+    {
+        c_scene_vehicle_body* body;
+        c_draw_placement at;
+        double distance;
+    };
+    std::vector<c_drawn_body> drawn;
     std::vector<const c_vehicle_spray*> sprays;
-    uint32_t part_count = 0;
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : build.scene.local_vehicles->entries)
     {
         if (!entry->is_render_vehicle || !entry->is_ready())
@@ -290,9 +297,14 @@ void draw_vehicles(const c_world_build& build)
                 continue;
             }
             draw_chunks(build, *body->meshes, at);
-            draw_body_parts(build, *body, at, part_count);
+            drawn.push_back({body.get(), at, vec3d_distance(build.camera, transform.columns[3].xyz)});
             sprays.push_back(&body->spray);
         }
     }
+    // The nearest first, because the number of parts is limited.
+    std::ranges::sort(drawn, {}, &c_drawn_body::distance);
+    uint32_t part_count = 0;
+    for (const c_drawn_body& near : drawn)
+        draw_body_parts(build, *near.body, near.at, near.distance, part_count);
     draw_body_sprays(build, sprays);
 }

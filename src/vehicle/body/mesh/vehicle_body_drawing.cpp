@@ -15,6 +15,7 @@
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/mesh/component_geometry.h"
+#include "vehicle/framework/mesh/draw_item_collector.h"
 
 namespace
 {
@@ -342,6 +343,8 @@ void render_body(c_scene_vehicle_body& body, c_mesh_render_list& list, const mm_
     body_options.is_static = body.is_static;
     for (c_scene_vehicle_component_dynamic_base* component : body.dynamic_components)
     {
+        if (options.collector && list.size() >= options.collector->max_items)
+            break;
         const bool is_drawn =
             component->has_dynamic_render() && (options.is_forced || !component->is_deferred_render());
         if (!is_drawn && !extra_list)

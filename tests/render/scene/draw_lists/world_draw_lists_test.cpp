@@ -225,6 +225,28 @@ TEST_F(world_draw_lists, vehicle_gives_chunks_hull_volumes_and_lights)
     EXPECT_TRUE(build(render_flag_world_view).opaque_items_late.empty());
 }
 
+// Each instrument with segments has ten moving parts, and a player can build 20,000 panels of four.
+TEST_F(world_draw_lists, only_the_nearest_moving_parts_are_drawn)
+{
+    constexpr int panel_count = 400;
+    constexpr size_t max_parts = 8192;
+    vehicle_design panels;
+    const std::string radial = R"(type="8"/>)";
+    for (int i = 0; i < panel_count; ++i)
+        panels.add("instrument_panel", {i % 20 * 3, 0, i / 20 * 3}, "",
+                   "<display_0 " + radial + "<display_1 " + radial + "<display_2 " + radial + "<display_3 " + radial);
+    rig.spawn(panels.make_static(), {0, 10, 0});
+    const size_t count = build().opaque_items_late.size();
+    EXPECT_GT(count, max_parts / 2);
+    EXPECT_LT(count, max_parts + 100);
+
+    rig.spawn(vehicle_design().add("propeller", {}).make_static(), {0, 45, 0});
+    const c_draw_list_set set = build();
+    EXPECT_LT(set.opaque_items_late.size(), max_parts + 100);
+    EXPECT_TRUE(std::ranges::any_of(set.opaque_items_late, [&](const c_draw_list_item& item)
+                                    { return item.bounds.min.y - set.render_offset.y > 40; }));
+}
+
 TEST_F(world_draw_lists, burning_hull_lights_its_surroundings)
 {
     c_scene_vehicle& vehicle = rig.spawn(vehicle_design().fill({0, 0, 0}, {4, 4, 4}).make_static(), {0, 10, 0});
