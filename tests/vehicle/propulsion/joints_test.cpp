@@ -44,6 +44,36 @@ TEST(multibody, moves_to_its_target_and_reports_it)
     }
 }
 
+// Two mirrored axes and a half turn give the same shape as none.
+TEST(multibody, loose_head_hangs_alike_below_a_mirrored_and_turned_part)
+{
+    const struct
+    {
+        const char *name, *placed, *mirrored;
+        uint32_t mirror_bits;
+        mm_vec3i head;
+        double height; // of the head at rest, in meters
+    } cases[] = {{"oil_rig_pumpjack", "1,0,0,0,1,0,0,0,1", "-1,0,0,0,-1,0,0,0,1", 3, {0, 3, 0}, 0.25},
+                 {"winch", turned::z_down, "-1,0,0,0,0,1,0,1,0", 5, {0, -2, 0}, -0.5}};
+    for (const auto& row : cases)
+        for (const bool is_mirrored : {false, true})
+        {
+            propulsion_rig rig;
+            vehicle_design design;
+            for (const auto& [half, voxel] : {std::pair{"_a", mm_vec3i{}}, {"_b", row.head}})
+            {
+                if (voxel != mm_vec3i{})
+                    design.next_body();
+                design.add(std::string(row.name) + half, voxel, fast_joint)
+                    .turn(is_mirrored ? row.mirrored : row.placed)
+                    .mirror(is_mirrored ? row.mirror_bits : 0);
+            }
+            const c_scene_vehicle& vehicle = rig.spawn(design.make_static(), {0, 20, 0});
+            rig.tick(300);
+            EXPECT_NEAR(place_of(vehicle, 1).y - 20, row.height, 0.03) << row.name << is_mirrored;
+        }
+}
+
 TEST(multibody, runs_to_one_end_at_a_negative_speed)
 {
     propulsion_rig rig;

@@ -279,7 +279,7 @@ auto c_scene_vehicle_component_multibody::update_slider(mm_physics_scene& physic
     else if (has_flag(flag_pumpjack))
     {
         previous_stroke_position = std::exchange(stroke_position, position);
-        physics.set_constraint_slider_power(joint, true, -1, 10000);
+        physics.set_constraint_slider_power(joint, true, -get_direction(), 10000);
     }
     else
         physics.set_constraint_slider_power(joint, false, 0, 0);

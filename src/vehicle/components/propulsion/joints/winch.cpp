@@ -88,7 +88,8 @@ void c_scene_vehicle_component_winch::create_constraint(mm_physics_scene& physic
     winch_anchor = get_body_position() + turn * definition->constraint_pos_parent;
     hook_anchor = get_secondary_component()->get_body_position() + turn * definition->constraint_pos_child;
     const mm_vec3d from = get_winch_anchor();
-    const mm_vec3d to = body_object.transform * to_f64(winch_anchor + turn.columns[2] * min_cable_length);
+    const mm_vec3d to =
+        body_object.transform * to_f64(winch_anchor + turn.columns[2] * (mirror_signs(*this).z * min_cable_length));
     mm_ring_queue<mm_physics_rope_anchor> anchors;
     anchors.push_back({0, &body_object, winch_anchor});
     anchors.push_back({inner_nodes + 1, &secondary_object, hook_anchor});
