@@ -3,7 +3,7 @@
 from world.lib.definition import (COMPOSITE, DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, SPECIALIST_EQUIPMENT,
                                   UP, VIDEO, box, electric, node_in, node_out)
 from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
-from world.lib.mesh import METAL, Mesh
+from world.lib.mesh import DARK, METAL, Mesh, block
 
 FIXED, BALL, HINGE, HOSE, CABLE, GRIPPER, RAIL, HARDPOINT, ORDINANCE = range(9)
 LATCHING = 0x100000
@@ -19,9 +19,9 @@ def lamp():
     return {"mesh_0": Mesh().add_cylinder((0, 0.125, 0), 1, 0.08, 0.01, METAL).glow()}
 
 
-def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet_offset=FACE, **rest):
+def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet_offset=FACE, mesh=None, **rest):
     part(name, title, description, type=17, category=MECHANICS, mass=len(cells), value=20 * len(cells),
-         flags=CAN_RENAME | flags, cells=cells, nodes=nodes, mesh=housing(cells), meshes=lamp(), connector_type=kind,
+         flags=CAN_RENAME | flags, cells=cells, nodes=nodes, mesh=mesh or housing(cells), meshes=lamp(), connector_type=kind,
          magnet_force=0.5, magnet_offset=magnet_offset, extra=[sounds(connector=15)], **rest)
 
 
@@ -45,7 +45,9 @@ def make():
                     node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)])
     # These swing, so their coupling point lies clear of the face.
     make_connector("connector_small", "Small Connector", "A ball hitch for trailers. It passes nothing on.", BALL, post,
-                   [magnet, connected, magnet_power], magnet_offset=UP, tags="tow,trailer,hitch")
+                   [magnet, connected, magnet_power], magnet_offset=UP, tags="tow,trailer,hitch",
+                   mesh=housing(post).add_cylinder((0, 0.15, 0), 1, 0.03, 0.05, METAL)
+                   .add_cylinder((0, 0.19, 0), 1, 0.05, 0.05, METAL))
     make_connector("connector_hinge", "Hinge Connector", "Couples with a hinge along its length. It passes nothing on.",
                    HINGE, box(1, 1, 3), [magnet, connected, magnet_power], magnet_offset=UP)
     make_connector("connector_water", "Fluid Connector", "Latches onto another one on contact and passes fluid.", HOSE,
@@ -53,7 +55,8 @@ def make():
                    [release, connected, node_in(FLUID, "Fluid", "Passes to the partner.", DOWN, DOWN)], LATCHING, UP,
                    tags="refuel")
     make_connector("connector_electric", "Electric Connector", "Latches onto another one on contact and passes "
-                   "electric power.", CABLE, post, [release, connected, shared_power], LATCHING, UP, tags="recharge")
+                   "electric power.", CABLE, post, [release, connected, shared_power], LATCHING, UP, tags="recharge",
+                   mesh=block(*post).add_discs([UP], 0.1, DARK))
     make_connector("connector_slider_gripper", "Gripper", "Latches onto a rail and slides along it. At the rail's "
                    "ends, it lets go.",
                    GRIPPER, box(3, 1, 1), [release, node_in(ON_OFF, "Brake", "Holds the gripper in place."), connected],
@@ -77,7 +80,8 @@ def make():
     part("magall", "Magnet", "Holds up to 3 t with its disc: vehicles, crates or the ground.", type=27,
          category=SPECIALIST_EQUIPMENT,
          mass=5, value=200, tags="crane,lift", flags=HAS_PHYSICS | CAN_RENAME, cells=post,
-         mesh=housing(post), meshes=lamp(), magnet_offset=FACE,
+         mesh=block(DOWN).add_cylinder(ORIGIN, 1, 0.12, 0.25, (150, 35, 35)).add_discs([UP], 0.1, METAL), meshes=lamp(),
+         magnet_offset=FACE,
          nodes=[node_in(ON_OFF, "Magnet", "Holds on while it is on."), node_out(ON_OFF, "Attached", "On while holding."),
                 node_out(NUMBER, "Force", "The load. The magnet lets go above 200."), electric()],
          extra=[sounds(magall=15)])

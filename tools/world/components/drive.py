@@ -4,7 +4,7 @@ from world.lib.definition import (BACK, DOWN, FLUID, FRONT, JET_ENGINES, LEFT, N
                                   PROPULSION, RIGHT, SPECIALIST_EQUIPMENT, UP, VEHICLE_CONTROL, box, electric, node_in,
                                   node_out, span)
 from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
-from world.lib.mesh import ARROW, DARK, METAL, PAINT, Mesh
+from world.lib.mesh import ARROW, DARK, EMBER, METAL, PAINT, Mesh, block
 from world.lib.power_budget import ENGINE_FORCE, ENGINE_KW, STARTER_KJ
 from world.lib.xml import element, vector
 
@@ -15,12 +15,15 @@ VECTORING = 1 << 21
 
 
 def make_engine(name, title, mass, value):
+    mesh = block(*box(3, 3, 3))
+    for x in (-0.26, 0.26) if name == "engine_diesel" else (0.26,):  # a bank of cylinders on each side, or on one
+        mesh.add_box((x - 0.08, 0.36, -0.33), (x + 0.08, 0.374, 0.33), METAL)
     part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs fuel, a radiator, a battery to start it, "
          "and Fluid Ports for air and exhaust.", type=5, category=PROPULSION, tags="motor", mass=mass, value=value,
          flags=CAN_RENAME, cells=box(3, 3, 3),
          engine_max_force=ENGINE_FORCE[name],
          electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
-         meshes={"mesh_0": Mesh().add_box((-0.3, -0.03, 0.125), (0.3, 0.03, 0.14), METAL)},
+         mesh=mesh, meshes={"mesh_0": Mesh().add_box((-0.3, -0.03, 0.125), (0.3, 0.03, 0.14), METAL)},
          nodes=[node_in(NUMBER, "Throttle", "From 0 to 1. The engine needs more than 0.1 to keep running."),
                 node_in(ON_OFF, "Starter", "Cranks the engine. It may stay on, but without throttle it drains the battery."),
                 node_out(NUMBER, "RPS", "Revolutions per second."),
@@ -69,8 +72,8 @@ def make_rotor(name, title, description, length, force, flags, mass, value):
          force_dir=UP, force_emitter_max_force=force, force_emitter_blade_height=0.3,
          force_emitter_blade_physics_length=length, compartment_sample_pos=(0, 2, 0),
          nodes=[node_in(NUMBER, label, f"From -1 to 1, usually from a gyro's Stabilized {label}. Above 0, it {does}.")
-                for label, does in {"Roll": "leans to the right", "Pitch": "lowers the nose",
-                                    "Collective": "lifts"}.items()] +
+                for label, does in {"Roll": "leans to the right",
+                                    "Pitch": "lowers the nose", "Collective": "lifts"}.items()] +
                [node_in(POWER, "Power", "The drive shaft.", (0, -2, 0), DOWN),
                 node_out(POWER, "Power Out", "Passes the shaft on, for a tail rotor. An engine here doesn't turn this rotor.",
                          (0, -2, 0), BACK)],
@@ -82,15 +85,23 @@ def jet_connections(key, sides):
                    [element("j", {}, [vector("pos", ORIGIN), vector("normal", side)]) for side in sides])
 
 
+def disc(mouth=0, top_radius=0.375, bands=(), color=METAL):
+    """Returns the body of a jet engine's module, with an opening of radius `mouth` at its top and bands at heights."""
+    mesh = Mesh().add_cylinder(ORIGIN, 1, 0.375, 0.25, PAINT, top_radius=top_radius)
+    for height in bands:
+        mesh.add_cylinder((0, height, 0), 1, 0.38, 0.03, color)
+    return mesh.add_cylinder((0, 0.122, 0), 1, mouth, 0.01, DARK) if mouth else mesh
+
+
 def make_jet_module(name, title, description, kind, nodes=(), inlets=(DOWN,), outlets=(UP,), cells=box(3, 1, 3),
-                    **arguments):
+                    mesh=None, **arguments):
     gauges = [node_out(NUMBER, "Pressure", "Gas at the outlet."), node_out(NUMBER, "Temperature", "Heat at the outlet."),
               node_out(NUMBER, "RPS", "Spool speed, in revolutions per second. Above 200 the engine takes damage.")]
     outputs = [] if kind == 5 else gauges[::2] if kind == 0 else gauges
     audible_ranges = {1: 100, 2: 500, 3: 300, 4: 800}  # of the modules that make a sound
     part(name, title, description, type=34, category=JET_ENGINES, mass=2 * len(cells), value=60 * len(cells),
          cells=cells, jet_engine_component_type=kind, engine_max_force=500, nodes=[*nodes, *outputs],
-         mesh=Mesh().add_cylinder(ORIGIN, 1, 0.375, 0.25, PAINT) if len(cells) > 1 else None,
+         mesh=mesh or disc(),
          extra=[jet_connections("prev", inlets), jet_connections("next", outlets)] +
                ([sounds(jet_engine=audible_ranges[kind])] if kind in audible_ranges else []), **arguments)
 
@@ -101,26 +112,30 @@ def make_jet_engine():
     fuel = node_in(FLUID, "Fuel", "Jet fuel.", (1, 0, 0), RIGHT)
     spoiler = node_in(NUMBER, "Thrust Spoiler", "From 0, full thrust, to 1, none.")
     intake = "Takes in air at its top. Its bottom joins the bottom of a Jet Compressor."
-    for name, title, description, length in (("small", "Jet Intake", intake, 0.5),
-                                             ("large", "Jet Fan Intake", intake + " Its fan adds thrust.", 1)):
-        make_jet_module(f"jet_engine_intake_{name}", title, description, 0, inlets=(), outlets=(DOWN,), meshes=fan,
+    for name, title, description, length, mouth in (
+            ("small", "Jet Intake", intake, 0.5, 0.25),
+            ("large", "Jet Fan Intake", intake + " Its fan adds thrust.", 1, 0.36)):
+        make_jet_module(f"jet_engine_intake_{name}", title, description, 0, inlets=(), outlets=(DOWN,), mesh=disc(mouth), meshes=fan,
                         force_emitter_blade_physics_length=length, compartment_sample_pos=UP)
     make_jet_module("jet_engine_compressor", "Jet Compressor", "Starts the engine and compresses its air. Its top "
                     "joins the bottom of a Jet Combustion Chamber.", 1,
                     [node_in(ON_OFF, "Starter", "Spins the engine up with 6 kW of electric power. Keep it on for 15 s, "
-                             "with a throttle of at least 0.4. Otherwise, the engine stops again."), electric()])
+                             "with a throttle of at least 0.4. Otherwise, the engine stops again."), electric()],
+                    mesh=disc(top_radius=0.31))
     make_jet_module("jet_engine_combustion_chamber", "Jet Combustion Chamber", "Burns jet fuel in compressed air. Its "
-                    "top joins the bottom of a Jet Turbine.", 2, [node_in(NUMBER, "Throttle", "From 0 to 1."), fuel])
+                    "top joins the bottom of a Jet Turbine.", 2, [node_in(NUMBER, "Throttle", "From 0 to 1."), fuel],
+                    mesh=disc(bands=(-0.1, 0.1), color=EMBER))
     make_jet_module("jet_engine_turbine_small", "Jet Turbine", "Drives the compressor, a shaft and a generator. Its "
                     "top joins the bottom of an exhaust.", 3,
                     [electric("The power that it makes."),
-                     node_out(POWER, "Power", "The output shaft.", (-1, 0, 0), LEFT)], electric_magnitude=0.05)
+                     node_out(POWER, "Power", "The output shaft.", (-1, 0, 0), LEFT)], electric_magnitude=0.05,
+                    mesh=disc(bands=(-0.1, 0.1)))
     make_jet_module("jet_engine_exhaust_basic", "Jet Exhaust", "Blows hot gas out of its top, which pushes the other "
-                    "way.", 4, [spoiler], outlets=(), meshes={"mesh_0": flame})
+                    "way.", 4, [spoiler], outlets=(), mesh=disc(0.25, 0.31), meshes={"mesh_0": flame})
     make_jet_module("jet_engine_exhaust_afterburner", "Jet Afterburner",
                     "A Jet Exhaust that can burn more fuel for more thrust.", 4,
                     [spoiler, node_in(ON_OFF, "Afterburner", "Adds half of the thrust."), fuel], outlets=(),
-                    meshes={"mesh_0": flame})
+                    mesh=disc(0.3, bands=(0.1,), color=EMBER), meshes={"mesh_0": flame})
     make_jet_module("jet_engine_exhaust_rotating", "Rotating Jet Exhaust",
                     "A Jet Exhaust that blows to one side, which can be turned.", 4,
                     [spoiler, node_in(NUMBER, "Rotation", "Half a turn each way, from -1 to 1. At 0, it blows to its "
@@ -133,7 +148,7 @@ def make_jet_engine():
                                     ("t", "T-Shaped", "to or from two parts", (LEFT, RIGHT, DOWN))):
         make_jet_module(f"jet_engine_duct_{name}", f"{title} Jet Duct",
                         f"Carries gas between jet engine parts, {way}.", 5,
-                        inlets=(), outlets=sides, cells=[ORIGIN])
+                        inlets=(), outlets=sides, cells=[ORIGIN], mesh=block().add_discs(sides, 0.09, METAL))
 
 
 def make_surface(name, title, description, sense, height, area, flags, mass, value, **settings):
@@ -187,6 +202,7 @@ def make():
          tags="helicopter,airplane,aircraft,stabilizer,autopilot",
          category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
+         mesh=block(*box(3, 1, 3)).add_discs([UP], 0.3, DARK).add_cylinder((0, 0.125, 0), 1, 0.2, 0.006, METAL),
          nodes=[node_in(NUMBER, axis, f"The pilot's command, from -1 to 1. Above 0, it {does}.")
                 for axis, does in {**axes, "Lift": "climbs"}.items()] +
                [node_out(NUMBER, f"Stabilized {axis}", "For a rotor. A control surface that answers the wrong way needs a "

@@ -1,10 +1,10 @@
 """Pivots, pistons, sliders and winches. Each is a primary half and a secondary half in another body."""
 
 from world.components.plants import coupling, couplings
-from world.lib.definition import (DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, RIGHT, SPECIALIST_EQUIPMENT,
-                                  STRETCHES, STRETCHES_Z, UP, box, electric, node_in, node_out, span)
+from world.lib.definition import (BACK, DOWN, FLUID, FRONT, LEFT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, RIGHT,
+                                  SPECIALIST_EQUIPMENT, STRETCHES, STRETCHES_Z, UP, box, electric, node_in, node_out, span)
 from world.lib.mechanics import CAN_RENAME, HIDDEN, PRIMARY, SECONDARY, part, sounds
-from world.lib.mesh import DARK, METAL, Mesh
+from world.lib.mesh import DARK, METAL, Mesh, block
 
 HINGE, SLIDER = 0, 1
 MOTOR, VELOCITY, PUSH_PULL, PUMPJACK, SPRING = 0x100, 0x200, 0x1000, 0x4000, 0x10000
@@ -46,9 +46,11 @@ def make():
     make_pivot("multibody_pivot", "Pivot", "Turns freely, unless its brake holds it.", 0,
                [node_in(ON_OFF, "Brake", "Holds the pivot.")], max_motor_force=100)
     make_pivot("multibody_robotic_pivot_01", "Robotic Pivot", "Turns its top to an angle, up to a quarter turn each "
-               "way.", MOTOR, [angle, turns, electric()], constraint_range_of_motion=0.5, max_motor_force=20)
+               "way.", MOTOR, [angle, turns, electric()], constraint_range_of_motion=0.5, max_motor_force=20,
+               mesh=block(*BASE).add_discs([LEFT, RIGHT, FRONT, BACK], 0.06, METAL))
     make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns on and on, at any speed.", MOTOR | VELOCITY,
-               [spin, turns, electric()], max_motor_force=20, max_motor_speed=1, tags="crane,turntable")
+               [spin, turns, electric()], max_motor_force=20, max_motor_speed=1, tags="crane,turntable",
+               mesh=block(*BASE).add_discs([LEFT, RIGHT, FRONT, BACK], 0.09, DARK))
     # Two lugs of the base hold the head's tongue on a pin.
     fork = Mesh().add_cells(BASE, inset=0.005).add_cylinder((0, 0.25, 0), 2, 0.03, 0.22, DARK)
     for side in (-0.08, 0.08):
@@ -69,35 +71,42 @@ def make():
 
     # The head starts at the middle of its travel, clear of the base. The rod has two sections, one of which moves with the
     # head. They still overlap when it is extended. When it is retracted, their ends are inside the blocks above and below.
+    def make_rod():
+        return block(*BASE).add_cylinder((0, 0.25, 0), 1, 0.06, 0.5, METAL)
+
     stroke = {"child": (0, 3, 0), "passable_cells": span(UP, (0, 2, 0)), "constraint_type": SLIDER,
               "constraint_axis": 1, "constraint_range_of_motion": 1,
-              "mesh": Mesh().add_cells(BASE, inset=0.005).add_cylinder((0, 0.25, 0), 1, 0.06, 0.5, METAL),
+              "mesh": make_rod(),
               "head": Mesh().add_cells([ORIGIN], METAL, 0.01).add_cylinder((0, -0.4, 0), 1, 0.05, 0.8, METAL)}
     make_joint("multibody_piston", "Piston", "Extends by up to 1 m, to a position.", MOTOR,
                [target, meters, electric()], max_motor_force=5000, max_motor_speed=2, tags="hydraulic", **stroke)
     make_joint("multibody_piston_switched", "Switched Piston",
                "Extends by up to 1 m, and stops where both inputs are off.", MOTOR | PUSH_PULL,
                [node_in(ON_OFF, "Pull", "Retracts it."), node_in(ON_OFF, "Push", "Extends it."), meters, electric()],
-               max_motor_force=5000, max_motor_speed=2, tags="hydraulic", **stroke)
+               max_motor_force=5000, max_motor_speed=2, tags="hydraulic",
+               **stroke | {"mesh": make_rod().add_cylinder((0, 0.16, 0), 1, 0.09, 0.07, DARK)})
+    spring = make_rod()
+    for height in (0.15, 0.21, 0.27, 0.33, 0.39, 0.45):
+        spring.add_cylinder((0, height, 0), 1, 0.1, 0.025, DARK)
     make_joint("multibody_suspension", "Suspension", "A spring that pushes its two halves apart. A load of 1 t presses "
-               "it in by 10 cm.", SPRING, [], tags="spring", **stroke)
+               "it in by 10 cm.", SPRING, [], tags="spring", **stroke | {"mesh": spring})
     make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps oil from the well head below it when it is pulled up and let down.",
                PUMPJACK, [node_out(FLUID, "Oil", "Lets the oil out.", DOWN, RIGHT)], tags="oil rig",
                links=couplings(coupling("oil_rig", DOWN, DOWN, "pumpjack", 1)), **stroke)
 
     make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
-               extender_name="linear_module", max_motor_force=5000, max_motor_speed=4, tags="elevator,lift")
+               mesh=block(*BASE).add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL), extender_name="linear_module", max_motor_force=5000, max_motor_speed=4, tags="elevator,lift")
     part("float_block", "Float", "A light block of sealed foam for rafts, fenders and wings.", type=3, category=MECHANICS,
          tags="buoyancy", mass=0.5, value=6, flags=STRETCHES, mesh=False)
     part("linear_module", "Track Extension", "Lengthens a Linear Track by 25 cm.", type=9, category=MECHANICS, mass=1,
-         value=10, flags=STRETCHES_Z)
+         value=10, flags=STRETCHES_Z, mesh=block().add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL))
 
     # The cable leaves the winch along z.
     fluid = node_in(FLUID, "Fluid", "Passes along the cable.", side=UP)
     part("winch_a", "Winch", "Raises and lowers its hook, on which you can build, on 20 m of cable.", type=20,
          category=SPECIALIST_EQUIPMENT,
-         mass=10, value=150, flags=PRIMARY | CAN_RENAME, cells=box(3, 1, 1), passable_cells=[(0, 0, 1)],
+         mass=10, value=150, flags=PRIMARY | CAN_RENAME, cells=box(3, 1, 1), passable_cells=[(0, 0, 1)], mesh=block(*box(3, 1, 1)).add_discs([FRONT], 0.06, DARK),
          tags="crane,lift,hook", child_name="winch_b", voxel_location_child=(0, 0, 2),
          constraint_pos_parent=(0, 0, 0.125), constraint_pos_child=(0, 0, -0.125), cable_length=20,
          nodes=[node_in(ON_OFF, "Retract", "Shortens the cable."), node_in(ON_OFF, "Extend", "Lengthens the cable."),

@@ -3,9 +3,9 @@
 from world.components.batteries import describe_charge
 from world.lib.power_budget import BATTERY_KG, BATTERY_KJ, GENERATOR_KW, MOTOR_KW, SOLAR_KW, per_tick
 from world.lib.definition import (AUDIO, BACK, COMPOSITE, DECORATIVE, DOWN, ELECTRIC, ELECTRICS, FLUID, FLUIDS, FRONT,
-                                  LEFT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, PROPULSION, SENSORS,
+                                  LEFT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, PROPULSION, RIGHT, SENSORS,
                                   SPECIALIST_EQUIPMENT, UP, VIDEO, box, component, electric, node_in, node_out, span)
-from world.lib.mesh import METAL, PAINT, Mesh
+from world.lib.mesh import DARK, EMBER, METAL, PAINT, Mesh, block
 
 RENAMEABLE = 0x2000
 OWN_PHYSICS = 1
@@ -46,7 +46,7 @@ def make_fluid_parts():
     water("fluid_port", "Fluid Port", "Opens the pipes to the air, the sea or the compartment above it. An engine "
           "needs one for its air and one for its exhaust. If it passes only oil, it skims an oil spill.", 0, 1, 5,
           tags="air intake,exhaust,vent,drain,bilge,skimmer",
-          nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
+          nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1).add_discs([UP], 0.09, DARK))
     water("fluid_spawner", "Compartment Tank Port",
           "Turns the compartment above it into a tank. Sea water has to be pumped in and out. A boat dives only if full "
           "tanks make it heavier than the water that it displaces. Large batteries are good ballast. A new tank is full "
@@ -54,28 +54,41 @@ def make_fluid_parts():
           tags="ballast,submarine,fuel tank", nodes=[*pipe, level],
           compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid, so that it can't fill with "
-          "water.", 19, 1, 10, compartment_sample_pos=UP)
-    for name, title, kind, cells, value in (("fluid_tank_medium", "Medium Fluid Tank", 8, span(ORIGIN, (3, 3, 3)), 120),
-                                            ("fluid_tank_pressure", "Pressure Tank", 8, span(ORIGIN, (0, 1, 0)), 20)):
+          "water.", 19, 1, 10, compartment_sample_pos=UP, mesh=block().add_discs([UP], 0.09, METAL))
+    tank = Mesh().add_box((-0.11, -0.115, -0.11), (0.86, 0.865, 0.86), PAINT)
+    for x in (-0.125, 0.825):
+        for z in (-0.125, 0.825):
+            tank.add_box((x, -0.125, z), (x + 0.05, 0.875, z + 0.05), METAL)
+    bottle = Mesh().add_cylinder((0, 0.1, 0), 1, 0.12, 0.44, PAINT).add_cylinder((0, 0.34, 0), 1, 0.04, 0.06, METAL)
+    for name, title, kind, cells, value, mesh in (
+            ("fluid_tank_medium", "Medium Fluid Tank", 8, span(ORIGIN, (3, 3, 3)), 120, tank),
+            ("fluid_tank_pressure", "Pressure Tank", 8, span(ORIGIN, (0, 1, 0)), 20, bottle)):
         water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of any fluid, which you choose in its properties. "
               "Diesel and jet fuel that mix turn into crude oil.",
-              kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,water")
+              kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,water", mesh=mesh)
+    radiator = span(ORIGIN, (0, 2, 1))
+    grille = block(*radiator)
+    for cell in radiator:
+        grille.add_discs([LEFT, RIGHT], 0.1, DARK, cell)
     water("radiator", "Radiator", "Cools the fluid that flows through it, such as an engine's coolant, to the "
-          "temperature around it.", 9, 6, 60, cells=span(ORIGIN, (0, 2, 1)), tags="coolant,cooling",
+          "temperature around it.", 9, 6, 60, cells=radiator, mesh=grille, tags="coolant,cooling",
           nodes=inline_fluid(AHEAD), compartment_sample_pos=LEFT)
-    inline = {"mesh": housing([ORIGIN])}
+    def inline(color, radius):
+        """Returns a pipe's thick piece with a knob on top."""
+        return {"mesh": housing([ORIGIN]).add_cylinder((0, 0.11, 0), 1, radius, 0.028, color)}
+
     between_tanks = " Between tanks, fluid only runs downward, unless a pump moves it."
     water("fluid_valve", "Fluid Valve", "Opens while its input is on." + between_tanks, 2, 1, 15,
-          nodes=[*inline_fluid(), node_in(ON_OFF, "Open", "Opens the valve."), flow], **inline)
+          nodes=[*inline_fluid(), node_in(ON_OFF, "Open", "Opens the valve."), flow], **inline(METAL, 0.04))
     water("fluid_valve_variable", "Variable Fluid Valve", "Opens as far as its input says." + between_tanks, 2, 1, 25,
-          nodes=[*inline_fluid(), node_in(NUMBER, "Opening", "From 0, closed, to 1, open.")], **inline)
+          nodes=[*inline_fluid(), node_in(NUMBER, "Opening", "From 0, closed, to 1, open.")], **inline(METAL, 0.08))
     water("fluid_filter", "Fluid Filter", "Passes only the chosen fluids. Above 300 degrees, crude oil turns into diesel "
           "and jet fuel, which have to be filtered apart before they cool.", 2, 1, 30, nodes=[*inline_fluid(), flow],
-          tags="refinery", **inline)
+          tags="refinery", mesh=housing([ORIGIN]).add_cylinder(ORIGIN, 2, 0.12, 0.1, DARK))
     water("fluid_valve_manual", "Hand Valve", "Is opened and closed by hand." + between_tanks, 21, 1, 10,
-          nodes=inline_fluid(), meshes={"mesh_0": hand_wheel()}, **inline)
+          nodes=inline_fluid(), meshes={"mesh_0": hand_wheel()}, mesh=housing([ORIGIN]))
     water("fluid_pump_manual", "Hand Pump", "Pumps while it is held.", 22, 2, 15, nodes=inline_fluid(),
-          meshes={"mesh_0": hand_wheel()}, **inline)
+          meshes={"mesh_0": hand_wheel()}, mesh=block())
     water("water_cannon", "Water Cannon", "Throws the water that a pump presses into its inlet out of the other end, "
           "and puts out fires.", 3, 8, 150, tags="fire hose", cells=[ORIGIN, AHEAD],
           mesh=housing([ORIGIN]).add_cylinder((0, 0, 0.25), 2, 0.05, 0.25, METAL),
@@ -86,7 +99,7 @@ def make_fluid_parts():
         cells = [ORIGIN, AHEAD]
         component(name, title, f"Moves fluid from its inlet to its outlet, up to {height} m high.", type=25,
                   category=FLUIDS, mass=mass, value=value, tags="bilge", cells=cells, pump_pressure=pressure,
-                  flags=RENAMEABLE, mesh=housing(cells),
+                  flags=RENAMEABLE, mesh=housing(cells, radius=0.12 if name.endswith("large") else 0.09),
                   nodes=[*inline_fluid(AHEAD), node_in(ON_OFF, "On", "Runs the pump."), electric(), flow])
 
 
@@ -101,25 +114,30 @@ def make_electric_parts():
     cells = [ORIGIN, AHEAD]
     for name, title, inertia, mass, value in (("motor_small", "Small Electric Motor", 1, 6, 150),
                                               ("motor_large", "Large Electric Motor", 10, 40, 900)):
-        part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second.", 0, mass, value,
+        advice = "" if inertia == 1 else ""
+        part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second." + advice,
+             0, mass, value,
              PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,
-             mesh=housing(cells, ports=(True, False)), tags="engine",
+             mesh=housing(cells, radius=0.12 if inertia > 1 else 0.08, ports=(True, False)), tags="engine",
              nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1, backward, to 1, forward.")])
     for name, title, inertia, mass, value in (("generator_small", "Small Generator", 1, 8, 120),
                                               ("generator_large", "Large Generator", 10, 40, 700)):
         part(name, title, f"Makes {GENERATOR_KW[name]} kW of electricity from a shaft that turns 20 times per second or "
              "faster.", 1, mass, value, cells=cells, electric_magnitude=per_tick(GENERATOR_KW[name]), engine_max_force=inertia,
-             mesh=housing(cells, ports=(True, False)), tags="power,alternator,dynamo", nodes=[shaft, generated, output])
+             mesh=housing(cells, radius=0.12 if inertia > 1 else 0.08, ports=(True, False))
+             .add_box((-0.04, 0, -0.05), (0.04, 0.124, 0.05), DARK), tags="power,alternator,dynamo", nodes=[shaft, generated, output])
     part("battery_large", "Large Battery", describe_charge(BATTERY_KJ["battery_large"]), 2,
          BATTERY_KG["battery_large"], 400, cells=span(ORIGIN, (1, 1, 2)), electric_charge_capacity=BATTERY_KJ["battery_large"],
-         tags="power",
+         tags="power", mesh=block(*span(ORIGIN, (1, 1, 2))).add_discs([UP], 0.06, METAL, UP)
+         .add_discs([UP], 0.06, METAL, (1, 1, 0)),
          nodes=[electric("Charges and discharges here."), node_out(NUMBER, "Charge", "How full it is, from 0 to 1.")])
     terminals = [node_in(ELECTRIC, "A", "One side of the switch."),
                  node_in(ELECTRIC, "B", "The other side of the switch.", AHEAD)]
     part("circuit_breaker", "Circuit Breaker", "Connects two circuits; switched by hand.", 3, 2, 20, cells=cells,
          tags="switch", nodes=terminals, meshes={"mesh_0": hand_wheel()})
     part("electric_relay", "Relay", "Connects two circuits while its input is on.", 4, 2, 30, cells=cells,
-         tags="switch", nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
+         tags="switch", mesh=block(*cells).add_discs([UP], 0.06, METAL).add_discs([UP], 0.06, METAL, AHEAD),
+         nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
     panel = box(3, 1, 3)
     part("solar_cell", "Solar Panel", f"Makes up to {SOLAR_KW} kW of electricity in daylight, the most at noon, "
          "whichever way it faces.", 5, 4, 250, cells=panel, tags="power", electric_magnitude=per_tick(SOLAR_KW),
@@ -128,20 +146,22 @@ def make_electric_parts():
 
 
 def make_power_train():
-    def part(name, title, description, kind, value, nodes, **rest):
+    def part(name, title, description, kind, value, nodes, mesh, **rest):
         component(name, title, description, type=33, category=MECHANICS, mass=3, value=value, nodes=nodes,
-                  torque_component_type=kind, flags=RENAMEABLE, mesh=housing([ORIGIN]), **rest)
+                  torque_component_type=kind, flags=RENAMEABLE, mesh=mesh, **rest)
 
     ends = [node_in(POWER, "Input", "The driving shaft.", side=BACK),
             node_out(POWER, "Output", "The driven shaft.", side=FRONT)]
     part("gearbox", "Gearbox", "Changes a shaft's speed by one of two ratios, which you set, or reverses it. 3:1 makes "
-         "it slower and stronger.", 0, 80, [*ends, node_in(ON_OFF, "Shift", "Selects the second ratio.")],
+         "it slower and stronger.", 0, 80, [*ends, node_in(ON_OFF, "Shift", "Selects the second ratio.")], block(),
          tags="transmission,reverse")
     part("clutch", "Clutch", "Joins two shafts gradually.", 1, 50,
-         [*ends, node_in(NUMBER, "Engagement", "From 0, free, to 1, joined.")])
+         [*ends, node_in(NUMBER, "Engagement", "From 0, free, to 1, joined.")],
+         housing([ORIGIN]).add_cylinder(ORIGIN, 2, 0.12, 0.05, DARK))
     part("shaft_meter", "Shaft Speed Meter", "Measures how fast a shaft turns.", 2, 20,
-         [*ends, node_out(NUMBER, "Speed", "In revolutions per second.")], tags="tachometer,rpm")
-    part("hand_crank", "Hand Crank", "Turns a shaft while it is held.", 3, 10, ends[:1], meshes={"mesh_0": hand_wheel()})
+         [*ends, node_out(NUMBER, "Speed", "In revolutions per second.")],
+         housing([ORIGIN]).add_cylinder((0, 0.11, 0), 1, 0.07, 0.028, METAL), tags="tachometer,rpm")
+    part("hand_crank", "Hand Crank", "Turns a shaft while it is held.", 3, 10, ends[:1], housing([ORIGIN]), meshes={"mesh_0": hand_wheel()})
 
 
 def make_radios():
@@ -183,7 +203,8 @@ def make():
                                            ("tool_presser", "Pressing Tool", "Presses the button or hand door that its "
                                             "top faces, up to 0.75 m away.", 1)):
         component(name, title, description, type=58, category=SPECIALIST_EQUIPMENT, mass=3, value=200, tool_type=kind,
-                  mesh=housing([ORIGIN], 1, 0.09), nodes=[node_in(ON_OFF, "On", uses[kind]), electric()])
+                  mesh=housing([ORIGIN], 1, 0.09).add_discs([UP], 0.08, (EMBER, METAL)[kind]),
+                  nodes=[node_in(ON_OFF, "On", uses[kind]), electric()])
     component("ski", "Ski", "Slides over ground without friction.", type=40, tags="sled", category=PROPULSION, mass=4,
               value=30, flags=OWN_PHYSICS, wheel_radius=0.2, dynamic_body_position=UP, passable_cells=[UP],
               meshes={"mesh_0": Mesh().add_box((-0.1, 0.15, -0.7), (0.1, 0.2, 0.7), PAINT)

@@ -5,7 +5,7 @@ from world.components.machinery import AHEAD, OWN_PHYSICS, RENAMEABLE, housing
 from world.lib.definition import (BACK, DOWN, FLUID, FRONT, INDUSTRY, LEFT, MODULAR_ENGINES, NUMBER, ON_OFF, ORIGIN,
                                   POWER, PROPULSION, RIGHT, SIDES, UP, WEAPONS, box, component, electric, node_in,
                                   node_out, span)
-from world.lib.mesh import METAL, PAINT, Mesh
+from world.lib.mesh import DARK, EMBER, METAL, PAINT, Mesh, block
 from world.lib.power_budget import CYLINDER_FORCE, CYLINDER_KW, FUEL_ROD_KW, STEAM_KJ
 from world.lib.xml import element, vector
 
@@ -63,19 +63,22 @@ def make_steam_plant():
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
     part("steam_firebox", "Firebox", "Burns coal to heat the boiler above it, one per minute. A hopper or duct at its "
          "side feeds it.", 4, 20, 150,
+         mesh=block().add_discs([LEFT, RIGHT, FRONT, BACK], 0.08, EMBER).add_discs([UP], 0.1, DARK),
          extra=couplings(coupling("heat", UP), *all_around("coal", [ORIGIN], [LEFT, RIGHT, FRONT, BACK])),
          nodes=[node_in(ON_OFF, "Light", "Burns coal while on."), temperature])
     amount = node_out(NUMBER, "Amount", "The units in the store.")
-    for name, title, description, kind, cells, value, nodes in (
+    hopper, oven = span(ORIGIN, (1, 2, 1)), span(ORIGIN, (1, 1, 1))
+    for name, title, description, kind, cells, value, nodes, mesh in (
             ("coal_duct", "Duct", "Carries coal and ore between the stores that it touches.", 5, [ORIGIN], 10,
-             [amount]),
+             [amount], block().add_discs(SIDES, 0.08, DARK)),
             ("coal_funnel", "Funnel", "Collects the coal and ore that falls onto its top, for the store that it "
-             "touches.", 6, [ORIGIN], 30, []),
+             "touches.", 6, [ORIGIN], 30, [], block().add_discs([UP], 0.11, DARK)),
             ("coal_hopper", "Hopper", "Stores 12 pieces of coal and ore, for the parts that it touches.", 7,
-             span(ORIGIN, (1, 2, 1)), 80, [amount]),
+             hopper, 80, [amount], block(*hopper).add_box((-0.08, 0.6, -0.08), (0.33, 0.624, 0.33), DARK)),
             ("furnace", "Furnace", "Smelts ore from the store that it touches into the ingots that you choose, one in "
-             "10 seconds.", 8, span(ORIGIN, (1, 1, 1)), 600, [on, electric()])):
-        part(name, title, description, kind, 2 * len(cells), value, cells=cells, nodes=nodes, tags="coal,ore",
+             "10 seconds.", 8, oven, 600, [on, electric()],
+             block(*oven).add_box((0, -0.02, 0.36), (0.25, 0.17, 0.374), EMBER))):
+        part(name, title, description, kind, 2 * len(cells), value, cells=cells, nodes=nodes, mesh=mesh, tags="coal,ore",
              extra=couplings(*all_around("coal", cells)))
     part("mineral_drill", "Mineral Drill", "Mines a deposit with its bit, which is 1 m long, into the hopper that it "
          "touches.", 10, 30, 800, tags="mining,ore",
@@ -91,18 +94,18 @@ def make_reactor():
                node_out(NUMBER, "Fuel", "The fuel level, from 0 to 1.", (0, -1, 0))]
     release = node_in(ON_OFF, "Release", "Lets go of the part that it is locked to.")
     control = node_in(NUMBER, "Control", "From 0, full power, to 1, shut down.", (0, -2, 0))
-    for name, title, description, kind, value, nodes, rating in (
+    for name, title, description, kind, value, nodes, tip, rating in (
             ("reactor_assembly", "Fuel Assembly", "Locks, top to top, to a rod on another body, such as a piston's "
-             "head.", 0, 500, [release], {}),
+             "head.", 0, 500, [release], METAL, {}),
             ("reactor_fuel_rod", "Fuel Rod", "Heats the water in the compartment above it, for boilers. The less "
              "water, the sooner it boils. It is radioactive. It takes 3 uranium ingots from the island's stock, which "
-             "last two hours. To stock them, return a vehicle with ingots in its hopper to the workbench.", 1, 2000, [release, control, *outputs],
+             "last two hours. To stock them, return a vehicle with ingots in its hopper to the workbench.", 1, 2000, [release, control, *outputs], (120, 190, 60),
              {"engine_max_force": FUEL_ROD_KW}),
             ("reactor_control_rod", "Control Rod", "Locked to a Fuel Assembly, it takes half of the power of each Fuel "
-             "Rod beside that.", 2, 400, [release], {})):
+             "Rod beside that.", 2, 400, [release], DARK, {})):
         component(name, title, description, type=54, category=INDUSTRY, mass=20, value=value, cells=column,
                   nuclear_component_type=kind, tags="nuclear reactor,uranium", magnet_force=1,
-                  magnet_offset=(0, 0.5, 0), nodes=nodes, flags=RENAMEABLE, mesh=housing(column, 1), **rating)
+                  magnet_offset=(0, 0.5, 0), nodes=nodes, flags=RENAMEABLE, mesh=housing(column, 1).add_discs([UP], 0.09, tip), **rating)
 
 
 def make_modular_engine():
@@ -124,21 +127,24 @@ def make_modular_engine():
          engine_max_force=CYLINDER_FORCE,
          engine_frictionless_force=20, mesh=housing([ORIGIN], 1))
     part("manifold", "Manifold", "Joins cylinders, intakes, exhausts and Coolant Ports, so that they share what they "
-         "have.", 3, 10, any_side, mass=1)
+         "have.", 3, 10, any_side, mass=1, mesh=block().add_discs(SIDES, 0.06, METAL))
     part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it.", 4, 40, shaft[1:],
          [node_out(POWER, "Shaft", "The drive shaft.", side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,
-         [node_in(ON_OFF, "Start", "Runs the starter. Without throttle, it drains the battery."), electric()])
+         [node_in(ON_OFF, "Start", "Runs the starter. Without throttle, it drains the battery."), electric()],
+         mesh=housing([ORIGIN], 2, 0.07).add_cylinder(ORIGIN, 2, 0.11, 0.08, DARK))
     part("coolant", "Coolant Port", "Circulates coolant through a radiator, which cools up to three cylinders. It needs "
          "no pump.", 8, 20, any_side,
          [node_in(FLUID, "In", "From the radiator's outlet.", side=LEFT),
           node_out(FLUID, "Out", "To the radiator's inlet.", side=RIGHT)])
     part("air_intake", "Air Intake", "Feeds air to the cylinders that it is joined to.", 9, 20, any_side,
-         [node_in(FLUID, "Air", "From a Fluid Port in the open air.", side=UP), throttle])
+         [node_in(FLUID, "Air", "From a Fluid Port in the open air.", side=UP), throttle],
+         mesh=block().add_discs([LEFT, RIGHT, FRONT, BACK], 0.08, METAL))
     part("exhaust", "Exhaust Outlet", "Lets the exhaust of up to four cylinders out.", 10, 10, any_side,
          mesh=housing([ORIGIN], 1, 0.08))
     part("fuel_intake", "Fuel Intake", "Feeds diesel to the cylinders that it is joined to.", 28, 20, any_side,
-         [node_in(FLUID, "Fuel", "Diesel, from a tank.", side=UP), throttle])
+         [node_in(FLUID, "Fuel", "Diesel, from a tank.", side=UP), throttle],
+         mesh=block().add_discs([LEFT, RIGHT, FRONT, BACK], 0.05, EMBER))
 
 
 def make_rockets_and_trains():
@@ -168,22 +174,42 @@ def make_oil_rig():
 
     cells = [ORIGIN, RIGHT, LEFT]
     grip = node_in(ON_OFF, "Grip", "Holds a rod that passes in front of it.")
-    outputs = [node_out(ON_OFF, "Holds Rod", "On while it holds a rod.", LEFT),
-               node_out(NUMBER, "Position", "Meters from the rod's center.", LEFT)]
-    drive = [node_in(ON_OFF, "Run", "Runs the motor.", RIGHT), node_in(NUMBER, "Speed", "From -1 to 1."), electric()]
+    holds = node_out(ON_OFF, "Holds Rod", "On while it holds a rod.", LEFT)
+    outputs = [holds, node_out(NUMBER, "Position", "Meters from the rod's center.", LEFT)]
+
+    def drive(effect):
+        return [node_in(ON_OFF, "Run", "Runs the motor.", RIGHT),
+                node_in(NUMBER, "Speed", f"From -1 to 1."), electric()]
+
     in_front = {"cells": cells, "magnet_offset": (0, 0, 2)}
+
+    def frame(half_width, height, color=METAL, is_open=False):
+        """Returns the part's body with a frame around a rod in front of it, which may be open at its front."""
+        mesh, low, high = block(*cells), 0.5 - half_width, 0.5 + half_width
+        for x in (-half_width - 0.03, half_width + 0.03):
+            mesh.add_box((x - 0.03, -height / 2, 0.12), (x + 0.03, height / 2, high), color)
+        for z in (low,) if is_open else (low, high):
+            mesh.add_box((-half_width - 0.06, -height / 2, z - 0.03), (half_width + 0.06, height / 2, z + 0.03), color)
+        return mesh
+
     part("oil_rig_clamp", "Rod Clamp", "Holds a drill rod in front of it, and feeds it up or down.", 0, 500,
-         [grip, *drive, *outputs], max_motor_force=50000, max_motor_speed=1, **in_front)
+         [grip, *drive("goes up"), *outputs], max_motor_force=50000, max_motor_speed=1,
+         mesh=frame(0.16, 0.22, DARK), **in_front)
     part("oil_rig_guide", "Rod Guide", "Holds a drill rod in front of it, and lets it slide.", 3, 200, [grip, *outputs],
-         **in_front)
-    part("oil_rig_rotary_table", "Rotary Table", "Turns a drill rod in front of it.", 4, 900, [grip, *drive, *outputs],
-         max_motor_force=5000, max_motor_speed=6, **in_front)
+         mesh=frame(0.16, 0.06, METAL, True), **in_front)
+    part("oil_rig_rotary_table", "Rotary Table", "Turns a drill rod in front of it.", 4, 900, [grip, *drive("turns to the left"), *outputs],
+         max_motor_force=5000, max_motor_speed=6,
+         mesh=frame(0.24, 0.1), **in_front)
     part("oil_rig_storage", "Rod Storage", "Holds a drill rod that lies on it. Rods are 10 m long. A Welding Torch joins "
          "them end to end.", 2, 300,
-         [node_in(ON_OFF, "Release", "Lets go of the rod."), *outputs], cells=cells, magnet_offset=(0, 2, 0))
+         [node_in(ON_OFF, "Release", "Lets go of the rod."), holds,
+          node_out(NUMBER, "Position", "Meters from the rod's center.", LEFT)], cells=cells, magnet_offset=(0, 2, 0),
+         mesh=block(*cells).add_box((-0.2, 0.12, -0.04), (0.2, 0.37, 0.04), METAL)
+         .add_box((-0.2, 0.37, -0.04), (-0.14, 0.55, 0.04), METAL).add_box((0.14, 0.37, -0.04), (0.2, 0.55, 0.04), METAL))
     part("oil_rig_well_head", "Well Head", "Feeds the Pumpjack on top of it. The drill rod in its grip must end in an "
          "oil deposit, or stand on the ground above one.", 5, 1500,
-         [grip, *outputs], extra=couplings(coupling("oil_rig", UP, name="pumpjack", gender=2)), **in_front)
+         [grip, *outputs], extra=couplings(coupling("oil_rig", UP, name="pumpjack", gender=2)),
+         mesh=frame(0.16, 0.24).add_discs([UP], 0.1, DARK), **in_front)
 
 
 def make_weapons():

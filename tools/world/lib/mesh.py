@@ -12,6 +12,7 @@ VOXEL = 0.25
 PAINT, PAINT_2, PAINT_3 = (255, 125, 0), (155, 125, 0), (55, 125, 0)
 METAL = (140, 145, 150)
 DARK = (40, 42, 46)
+EMBER = (205, 85, 25)
 ARROW = (240, 200, 40)  # of the arrows that only the editor shows
 OPAQUE, GLOWING = 0, 2 # materials
 
@@ -25,6 +26,11 @@ def shift_layer(low, high, axis, side):
     """Returns the voxels next to the box along the axis, at its positive or its negative side."""
     place = (high if side > 0 else low)[axis] + side
     return set(span(*(corner[:axis] + (place,) + corner[axis + 1:] for corner in (low, high))))
+
+
+def block(*cells):
+    """Returns a painted box around the voxels, or around the origin."""
+    return Mesh().add_cells(cells or [(0, 0, 0)], inset=0.005)
 
 
 class Mesh:
@@ -120,6 +126,13 @@ class Mesh:
         for is_closed, cap in zip(caps, (bottom, top[::-1])):
             if is_closed:
                 self.add_polygon(cap, color)
+        return self
+
+    def add_discs(self, sides, radius, color, voxel=(0, 0, 0)):
+        """Adds a disc in the middle of each of these sides of a voxel, barely above a box that is inset by 5 mm."""
+        for side in sides:
+            axis = next(i for i in range(3) if side[i])
+            self.add_cylinder([VOXEL * cell + 0.12 * way for cell, way in zip(voxel, side)], axis, radius, 0.009, color)
         return self
 
     def glow(self):
