@@ -114,7 +114,7 @@ def make_electric_parts():
     cells = [ORIGIN, AHEAD]
     for name, title, inertia, mass, value in (("motor_small", "Small Electric Motor", 1, 6, 150),
                                               ("motor_large", "Large Electric Motor", 10, 40, 900)):
-        advice = "" if inertia == 1 else ""
+        advice = " Of all wheels, it only drives Simple Wheels well." if inertia == 1 else ""
         part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second." + advice,
              0, mass, value,
              PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,
