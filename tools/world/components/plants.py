@@ -175,11 +175,11 @@ def make_oil_rig():
     cells = [ORIGIN, RIGHT, LEFT]
     grip = node_in(ON_OFF, "Grip", "Holds a rod that passes in front of it.")
     holds = node_out(ON_OFF, "Holds Rod", "On while it holds a rod.", LEFT)
-    outputs = [holds, node_out(NUMBER, "Position", "Meters from the rod's center.", LEFT)]
+    outputs = [holds, node_out(NUMBER, "Position", "How many meters it is above the rod's center.", LEFT)]
 
     def drive(effect):
         return [node_in(ON_OFF, "Run", "Runs the motor.", RIGHT),
-                node_in(NUMBER, "Speed", f"From -1 to 1."), electric()]
+                node_in(NUMBER, "Speed", f"From -1 to 1. Above 0, the rod {effect}."), electric()]
 
     in_front = {"cells": cells, "magnet_offset": (0, 0, 2)}
 

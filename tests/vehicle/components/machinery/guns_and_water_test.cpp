@@ -282,6 +282,26 @@ TEST_F(connected_machines, well_reaches_the_oil_below_the_sea_floor_once_its_rod
     }
 }
 
+TEST_F(connected_machines, clamp_reports_its_place_on_a_rod_whichever_way_round_that_went_in)
+{
+    for (const double up : {1, -1})
+    {
+        const mm_vec3d site = {100 * up, 20, 0};
+        const c_scene_vehicle& rig = spawn(vehicle_design().add("oil_rig_clamp", {}).make_static(), site);
+        mm_mat4d pose;
+        pose.columns[1].xyz = {0, 0, -up};
+        pose.columns[2].xyz = {0, up, 0};
+        pose.columns[3].xyz = site + mm_vec3d{0, 2, 0.5};
+        c_pseudo_object& rod = scene.dynamics->add_object(pose, e_dynamic_object_type::drill_rod);
+        rod.drill_segments = 1;
+        scene.add_live_object(network, rod);
+        set_input(rig, {}, true);
+        scene.dynamics->update_live_objects(scene, network);
+        tick(2);
+        EXPECT_NEAR(get_output<float>(rig, {-1, 0, 0}), -2, 0.1) << up;
+    }
+}
+
 TEST_F(connected_machines, chaff_outshines_a_ship_for_some_seconds)
 {
     const c_scene_vehicle& seeker = spawn(vehicle_design()

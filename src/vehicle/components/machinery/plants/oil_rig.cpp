@@ -235,7 +235,8 @@ void c_scene_vehicle_component_oil_rig::update(const c_component_tick& context)
     }
     feed_pumpjack(context);
     write_bool(0, static_cast<bool>(drill_data));
-    write_number(0, get_drill_position());
+    // Along the rig's own axis, whichever way round the rod went in.
+    write_number(0, is_rod_inverted ? -get_drill_position() : get_drill_position());
 }
 
 void c_scene_vehicle_component_oil_rig::update_grip(const c_component_tick& context)
