@@ -80,12 +80,14 @@ void c_ui_element_incapacitated_menu::set_timer(mm_ui_draw_context& ui, int32_t 
     status->set_text(ui, is_counting ? get_localized_text(e_text::incapacitated) + ": " + minutes +
                                            mm_string::from_int(seconds % 60, "%ds")
                                      : get_localized_text(e_text::deceased));
-    background->set_size(ui, {size.x, is_counting ? size.y : ui_size::button});
 }
 
 void c_ui_element_incapacitated_menu::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
-    respawn_button->is_visible = is_counting && get_game_mode_settings().respawning;
-    respawn_disabled->is_visible = is_counting && !get_game_mode_settings().respawning;
+    const bool is_respawning_allowed = get_game_mode_settings().respawning;
+    respawn_button->is_visible = is_counting && is_respawning_allowed;
+    respawn_disabled->is_visible = !is_respawning_allowed; // Also explains to the dead why they don't respawn.
+    const bool has_button = respawn_button->is_visible || respawn_disabled->is_visible;
+    background->set_size(ui, {size.x, has_button ? size.y : ui_size::button});
 }
