@@ -271,11 +271,16 @@ void c_ui_creative_menu::send_released_sliders()
                                                                                wind_slider->get_value() / 100);
             else
             {
-                const float first = daylight_slider->lower.get_value(daylight_slider->range) / 24;
-                const float second = daylight_slider->upper.get_value(daylight_slider->range) / 24;
+                // Whatever the player didn't move stays exact. The sliders round it, and end at 120 minutes.
+                const c_game_mode_settings& mode = get_game_mode_settings();
+                const auto get_hours = [&](const c_slider_handle& end, float current)
+                { return handle == &end ? end.get_value(daylight_slider->range) / 24 : current; };
+                const auto [sunrise, sunset] = std::minmax(
+                    {get_hours(daylight_slider->lower, mode.sunrise), get_hours(daylight_slider->upper, mode.sunset)});
                 send_record<c_client_to_server_request_set_daylight_hours>(
-                    requests, std::min(first, second), std::max(first, second),
-                    static_cast<uint32_t>(day_length_slider->get_value()));
+                    requests, sunrise, sunset,
+                    handle == &day_length_slider->handle ? static_cast<uint32_t>(day_length_slider->get_value())
+                                                         : mode.day_night_length);
             }
             return true;
         });
