@@ -230,13 +230,13 @@ void c_ui_creative_menu::post_settings_sync()
 // Requests the player's choice. The selector itself only follows the setting, which the server may refuse to change.
 template <class request>
 void c_ui_creative_menu::update_override(mm_ui_draw_context& ui, override_switch& control, bool setting,
-                                         bool is_enabled)
+                                         const char* obstacle)
 {
     if (control.selector->get_value() != control.shown)
         send_record<request>(requests, !control.selector->get_value());
     control.shown = setting;
     control.selector->set_value(setting, false);
-    control.selector->enabled = is_enabled;
+    control.selector->set_obstacle(ui, obstacle);
     control.selector->set_visible(ui, 255);
 }
 
@@ -310,12 +310,10 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
         const bool is_wave = button == hazard_pairs[0][0] || button == hazard_pairs[1][0];
         button->set_obstacle(ui, lock || can_start_wave || !is_wave ? lock : "Another wave is still on its way.");
     }
-    update_override<c_client_to_server_request_set_time_of_day_stepping>(ui, time_override, mode.override_time,
-                                                                         may_change);
-    update_override<c_client_to_server_request_set_weather_stepping>(ui, weather_override, mode.override_weather,
-                                                                     may_change);
+    update_override<c_client_to_server_request_set_time_of_day_stepping>(ui, time_override, mode.override_time, lock);
+    update_override<c_client_to_server_request_set_weather_stepping>(ui, weather_override, mode.override_weather, lock);
     update_override<c_client_to_server_request_set_wind_direction_stepping>(ui, wind_override, mode.override_wind,
-                                                                            may_change);
+                                                                            lock);
 
     for (c_slider_handle* handle :
          {&current_time_slider->handle, &day_length_slider->handle, &daylight_slider->lower, &daylight_slider->upper})

@@ -56,7 +56,7 @@ private:
     void add_rule(mm_ui_draw_context& ui, mm_vec2 place, float side, bool& setting);
     void note_held_handles();
     template <class request>
-    void update_override(mm_ui_draw_context& ui, override_switch& control, bool setting, bool is_enabled);
+    void update_override(mm_ui_draw_context& ui, override_switch& control, bool setting, const char* obstacle);
 
     c_request_queue& requests;
     const float day_fraction;

@@ -29,6 +29,14 @@ void c_ui_element_selector_base::set_index(uint32_t index, bool snap)
     place_labels();
 }
 
+void c_ui_element_selector_base::set_obstacle(mm_ui_draw_context& ui, const char* reason)
+{
+    enabled = !reason;
+    for (c_ui_element_point_button* const arrow : {left_arrow, right_arrow})
+        arrow->set_obstacle(ui, reason);
+    update_arrows(ui);
+}
+
 void c_ui_element_selector_base::place_labels()
 {
     const float width = option_strip->size.x;

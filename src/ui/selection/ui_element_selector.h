@@ -17,6 +17,7 @@ public:
     uint32_t get_selected_index() const { return selected_index; }
     // Ignores an invalid index, and reports nothing. Without `snap` the labels slide to the option.
     void set_index(uint32_t index, bool snap = true);
+    void set_obstacle(mm_ui_draw_context& ui, const char* reason); // Disables it and shows the reason. Null enables it.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;

@@ -2,6 +2,7 @@
 
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
+#include "platform/role.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/ui.h"
 #include "ui/selection/ui_element_dropdown_list.h"
@@ -452,6 +453,10 @@ void c_ui_main_menu_settings_view::update(mm_ui_draw_context& ui)
     get_dropdown(e_text::shadow_resolution)
         ->open_button->set_obstacle(ui, get_dropdown(e_text::shadow_quality)->get_value() != 0 ? nullptr
                                                                                                : "Shadows are off.");
+    for (const e_text caption : {e_text::physics_detail, e_text::wildlife, e_text::fish_spawn_rate})
+        static_cast<c_ui_element_named_selector<uint32_t>*>(controls.at(caption))
+            ->selector->set_obstacle(ui,
+                                     is_main_menu || g_is_server ? nullptr : "Only the host of a session sets this.");
     for (uint32_t i = 0; i < tab_count; ++i)
         tabs[i]->set_open(i == tab_bar->get_selected_index(), false);
     const bool has_name = !name_row->is_visible || !name_box->get_text().remove_chars(" ").empty();
