@@ -80,7 +80,8 @@ public:
     bool is_world_ready() const { return game_logic.is_map_minimised; } // False while the map covers the world.
     bool is_character_blocked() const
     {
-        return photo_mode_active || creative_menu_visible || is_keypad_open() || !is_world_ready();
+        return photo_mode_active || free_flight_active || creative_menu_visible || is_keypad_open() ||
+               !is_world_ready();
     }
     bool is_free_view_held() const { return look_latch && player_camera.parameters.is_in_seat; }
 
@@ -127,6 +128,7 @@ private:
     void set_sleeping(bool is_sleeping);
     bool handle_keypad_key(const c_game_state_context& context, int32_t key, int32_t action);
     void handle_binding(const c_game_state_context& context, const c_input_control& control, bool is_press);
+    void end_forbidden_flights(const c_game_state_context& context);
     c_camera_parameters get_camera_parameters() const;
     void build_frame(const c_application_data& application_data, const c_render_resource_set& resources);
     void draw_debug_views(mm_platform& platform);

@@ -13,6 +13,7 @@
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "render/base/ui/ui_drawer.h"
+#include "scene/events/game_to_logic_events.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/panels/ui_driving_controls.h"
@@ -56,6 +57,16 @@ static void render_labels(c_simulation_interface& view)
     view.interface_root.drawer->draw(view.ui.drawings, view.hud_root.camera.view_projection);
 }
 
+// Somebody may have forbidden no-clip or photo mode while the player is using it. Without no-clip, the view returns to
+// the character.
+void c_game_state_simulation::end_forbidden_flights(const c_game_state_context& context)
+{
+    const c_game_mode_settings& rules = get_game_mode_settings();
+    free_flight_active = free_flight_active && rules.no_clip;
+    if (photo_mode_active && !rules.photo_mode)
+        post_event(context.game_to_logic, c_event_game_to_logic_set_is_photo_mode{false});
+}
+
 void c_game_state_simulation::update_interface(const c_game_state_context& context, uint32_t now_ms)
 {
     c_simulation_interface& view = *interface;
@@ -68,12 +79,6 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
             popup->is_visible &= !popup->is_in_world; // The map covers the places that they label.
         return;
     }
-    if (std::exchange(view.creative_menu->is_visible, creative_menu_visible) != creative_menu_visible)
-    {
-        view.interface_root.clear_interaction();
-        view.creative_menu->send_released_sliders();
-        view.creative_menu->show_clear_question(false);
-    }
     view.crosshair->is_visible = !photo_mode_active;
     view.driving_controls->is_visible = pilot_seat_labels_visible && !photo_mode_active;
     view.photo_mode->set_active(photo_mode_active, photo_mode_free_camera);
@@ -81,6 +86,13 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
         view.photo_mode->layout_frame(view.interface_root.size);
 
     const mm_ticket_lock world(world_lock);
+    end_forbidden_flights(context);
+    if (std::exchange(view.creative_menu->is_visible, creative_menu_visible) != creative_menu_visible)
+    {
+        view.interface_root.clear_interaction();
+        view.creative_menu->send_released_sliders();
+        view.creative_menu->show_clear_question(false);
+    }
     const mm_network_peer_info* const own = context.application_data.network->local_player;
     view.creative_menu->is_administrator = own && own->is_admin;
     c_local_player& player = *game_logic.local_player;

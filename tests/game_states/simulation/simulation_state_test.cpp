@@ -37,6 +37,7 @@
 #include "support/process_state.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/controls/ui_element_sliders.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/display/ui_element_text.h"
 #include "ui/widgets/panels/ui_emote_wheel.h"
@@ -221,6 +222,48 @@ TEST_F(in_game, weather_slider_sends_one_request_on_release)
         ASSERT_EQ(sent.size(), 1u);
         EXPECT_EQ(std::tuple(sent[0].fog, sent[0].rain, sent[0].wind), std::tuple(1.0f, 0.25f, 0.5f));
     }
+}
+
+// The slider for the day's length ends at 120 minutes, which replaced the 1440 of the config.
+TEST_F(in_game, moving_the_sunrise_keeps_the_sunset_and_the_length_of_the_day)
+{
+    c_game_mode_settings& rules = get_game_mode_settings();
+    g_is_server = state.creative_menu_visible = rules.override_time = true;
+    rules.day_night_length = 1440;
+    rules.sunset = 0.8f;
+    view().creative_menu->set_time_values(view().ui, 0.5f);
+    wait(2);
+    const auto sliders = find_visible<c_ui_element_slider_min_max>(*view().creative_menu);
+    ASSERT_EQ(sliders.size(), 1u);
+    mm_pointer_event pointer = {get_pointer_over(view().interface_root, *sliders[0]->lower.button)};
+    state.on_mouse_move(context, pointer, 0, 0, 0);
+    state.on_mouse_button(context, pointer, 0, press_action);
+    pointer.position.x -= 0.5f;
+    state.on_mouse_move(context, pointer, -0.5f, 0, 0);
+    wait(2);
+    state.on_mouse_button(context, pointer, 0, 0);
+    wait(2);
+    const auto sent = take_requests<c_client_to_server_request_set_daylight_hours>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(std::tuple(sent[0].sunrise, sent[0].sunset, sent[0].day_night_length), std::tuple(0.0f, 0.8f, 1440u));
+}
+
+TEST_F(in_game, forbidding_no_clip_or_photo_mode_ends_it)
+{
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.no_clip = true;
+    set_key(action_noclip, true);
+    wait(1);
+    EXPECT_TRUE(state.is_character_blocked()) << "the keys move only the camera";
+    rules.no_clip = false;
+    wait(1);
+    EXPECT_FALSE(state.is_character_blocked());
+
+    state.photo_mode_active = true;
+    take_event_types();
+    rules.photo_mode = false;
+    wait(1);
+    EXPECT_EQ(take_event_types(), std::vector{logic_event_id<c_event_game_to_logic_set_is_photo_mode>});
 }
 
 TEST_F(in_game, keypad_submits_both_fields_once)
