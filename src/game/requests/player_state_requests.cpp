@@ -114,7 +114,11 @@ static void detach_after_earlier_events(c_event_list& events, uint16_t peer_id, 
 // arriving.
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_fast_travel& request)
 {
-    if (!get_difficulty_settings().fast_travel && !may_ask(sender, e_request_right::world))
+    // The map's "Teleport Here" doesn't know the height of the ground.
+    const bool is_allowed = get_difficulty_settings().fast_travel ||
+                            (request.snap_pending && get_game_mode_settings().dev_goto) ||
+                            may_ask(sender, e_request_right::world);
+    if (!is_allowed)
         return;
     if (c_scene_object_character* const character = sender.character ? sender.character->get_character() : nullptr)
         free_character(session, *character);

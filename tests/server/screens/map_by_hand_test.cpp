@@ -246,3 +246,36 @@ TEST_F(map_by_hand_slow, marks_buys_travels_and_researches)
     EXPECT_EQ(map.screen->research_counter->label->text, "0");
     save_picture("map_research_by_hand");
 }
+
+// The map knows no heights, so players swam below the island.
+TEST_F(map_by_hand_slow, teleports_onto_a_hill)
+{
+    for (simulated_machine* machine : {&session.server, &client})
+    {
+        machine->settings.mode.dev_goto = true;
+        machine->settings.difficulty.fast_travel = false;
+    }
+    const mm_vec3d hill = {0, 0, 195};
+    press(action_map);
+    play([](player_screen& screen) { screen.turn_wheel(-5); });
+    const mm_vec2 point = map.view.camera.to_screen(hill);
+    click_at({point.x, -point.y}, 1);
+    ASSERT_TRUE(map.screen->context_menu->is_open());
+    click(*map.screen->context_menu->entries.back());
+    const auto get_offset = [&](const c_scene& scene)
+    {
+        for (const auto& object : scene.dynamics->objects)
+            if (object->char_steam_id == 2)
+                return object->get_position() - hill;
+        return mm_vec3d();
+    };
+    EXPECT_TRUE(session.run_until(
+        [&] { return get_offset(server).y > 10 && client.application.get_game_state() == e_game_state::simulation; },
+        1200));
+    session.run(120);
+    for (const c_scene* scene : {&server, &world, other.application.scene.get()})
+    {
+        EXPECT_GT(get_offset(*scene).y, 10);
+        EXPECT_LT(std::hypot(get_offset(*scene).x, get_offset(*scene).z), 10);
+    }
+}

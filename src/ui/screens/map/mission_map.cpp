@@ -281,21 +281,26 @@ mm_string c_mission_map::describe_mission(const c_scene& scene) const
     return details;
 }
 
-// True if a click on the vehicle under the pointer offers to take it to its workbench.
-bool c_mission_map::can_take_hovered_vehicle() const
+// True if the player could take the vehicle under the pointer to its workbench, unless the rules forbid it.
+bool c_mission_map::has_right_to_hovered_vehicle() const
 {
     const mm_network_peer_info* const player = application_data.network->local_player;
-    return hover.kind == map_hover_vehicle && !hover.flag_1 && hover.flag_2 &&
-           get_difficulty_settings().teleport_vehicle && player && (player->is_admin || player->is_authorized);
+    return hover.kind == map_hover_vehicle && !hover.flag_1 && hover.flag_2 && player &&
+           (player->is_admin || player->is_authorized);
 }
 
 void c_mission_map::show_hover_tooltip(const c_scene& scene)
 {
     mm_string title = hover.title, text = hover.text;
-    if (hover.kind == map_hover_fast_travel && get_difficulty_settings().fast_travel)
+    const c_difficulty_settings& rules = get_difficulty_settings();
+    if (hover.kind == map_hover_fast_travel)
+    {
         title = get_localized_text(e_text::fast_travel_title);
-    else if (can_take_hovered_vehicle())
-        text = get_localized_text(e_text::take_to_workbench);
+        text = rules.fast_travel ? text : mm_string("The rules of this world forbid it.");
+    }
+    else if (has_right_to_hovered_vehicle())
+        text = rules.teleport_vehicle ? get_localized_text(e_text::take_to_workbench)
+                                      : mm_string("The rules of this world forbid taking it to its workbench.");
     else if (hover.kind == map_hover_waypoint)
         title = get_localized_text(e_text::waypoint);
     else if (hover.kind == map_hover_for_sale)
@@ -403,7 +408,7 @@ void c_mission_map::handle_action(uint32_t action)
         mark_mission();
         break;
     case map_action_teleport:
-        send<c_client_to_server_request_teleport>(context_menu_position);
+        send<c_client_to_server_request_fast_travel>(context_menu_position, /*snap_pending*/ true);
         break;
     case map_action_fast_travel:
         send<c_client_to_server_request_fast_travel>(fast_travel_target, false);
@@ -473,7 +478,7 @@ void c_mission_map::activate_hover()
         fast_travel_target = hover.position;
         show(e_map_view::fast_travel);
     }
-    else if (can_take_hovered_vehicle())
+    else if (has_right_to_hovered_vehicle() && get_difficulty_settings().teleport_vehicle)
     {
         teleport_vehicle_id = static_cast<uint32_t>(hover.value_2);
         root.context.post_action(map_action_vehicle_pressed);

@@ -67,7 +67,7 @@ private:
     void mark_mission();
     void follow_active_mission(const c_scene& scene);
     bool is_on_mission() const;
-    bool can_take_hovered_vehicle() const;
+    bool has_right_to_hovered_vehicle() const;
     void activate_hover();
     void handle_action(uint32_t action);
     void read_research(const c_scene& scene);
