@@ -1,6 +1,6 @@
 """The example addon: a rescue off the start island, with a boat tied to the dock and a survivor in the water."""
 
-from world.lib.economy import EARLY_RESCUE_REWARD, PAY_FUNCTION, RESCUE_REWARD
+from world.lib.economy import EARLY_RESCUE_REWARD, PAY_FUNCTION, RESCUE_REWARD, YARD_CONSTANT
 from world.lib.output import write
 from world.lib.vehicle import Vehicle
 from world.sample_vehicles import build_fishing_boat
@@ -10,7 +10,7 @@ FOLDER = "data/missions/default_mission_locations"
 SCRIPT = """\
 -- A rescue mission: bring a survivor from the sea to the boat yard. It starts every ten minutes of play, or when a
 -- player types "?rescue".
-local REWARD = """ + str(RESCUE_REWARD) + """
+""" + YARD_CONSTANT + """local REWARD = """ + str(RESCUE_REWARD) + """
 local EARLY_REWARD = """ + str(EARLY_RESCUE_REWARD) + """ -- right after a rescue that was paid
 local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE, SERVER = -1, 0 -- as peers
@@ -39,14 +39,12 @@ local function is_player_near(place, distance, ignored_peer)
 end
 
 local function get_berth()
-    local yard = server.getStartTile()
-    return matrix.translation(yard.x + BERTH.x, yard.y, yard.z + BERTH.z)
+    return matrix.translation(YARD.x + BERTH.x, YARD.y, YARD.z + BERTH.z)
 end
 
 -- Whoever has been saved leaves the dock for the yard, on foot.
 local function walk_home(survivor)
-    local yard = server.getStartTile()
-    server.setCreatureMoveTarget(survivor, matrix.translation(yard.x - 35, yard.y, yard.z - 5))
+    server.setCreatureMoveTarget(survivor, matrix.translation(YARD.x - 35, YARD.y, YARD.z - 5))
 end
 
 -- Survivors of earlier missions stay until nobody is near them, and the last two boats until nobody is on their island. A boat at the
@@ -100,7 +98,7 @@ end
 local function announce_mission(reader, has_boat)
     local mission = g_savedata.mission
     local reward = mission.reward or REWARD -- an earlier version's has none
-    server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the dock." or
+    server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the boat yard's dock." or
         "Somebody is waiting to be rescued.") .. " See your map (M)." ..
         (reward < REWARD and " It pays $" .. math.floor(reward) .. ", since the last rescue was less than ten minutes ago." or ""), 0)
 end
@@ -114,9 +112,8 @@ local function start_mission()
         g_savedata.countdown = PAUSE
         return
     end
-    local yard = server.getStartTile()
     server.setObjectPos(g_savedata.mission.survivor,
-        matrix.translation(yard.x + math.random(-160, 40), yard.y + 0.5, yard.z - math.random(260, 380)))
+        matrix.translation(YARD.x + math.random(-160, 40), YARD.y + 0.5, YARD.z - math.random(260, 380)))
     if is_berth_free then
         tie_up(g_savedata.mission)
     else
@@ -216,10 +213,9 @@ function onTick()
     end
     if next(mission.posts) and is_leaving(mission) then cast_off(mission) end
     local survivor = server.getCharacterData(mission.survivor)
-    local yard = server.getStartTile()
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
-    elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(yard.x, yard.y, yard.z)) < 20 then
+    elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(YARD.x, YARD.y, YARD.z)) < 20 then
         end_mission("Survivor rescued", pay(mission.reward or REWARD), true) -- an earlier version's has none
     end
 end

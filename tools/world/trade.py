@@ -1,6 +1,6 @@
 """The addons with which players earn money on the water: cargo to deliver, and a buyer of ore."""
 
-from world.lib.economy import CARGO_CRATES, CARGO_PRICE, ORE_PRICES, PAY_FUNCTION
+from world.lib.economy import CARGO_CRATES, CARGO_PRICE, ORE_PRICES, PAY_FUNCTION, YARD_CONSTANT
 from world.lib.output import write
 from world.stations import STATIONS
 
@@ -8,10 +8,10 @@ from world.stations import STATIONS
 STOPS = ("island_harbor_station", "mega_island_8_0", "mainland_container_depot", "island_33_tile_04")
 
 CARGO_SCRIPT = f"""\
--- Crates to carry by boat from the start island's dock to Harbor Station, or on by train to a stop that is farther away
+-- Crates to carry by boat from the boat yard's dock to Harbor Station, or on by train to a stop that is farther away
 -- and pays more, if players choose it with "?farther". The next ones come two minutes after the last one was delivered or
 -- lost, or when a player types "?cargo", which also gives up lost ones.
-local CRATES, PRICE = {CARGO_CRATES}, {CARGO_PRICE} -- the price is for each crate and kilometer
+{YARD_CONSTANT}local CRATES, PRICE = {CARGO_CRATES}, {CARGO_PRICE} -- the price is for each crate and kilometer
 local STOPS = {{
 """ + "".join(f'    {{tile = "{tile}", name = "{STATIONS[tile][1]}"}},\n' for tile in STOPS) + """\
 }
@@ -33,14 +33,14 @@ end
 local function show_marker(peer)
     local delivery = g_savedata.delivery
     server.addMapObject(peer, delivery.marker, 0, 0, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
-        format_reward(delivery.reward) .. " for each crate from the start island's dock. Stops farther along the railway " ..
+        format_reward(delivery.reward) .. " for each crate from the boat yard's dock. Stops farther along the railway " ..
         'pay more: type "?farther" to choose one. If crates are lost, type "?cargo" for new ones.')
 end
 
 local function announce_stop(reader)
     local delivery = g_savedata.delivery
     server.notify(reader, "Cargo", (delivery.name or "This stop") .. " pays " ..
-        format_reward(delivery.reward) .. " for each crate from the dock. See your map (M).", 0)
+        format_reward(delivery.reward) .. " for each crate from the boat yard. See your map (M).", 0)
 end
 
 -- Boats can land only close to Harbor Station, and trains pass other stops. So no stop takes crates that are for one after it.
@@ -102,8 +102,7 @@ function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
 function onVehicleDespawn(vehicle) get_vehicles()[vehicle] = nil end
 
 local function get_dock()
-    local yard = server.getStartTile()
-    return matrix.translation(yard.x + 2.4, yard.y + 3, yard.z - 25)
+    return matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 25)
 end
 
 -- Crates stay where their carrier leaves the game, for when the player returns.
@@ -133,7 +132,7 @@ end
 local function find_keeper(crate, place)
     local _, height = matrix.position(place)
     if height < -10 then return nil end -- sunk
-    if matrix.distance(place, get_dock()) < 15 then return "on the start island's dock" end
+    if matrix.distance(place, get_dock()) < 15 then return "on the boat yard's dock" end
     for vehicle in pairs(get_vehicles()) do
         local vehicle_place, exists = server.getVehiclePos(vehicle)
         if exists and matrix.distance(place, vehicle_place) < 40 then -- half a large ship
@@ -184,8 +183,7 @@ end
 local function start_delivery(replaces_lost_crates)
     if g_savedata.delivery then return end
     g_savedata.countdown = PAUSE
-    local yard = server.getStartTile()
-    local start = matrix.translation(yard.x, yard.y, yard.z)
+    local start = matrix.translation(YARD.x, YARD.y, YARD.z)
     local stops = {}
     for _, stop in ipairs(STOPS) do
         local place, exists = server.getTileTransform(start, "data/tiles/" .. stop.tile .. ".xml", 50000)
@@ -198,13 +196,13 @@ local function start_delivery(replaces_lost_crates)
     if not first then return end -- an older world
     local crates = {}
     for i = 1, CRATES do
-        crates[i] = server.spawnObject(matrix.translation(yard.x + 2.4, yard.y + 3, yard.z - 22 - 1.5 * i), CRATE)
+        crates[i] = server.spawnObject(matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 22 - 1.5 * i), CRATE)
     end
     g_savedata.delivery = {marker = server.getMapID(), name = first.name, x = first.x, y = first.y, z = first.z, reward = first.reward,
         stops = stops, crates = crates}
     show_marker(EVERYONE)
     server.notify(EVERYONE, "Cargo", (replaces_lost_crates and "The old crates were lost. New ones for " or "Crates for ") ..
-        first.name .. " are on the dock. See your map (M).", 0)
+        first.name .. " are on the boat yard's dock. See your map (M).", 0)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
@@ -253,9 +251,9 @@ end
 """
 
 ORE_SCRIPT = """\
--- Buys ore and ingots at the start island. A player who types "?sell" there sells what the hoppers of all vehicles within
+-- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
 -- 100 m hold. Also supplies fuel to the islands where vehicles are.
-local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
+""" + YARD_CONSTANT + """local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 local EVERYONE = -1
@@ -265,8 +263,7 @@ local hoppers = {} -- still to be emptied
 local earned, seller = 0, nil
 
 local function is_at_yard(place)
-    local yard = server.getStartTile()
-    return matrix.distance(place, matrix.translation(yard.x, yard.y, yard.z)) < REACH
+    return matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < REACH
 end
 
 local function get_vehicles()
@@ -276,8 +273,7 @@ end
 
 function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
-    local yard = server.getStartTile()
-    server.addMapObject(peer, g_savedata.marker, 0, 0, yard.x + 45, yard.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
+    server.addMapObject(peer, g_savedata.marker, 0, 0, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
         'Buys ore and ingots. A mining truck drills rocks for ore. Park it here and type "?sell".')
 end
 
@@ -289,7 +285,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then server.announce("Ore", '"?sell" sells the ore of trucks at the boat yard.', peer) end
     if command ~= "?sell" or #hoppers > 0 then return end
     if not is_at_yard((server.getPlayerPos(peer))) then
-        server.notify(peer, "Ore", "Ore is bought at the start island's boat yard. See your map (M).", 7)
+        server.notify(peer, "Ore", "Ore is bought at the boat yard. See your map (M).", 7)
         return
     end
     for vehicle in pairs(get_vehicles()) do

@@ -73,6 +73,16 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates, exists(getObjectPos(lost))"), "3 false") << "new ones";
 }
 
+TEST_F(income_slow, crates_wait_at_the_boat_yard_wherever_players_begin)
+{
+    session.server.settings.mode.base_island = "data/tiles/oil_rig_playerbase.xml";
+    start("default_cargo");
+    run("command('?cargo') start = getStartTile()");
+    session.run(5);
+    EXPECT_EQ(evaluate("matrix.distance(at(start.x, start.y, start.z), at(0, 0, 0)) > 1000"), "true");
+    EXPECT_EQ(evaluate("matrix.distance(getObjectPos(g_savedata.delivery.crates[1]), at(2.4, 3, -24)) < 5"), "true");
+}
+
 // Another player's cargo vanished from the boat when somebody else asked for new crates.
 TEST_F(income_slow, only_lost_crates_are_replaced)
 {
@@ -91,7 +101,7 @@ TEST_F(income_slow, only_lost_crates_are_replaced)
         bool is_replaced;
     } cases[] = {
         {"", "near you or another player", false},
-        {"setPlayerPos(1, at(3000, 1, 0))", "on the start island's dock", false},
+        {"setPlayerPos(1, at(3000, 1, 0))", "on the boat yard's dock", false},
         {"put(-3000, 2, 10)", "on \"Trawler\", 6000 m west of you", false},
         {"g_savedata.delivery.untouched = {} "
          "for _, c in ipairs(g_savedata.delivery.crates) do g_savedata.delivery.untouched[c] = 60 end",

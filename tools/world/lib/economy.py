@@ -36,6 +36,8 @@ local function pay(reward)
     return "You have earned $" .. math.floor(reward) .. (has_research and " and " .. points .. " research points." or ".")
 end
 """
+# Lua, too. Players may begin elsewhere (base_island), but the dock and its yard are always here.
+YARD_CONSTANT = "local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world\n"
 # By material: the ores from 1, then the ingots. Coal and uranium ingots are fuel, and have no price.
 ORE_PRICES = {
     1: 60,    # iron ore

@@ -1,5 +1,6 @@
--- Buys ore and ingots at the start island. A player who types "?sell" there sells what the hoppers of all vehicles within
+-- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
 -- 100 m hold. Also supplies fuel to the islands where vehicles are.
+local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world
 local PRICES = {[1] = 60, [2] = 70, [3] = 100, [4] = 80, [5] = 90, [6] = 120, [7] = 180, [8] = 140, [9] = 160, [10] = 200}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
@@ -10,8 +11,7 @@ local hoppers = {} -- still to be emptied
 local earned, seller = 0, nil
 
 local function is_at_yard(place)
-    local yard = server.getStartTile()
-    return matrix.distance(place, matrix.translation(yard.x, yard.y, yard.z)) < REACH
+    return matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < REACH
 end
 
 local function get_vehicles()
@@ -21,8 +21,7 @@ end
 
 function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
-    local yard = server.getStartTile()
-    server.addMapObject(peer, g_savedata.marker, 0, 0, yard.x + 45, yard.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
+    server.addMapObject(peer, g_savedata.marker, 0, 0, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
         'Buys ore and ingots. A mining truck drills rocks for ore. Park it here and type "?sell".')
 end
 
@@ -34,7 +33,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then server.announce("Ore", '"?sell" sells the ore of trucks at the boat yard.', peer) end
     if command ~= "?sell" or #hoppers > 0 then return end
     if not is_at_yard((server.getPlayerPos(peer))) then
-        server.notify(peer, "Ore", "Ore is bought at the start island's boat yard. See your map (M).", 7)
+        server.notify(peer, "Ore", "Ore is bought at the boat yard. See your map (M).", 7)
         return
     end
     for vehicle in pairs(get_vehicles()) do
