@@ -216,6 +216,30 @@ TEST(advanced_wheel, runs_over_loose_things_without_flinging_them_away)
     EXPECT_GT(place_of(car).z, 5);
 }
 
+TEST(track, runs_backward_below_a_car_that_drives_forward)
+{
+    propulsion_rig rig;
+    rig.add_ground(10);
+    c_scene_vehicle& car = rig.spawn(make_electric_car("wheel_tank_drive_1"), {0, 10.9, 0});
+    rig.set_input(car, {0, 3, 0}, 0.1f);
+    rig.tick(300);
+    ASSERT_GT(object_of(car).linear_velocity.z, 0.1f);
+    ASSERT_EQ(car.bodies[0]->tracks.size(), 2u); // the right one is mirrored
+    for (const std::unique_ptr<c_vehicle_track>& track : car.bodies[0]->tracks)
+    {
+        const auto find_lowest = [&](double near_z)
+        {
+            const auto links = track->place_links(track->vertices[0].wheel->prev_rotation);
+            const auto rate = [&](const c_vehicle_track::link& link)
+            { return link.transform.columns[3].xyz.y * 100 + std::abs(link.transform.columns[3].xyz.z - near_z); };
+            return std::ranges::min_element(links, {}, rate)->transform.columns[3].xyz.z;
+        };
+        const double before = find_lowest(0);
+        rig.tick();
+        EXPECT_LT(find_lowest(before), before);
+    }
+}
+
 TEST(track, wraps_the_outer_wheels_of_one_plane_and_shares_their_speed)
 {
     propulsion_rig rig;

@@ -168,7 +168,7 @@ std::vector<c_vehicle_track::link> c_vehicle_track::place_links(float wheel_angl
 
     // The distance to the next link from the start of the current arc or edge, in links.
     const mm_vec3i signs = first.definition->get_mirror_signs();
-    float next = (signs.x != signs.z ? -wheel_angle : wheel_angle) / link_angle;
+    float next = (signs.x != signs.z ? wheel_angle : -wheel_angle) / link_angle;
     next = clamped(next - std::floor(next), 0.0f, 1.0f);
     for (size_t i = 0; i < vertices.size(); ++i)
     {
