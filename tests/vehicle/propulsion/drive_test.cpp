@@ -212,6 +212,7 @@ TEST(jet_engine, spools_up_and_pushes_against_its_exhaust)
     EXPECT_EQ(turbine.group->spool_count, 4u);
     EXPECT_TRUE(rig.run_until([&] { return object_of(vehicle).linear_velocity.y < -10; }, 3000)) << turbine.rps;
     EXPECT_EQ(nozzle.rps, 0);
+    EXPECT_NEAR(rig.get_output<float>(vehicle, {0, 5, 1}), turbine.rps, 1) << "shown by the exhaust";
 
     const auto is_heard = [&](int32_t y) {
         return get_component<jet_part>(vehicle, {0, y, 0}).sound.state == c_audio_loop_emitter::e_state::looping;

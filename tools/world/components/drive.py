@@ -95,7 +95,7 @@ def disc(mouth=0, top_radius=0.375, bands=(), color=METAL):
 
 def make_jet_module(name, title, description, kind, nodes=(), inlets=(DOWN,), outlets=(UP,), cells=box(3, 1, 3),
                     mesh=None, **arguments):
-    gauges = [node_out(NUMBER, "Pressure", "Gas at the outlet."), node_out(NUMBER, "Temperature", "Heat at the outlet."),
+    gauges = [node_out(NUMBER, "Pressure", "Gas at the outlet."), node_out(NUMBER, "Temperature", "Heat at the outlet, not in degrees."),
               node_out(NUMBER, "RPS", "Spool speed, in revolutions per second. Above 200 the engine takes damage.")]
     outputs = [] if kind == 5 else gauges[::2] if kind == 0 else gauges
     audible_ranges = {1: 100, 2: 500, 3: 300, 4: 800}  # of the modules that make a sound

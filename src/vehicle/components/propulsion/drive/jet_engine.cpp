@@ -152,8 +152,11 @@ void c_scene_vehicle_component_jet_engine::update(const c_component_tick& contex
     const bool is_intake = get_kind() == e_jet_module::intake;
     outputs[0].value = air_out;
     outputs[1].value = is_intake ? rps : temp_out;
+    // A nozzle has no spool, so it shows the engine's mean speed.
     if (!is_intake)
-        outputs[2].value = rps;
+        outputs[2].value = get_kind() == e_jet_module::nozzle && group && group->spool_count > 0
+                               ? group->spool_sum / static_cast<float>(group->spool_count)
+                               : rps;
     rps_prev = rps;
     if (group)
         group->is_sum_current = false;
