@@ -51,9 +51,10 @@ public:
     {
         mm_vec3d position;
         uint32_t fluid_type = 0;
-        bool is_sell = false;    // the players sell here
-        float price_factor = 1;  // the station moves 0.1 times this amount for one unit of currency
-        uint32_t vehicle_id = 0; // of the static vehicle that holds the tank; 0 until one is found
+        bool is_sell = false;      // the players sell here
+        float price_factor = 1;    // the station moves 0.1 times this amount for one unit of currency
+        uint32_t vehicle_id = 0;   // of the static vehicle that holds the tank; 0 until one is found
+        bool is_sign_free = false; // the vehicle's tooltip gives a price of 0
     };
 
     // A mesh that is drawn from afar, while the tile isn't loaded.
@@ -85,7 +86,7 @@ public:
     // returns true if one was.
     bool update(c_scene& scene, bool may_complete);
     // Trades fuel between each station and the largest compartment of its vehicle (server only, once per tick).
-    void update_fuel_stations(const c_scene& scene, mm_network_api& network) const;
+    void update_fuel_stations(const c_scene& scene, mm_network_api& network);
     void update_client(c_scene& scene, mm_network_api& network);
     // Starts simulating on a client, with the server's state given as a difference to the pristine state.
     void apply_server_state(c_scene& scene, const mm_buffer& delta);

@@ -67,8 +67,9 @@ mm_string describe_fuel_station(const c_map_fuel_station& station)
                          : type == fluid_jet_fuel ? e_text::jet_fuel
                          : type == fluid_oil      ? e_text::crude_oil
                                                   : e_text::invalid_fluid_type;
+    const float price = get_game_mode_settings().infinite_fuel ? 0 : station.price;
     return "<1>" + get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " <0>" +
-           get_localized_text(fluid) + "\n$" + mm_string::from_float(station.price, "%.2f") + "<1>/" +
+           get_localized_text(fluid) + "\n$" + mm_string::from_float(price, "%.2f") + "<1>/" +
            get_localized_text(e_text::liter);
 }
 } // namespace

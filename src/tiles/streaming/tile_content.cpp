@@ -2,6 +2,7 @@
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
 #include "foundation/math/random.h"
+#include "network/events/component_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
 #include "platform/text/localization.h"
@@ -172,14 +173,15 @@ void c_pseudo_data_tile::spawn_default_vehicles(c_scene& scene)
     }
 }
 
-// What a player reads who looks at the station.
-static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station)
+// Returns the tooltip of the station. With infinite fuel, it neither takes nor pays money.
+static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station, bool is_free)
 {
+    const float price = is_free ? 0 : 1 / station.price_factor;
     const e_text fluid = station.fluid_type == fluid_diesel     ? e_text::diesel
                          : station.fluid_type == fluid_jet_fuel ? e_text::jet_fuel
                                                                 : e_text::crude_oil;
     return get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " " + get_localized_text(fluid) + ": $" +
-           mm_string::from_float(1 / station.price_factor, "%.2f") + "/" + get_localized_text(e_text::liter) +
+           mm_string::from_float(price, "%.2f") + "/" + get_localized_text(e_text::liter) +
            "\nConnect a pipe or a hose, and uphill a pump";
 }
 
@@ -202,10 +204,24 @@ void c_pseudo_data_tile::find_fuel_station_vehicles(c_scene& scene)
             best = distance;
             station.vehicle_id = record->id;
         }
-        if (c_vehicle_record* const found = scene.vehicles->find_record(station.vehicle_id);
-            found && found->custom_tooltip.empty())
-            found->custom_tooltip = describe_station(station);
+        station.is_sign_free = get_game_mode_settings().infinite_fuel;
+        c_vehicle_record* const found = scene.vehicles->find_record(station.vehicle_id);
+        if (found && (found->custom_tooltip.empty() ||
+                      found->custom_tooltip == describe_station(station, !station.is_sign_free)))
+            found->custom_tooltip = describe_station(station, station.is_sign_free);
     }
+}
+
+// Corrects the price after the rule has changed, unless an addon has replaced the tooltip.
+static void update_sign(const c_scene& scene, mm_network_api& network, c_pseudo_data_tile::fuel_station_record& station)
+{
+    const bool is_free = get_game_mode_settings().infinite_fuel;
+    if (std::exchange(station.is_sign_free, is_free) == is_free)
+        return;
+    const c_vehicle_record* const vehicle = scene.vehicles->find_record(station.vehicle_id);
+    if (vehicle && vehicle->custom_tooltip == describe_station(station, !is_free))
+        network.send_to_all<c_server_to_client_event_set_vehicle_tooltip>(station.vehicle_id,
+                                                                          describe_station(station, is_free));
 }
 
 static bool has_hole(const c_scene_vehicle_body& body, uint32_t compartment)
@@ -216,10 +232,11 @@ static bool has_hole(const c_scene_vehicle_body& body, uint32_t compartment)
                                { return std::ranges::any_of(breach.sides, is_side); });
 }
 
-void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_api& network) const
+void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_api& network)
 {
-    for (const fuel_station_record& station : fuel_stations)
+    for (fuel_station_record& station : fuel_stations)
     {
+        update_sign(scene, network, station);
         const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(station.vehicle_id);
         const c_vehicle_compartment* tank = nullptr;
         uint32_t body_index = 0, tank_index = 0;

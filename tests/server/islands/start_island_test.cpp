@@ -230,6 +230,21 @@ TEST_F(start_island_slow, cars_on_the_dock_take_fuel_without_a_pump)
     ASSERT_EQ(server.ropes->active.size(), 1u);
 }
 
+TEST_F(start_island_slow, fuel_station_shows_the_price_that_the_rules_leave)
+{
+    enter(10);
+    const uint32_t id = server.tiles->find_tile_at({})->fuel_stations.at(0).vehicle_id;
+    ASSERT_TRUE(session.run_until_loaded(id));
+    for (const bool is_free : {true, false, true})
+    {
+        session.server.settings.mode.infinite_fuel = is_free;
+        session.run(5);
+        for (const mm_string& sign :
+             {server.local_vehicles->find_entry(id)->custom_tooltip, server.vehicles->find_record(id)->custom_tooltip})
+            EXPECT_EQ(sign.view().find("$0.00") != std::string_view::npos, is_free) << sign.c_str();
+    }
+}
+
 TEST_F(start_island_slow, nobody_pays_for_what_a_station_with_a_hole_loses)
 {
     session.server.settings.mode.infinite_fuel = false;
