@@ -121,6 +121,8 @@ void c_scene_vehicle_component_water::build_property_panel(c_property_rows& rows
         rows.add_dropdown(get_localized_text(e_text::fluid_type), &fluid_type, std::move(options));
         rows.add_slider(get_localized_text(e_text::fluid_level), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
     }
+    if (get_kind() == e_water_kind::solid_filler)
+        return;
     rows.begin_collapsible_section(get_localized_text(e_text::fluid_filter));
     for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
         rows.add_flag(get_fluid_name(fluid), &fluid_mask, fluid);

@@ -181,6 +181,27 @@ TEST(every_definition, runs_takes_damage_and_reloads_to_the_same_state)
     }
 }
 
+TEST(every_definition, offers_no_setting_without_an_effect)
+{
+    vehicle_rig rig;
+    const struct
+    {
+        const char* part;
+        e_property_row setting;
+        bool is_shown;
+    } cases[] = {{"rope_hook_winch", e_property_row::slider, true},
+                 {"rope_hook", e_property_row::slider, false},
+                 {"fluid_port", e_property_row::flag, true},
+                 {"solid_filler", e_property_row::flag, false}};
+    for (const auto& row : cases)
+    {
+        c_property_rows rows;
+        get_component<c_scene_vehicle_component_dynamic_base>(rig.spawn(vehicle_design().add(row.part, {})), {})
+            .build_property_panel(rows);
+        EXPECT_EQ(std::ranges::count(rows, row.setting, &c_property_row::kind) > 0, row.is_shown) << row.part;
+    }
+}
+
 // What a part draws by itself and what a player reads at it show its state. A part that shows something else after
 // loading has lost some of it.
 TEST(every_definition, looks_and_reads_the_same_after_loading)

@@ -78,7 +78,8 @@ void c_scene_vehicle_component_steam::build_property_panel(c_property_rows& rows
     c_machinery_component::build_property_panel(rows);
     const e_steam_kind kind = get_kind();
     if (is_hopper() || kind == e_steam_kind::boiler)
-        rows.add_slider(get_localized_text(e_text::fluid_level), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
+        rows.add_slider(is_hopper() ? mm_string("Coal Level") : get_localized_text(e_text::fluid_level), "%.0f%%", 0,
+                        100, 1, &fill_fraction, 0.01f);
     else if (kind == e_steam_kind::funnel)
     {
         for (uint32_t material = 0; material < c_vehicle_coal_island::material_count; ++material)

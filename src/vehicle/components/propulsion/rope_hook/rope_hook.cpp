@@ -105,7 +105,8 @@ void c_rope_hook::serialize(mm_archive& archive, const c_vehicle_serialize_conte
 void c_rope_hook::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    rows.add_slider(get_localized_text(e_text::speed), "%.1f", min_speed, max_speed, 0.1f, &speed);
+    if (is_winch())
+        rows.add_slider(get_localized_text(e_text::speed), "%.1f", min_speed, max_speed, 0.1f, &speed);
 }
 
 std::vector<c_rope_hook::required_link> c_rope_hook::list_required_links() const
