@@ -72,8 +72,10 @@ def make_rotor(name, title, description, length, force, flags, mass, value):
          force_dir=UP, force_emitter_max_force=force, force_emitter_blade_height=0.3,
          force_emitter_blade_physics_length=length, compartment_sample_pos=(0, 2, 0),
          nodes=[node_in(NUMBER, label, f"From -1 to 1, usually from a gyro's Stabilized {label}. Above 0, it {does}.")
-                for label, does in {"Roll": "leans to the right, and its mirror image to the left",
-                                    "Pitch": "lowers the nose", "Collective": "lifts"}.items()] +
+                for label, does in {
+                   "Roll": "leans to the right. One mirrored from left to right needs a Numerical Inverter here",
+                   "Pitch": "lowers the nose. One mirrored from front to back needs a Numerical Inverter here",
+                   "Collective": "lifts"}.items()] +
                [node_in(POWER, "Power", "The drive shaft.", (0, -2, 0), DOWN),
                 node_out(POWER, "Power Out", "Passes the shaft on, for a tail rotor. An engine here doesn't turn this rotor.",
                          (0, -2, 0), BACK)],
