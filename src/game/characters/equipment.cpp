@@ -369,20 +369,16 @@ void c_equipment_upkeep::update_line(c_item_data& item, bool is_held)
 void c_equipment_upkeep::spray_hose(const c_item_data& item, c_scene_vehicle_component_rope_hook& hook)
 {
     constexpr float min_flow = 0.001f;
-    constexpr uint32_t water = 1 << fluid_fresh_water | 1 << fluid_sea_water;
 
     const mm_vec3d nozzle = character.held_item_transform.columns[3].xyz;
     const float depth = max(scene.ocean->get_surface_height(nozzle) - static_cast<float>(nozzle.y), 0.0f);
-    c_vehicle_fluid_contents outside, moved;
-    hook.fluid_slot.exchange_with_reservoir(
-        nozzle, {.max_drain = 0.01f, .reservoir_pressure = depth, .intake_only = true, .kind_mask = water}, outside,
-        moved);
-    if (moved.vol_total <= min_flow)
+    const float flow = hook.fluid_slot.drain_through_nozzle(nozzle, {.max_drain = 0.01f, .reservoir_pressure = depth});
+    if (flow <= min_flow)
         return;
     const float scale = clamped((hook.fluid_slot.get_pressure_at(nozzle) - depth) / 50, 0.0f, 2.0f);
     const mm_vec3 own_speed = character.velocity * (2 / ticks_per_second);
     spray(nozzle, vec3_init_from_vec3d(character.held_item_transform.columns[2].xyz) *
-                          (20 * std::sqrt(moved.vol_total - min_flow) * scale) +
+                          (20 * std::sqrt(flow - min_flow) * scale) +
                       own_speed);
     if (scale > 0.02f)
         loop_cue(item, "hose", 0.25f + 0.375f * scale, 0.9f + 0.05f * scale);

@@ -119,6 +119,17 @@ void c_vehicle_fluid_slot::exchange_with_reservoir(const mm_vec3d& position, con
     moved = moved_contents.vol_total;
 }
 
+float c_vehicle_fluid_slot::drain_through_nozzle(const mm_vec3d& position, reservoir_flow limits)
+{
+    constexpr uint32_t water = 1 << fluid_fresh_water | 1 << fluid_sea_water;
+    constexpr uint32_t gases = 1 << fluid_air | 1 << fluid_exhaust | 1 << fluid_steam;
+    limits.intake_only = true;
+    limits.kind_mask = (limits.kind_mask & water) | gases;
+    c_vehicle_fluid_contents outside, drained;
+    exchange_with_reservoir(position, limits, outside, drained);
+    return drained.vol[fluid_fresh_water] + drained.vol[fluid_sea_water];
+}
+
 void c_vehicle_fluid_slot::exchange_with_slot(c_vehicle_fluid_slot& other, const mm_vec3d& position,
                                               const mm_vec3d& other_position, float head, float opening, bool one_way,
                                               uint32_t kind_mask, c_vehicle_fluid_contents& moved_contents)

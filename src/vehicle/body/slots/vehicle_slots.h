@@ -50,6 +50,9 @@ public:
     // what entered).
     void exchange_with_reservoir(const mm_vec3d& position, const reservoir_flow& flow,
                                  c_vehicle_fluid_contents& reservoir, c_vehicle_fluid_contents& moved);
+    // Drains the network through a nozzle in the open and returns the volume of the water among what came out. Gases
+    // always escape. Otherwise, air that the intake has swallowed would block the nozzle.
+    float drain_through_nozzle(const mm_vec3d& position, reservoir_flow limits);
     // Exchanges between two networks. `head` is extra pressure that pushes from this one to the other.
     void exchange_with_slot(c_vehicle_fluid_slot& other, const mm_vec3d& position, const mm_vec3d& other_position,
                             float head, float opening, bool one_way, uint32_t kind_mask,

@@ -287,7 +287,6 @@ void c_scene_vehicle_component_water::update_valve()
 // drives it. Joints and hoses on the way take most of the pressure, but not the flow: the nozzle makes up for it.
 void c_scene_vehicle_component_water::update_cannon(const c_component_tick& context)
 {
-    constexpr uint32_t water = 1 << fluid_fresh_water | 1 << fluid_sea_water;
     constexpr float max_flow = 0.05f; // 30 liters per second
     constexpr float min_flow = 0.001f, muzzle = 0.5f, width = 2;
     constexpr float top_speed = 2, full_pressure = 50; // the speed is in meters per tick, of which the jet takes half
@@ -295,15 +294,11 @@ void c_scene_vehicle_component_water::update_cannon(const c_component_tick& cont
         return;
     const mm_vec3d position = get_world_position();
     const float pressure = clamped(fluids[0].get_pressure_at(position) / full_pressure, 0.0f, 2.0f);
-    c_vehicle_fluid_contents outside, moved;
-    fluids[0].exchange_with_reservoir(position,
-                                      {.max_drain = max_flow,
-                                       .opening = read_bool(0, true) ? get_condition() : 0,
-                                       .intake_only = true,
-                                       .kind_mask = water & fluid_mask},
-                                      outside, moved);
-    write_number(0, moved.vol_total * 10 * ticks_per_second); // liters per second
-    if (moved.vol_total <= min_flow)
+    const float flow = fluids[0].drain_through_nozzle(
+        position,
+        {.max_drain = max_flow, .opening = read_bool(0, true) ? get_condition() : 0, .kind_mask = fluid_mask});
+    write_number(0, flow * 10 * ticks_per_second); // liters per second
+    if (flow <= min_flow)
     {
         jet = nullptr;
         return;
@@ -314,7 +309,7 @@ void c_scene_vehicle_component_water::update_cannon(const c_component_tick& cont
     const mm_vec3d nozzle = position + vec3d_init_from_vec3(forward * muzzle);
     const mm_vec3 own_speed = propulsion::velocity_at(context.body_object, nozzle) * (2 / ticks_per_second);
     const float surplus = min(fluids[0].demand / (2 * max_flow), 1.0f); // 1 if twice as much could flow
-    const float speed = top_speed * max(pressure, surplus) * std::sqrt(moved.vol_total / max_flow);
+    const float speed = top_speed * max(pressure, surplus) * std::sqrt(flow / max_flow);
     jet->push(nozzle, forward * speed + own_speed, false, {}, width);
 }
 

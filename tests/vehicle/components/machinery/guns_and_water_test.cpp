@@ -217,6 +217,32 @@ TEST_F(connected_machines, fireboat_puts_out_a_ship_ten_meters_away)
     }
 }
 
+TEST_F(connected_machines, air_from_an_intake_that_surfaced_does_not_stop_the_water)
+{
+    const mm_vec3i inlet = {0, -1, 0};
+    for (const char* const user : {"water_cannon", "steam_boiler"})
+    {
+        SCOPED_TRACE(user);
+        vehicle_design design;
+        design.add("fluid_port", {0, -8, 0}).turn(upside_down).add("fluid_pump", {0, -7, 0}).turn(top_to_back);
+        for (int32_t y = -5; y < inlet.y; ++y)
+            design.add("trans_straight", {0, y, 0}).turn(top_to_back);
+        design.add("battery_large", {2, -7, 0}).link({2, -7, 0}, {0, -7, 0}, electric).add("trans_omni", inlet);
+        const bool is_cannon = std::string(user) == "water_cannon";
+        const mm_vec3i place = is_cannon ? inlet + mm_vec3i{0, 0, 1} : inlet + mm_vec3i{0, 0, 2};
+        const c_scene_vehicle& boat =
+            spawn(design.add(user, place, R"(fill_fraction="0")").make_static(), {is_cannon ? 0.0 : 100.0, 1.5, 0});
+        const auto& machine = get_component<c_machinery_component>(boat, place);
+        c_vehicle_fluid_contents& pipe = machine.fluids[0].network->contents;
+        pipe.vol[fluid_air] = pipe.vol_total = 0.9f;
+        set_input(boat, {0, -7, 0}, true);
+        if (is_cannon)
+            set_input(boat, place, true);
+        tick(900);
+        EXPECT_GT(pipe.vol[fluid_sea_water], 0.9f * pipe.vol_total) << pipe.vol_total;
+    }
+}
+
 TEST_F(connected_machines, fuel_rod_in_the_floor_irradiates_the_room_above_it)
 {
     const c_scene_vehicle& reactor = spawn(make_reactor().add("sensor_radiation", {2, 2, 2}), {0, 20, 0});
