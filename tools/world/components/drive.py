@@ -141,7 +141,7 @@ def make_jet_engine():
     make_jet_module("jet_engine_exhaust_rotating", "Rotating Jet Exhaust",
                     "A Jet Exhaust that blows to one side, which can be turned.", 4,
                     [spoiler, node_in(NUMBER, "Rotation", "Half a turn each way, from -1 to 1. At 0, it blows to its "
-                                      "front, and above 0 to the right of that."),
+                                      "front, and above 0 to the right of that, or to the left if it is mirrored."),
                      electric()], outlets=(), flags=VECTORING, passable_cells=span((0, 1, 0), (0, 3, 0)),
                     meshes={"mesh_0": Mesh().add_cylinder((0, 0.625, 0.1), 2, 0.3, 0.7, METAL),
                             "mesh_1": Mesh().add_cylinder((0, 0.625, 0.7), 2, 0.25, 0.5, PAINT, top_radius=0.05)})
