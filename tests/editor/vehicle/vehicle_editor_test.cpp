@@ -1,5 +1,6 @@
 #include "editor/vehicle/vehicle_editor.h"
 
+#include "editor/vehicle/triangle_mesh.h"
 #include "foundation/io/state_file.h"
 #include "logic/microprocessor/microprocessor_definition.h"
 #include "platform/text/localization.h"
@@ -183,6 +184,16 @@ TEST_F(vehicle_editor, saves_and_exports_only_under_plain_names)
     mm_string mesh;
     ASSERT_TRUE(files.read_user_text_file("export/boat.ply", mesh));
     EXPECT_GE(mesh.find_last("element face 12\n"), 0);
+}
+
+TEST_F(vehicle_editor, shows_with_what_a_locker_will_be_stocked)
+{
+    const auto count_vertices = [&](const char* part)
+    {
+        enter(vehicle_design().add(part, {}));
+        return build_triangle_mesh(vehicle()).vertices.size();
+    };
+    EXPECT_GT(count_vertices("inventory_equipment_pistol"), count_vertices("inventory_small"));
 }
 
 TEST_F(vehicle_editor, exports_a_mesh_that_faces_outward_in_a_right_handed_program)

@@ -4,6 +4,7 @@
 #include "foundation/math/values.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
@@ -52,10 +53,13 @@ void c_scene_vehicle_component_inventory::render(c_mesh_render_list& list, const
                                                  const mm_mat4d& previous_transform, const c_component_render_options&)
 {
     const c_component_family_meshes& meshes = *definition->family_meshes;
-    const auto item = static_cast<size_t>(item_data.item);
+    // In the editor, a locker is empty and shows what it will be stocked with.
+    const bool is_in_world = body && body->vehicle && body->vehicle->services;
+    const auto item = static_cast<size_t>(is_in_world ? item_data.item : definition->settings->inventory_default_item);
     if (item >= std::size(meshes.item_meshes))
         return;
-    const bool is_unloaded = item_data.item == c_item_data::inventory_equipment_speargun && item_data.uses < 1;
+    const bool is_unloaded =
+        is_in_world && item_data.item == c_item_data::inventory_equipment_speargun && item_data.uses < 1;
     c_moving_part_drawer(*this, list, world_transform, previous_transform)
         .add(is_unloaded ? meshes.speargun_unloaded_mesh : meshes.item_meshes[item]);
 }

@@ -59,6 +59,16 @@ void add_pieces(const c_vehicle_component_definition& definition, const c_compon
                                    drawing.colors, false, value, drawing.option);
 }
 
+// Adds the item with which a locker is stocked.
+void add_stock(const c_vehicle_component_definition& definition, const c_component_drawing& drawing)
+{
+    const auto item = static_cast<size_t>(definition.settings->inventory_default_item);
+    if (!definition.family_meshes || item >= std::size(definition.family_meshes->item_meshes))
+        return;
+    if (const c_component_mesh* const mesh = definition.family_meshes->item_meshes[item])
+        add_mesh(definition, *mesh, drawing);
+}
+
 // The rest transforms of mesh_0, mesh_1 and mesh_2.
 struct rest_pose
 {
@@ -226,6 +236,9 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
     case c_scene_vehicle_component_oil_rig:
         pose.is_shown[0] = definition.settings->oil_component_type != uint32_t(e_oil_rig_kind::drill);
         break;
+    case c_scene_vehicle_component_inventory:
+        add_stock(definition, drawing);
+        break;
     // Their meshes are stored in place. Without a default, the compiler names a type that is missing here.
     case c_scene_vehicle_component_block:
     case c_scene_vehicle_component_buoyancy:
@@ -251,7 +264,6 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
     case c_scene_vehicle_component_modular_engine:
     case c_scene_vehicle_component_nuclear:
     case c_scene_vehicle_component_tool:
-    case c_scene_vehicle_component_inventory:
     case c_scene_vehicle_component_composite:
     case c_scene_vehicle_component_monitor:
     case c_scene_vehicle_component_radar:
