@@ -13,6 +13,21 @@ OWN_PHYSICS, CAN_RENAME, AIMED_LASER, EMITTING_LASER = 0x1, 0x2000, 0x40000, 0x8
 NODE_TYPES = {"b": ON_OFF, "n": NUMBER, "c": COMPOSITE, "a": AUDIO}
 
 
+# What the blocks that look alike have written on them, after "gate_" or "sensor_".
+LABELS = {
+    "and": "AND", "or": "OR", "xor": "XOR", "not": "NOT", "up_down": "U/D", "junction": "JCT", "add": "+",
+    "subtract": "-", "negate": "+/-", "push_to_toggle": "PTT", "switchbox": "SWB", "blinker": "BLK", "delay": "DLY",
+    "threshold": "THR", "constant_number": "NUM", "multiply": "*", "clamp": "CLP", "constant_on": "ON",
+    "stored_number": "STO", "less_than": "<", "modulo": "MOD", "accumulator": "CNT", "triangle_wave": "P-P",
+    "pid": "PID", "memory": "MEM", "greater_than": ">", "sr_latch": "SR", "jk_flip_flop": "JK", "capacitor": "CAP",
+    "divide": "/", "absolute": "ABS", "trigonometry": "SIN", "exponent": "^", "function": "F1", "function_3": "F3",
+    "rail_switch": "RLS", "altimeter": "ALT", "speed": "SPD", "tilt": "TLT", "gps": "GPS", "fog": "FOG", "rain": "RN",
+    "player": "PLR", "angular_speed": "SPN", "temperature": "TMP", "impact": "IMP", "radiation": "RAD",
+    "physics_active": "PNG", "physics": "PHY", "distance": "DST", "laser": "LSR", "laser_aimed": "AIM",
+    "laser_point": "LPS", "radar": "RDR", "sonar": "SNR", "radar_wide": "WDR", "radar_composite": "CMP",
+    "radar_detector": "DET", "microphone": "MIC", "speaker": "SPK", "transponder": "TSP", "transponder_locator": "LOC"}
+
+
 def parse_nodes(make_node, text):
     """Parses "b Label: description|n Label: description"; the letter is the type."""
     return [make_node(NODE_TYPES[item[0]], *item[2:].split(": ", 1)) for item in text.split("|") if item]
@@ -27,6 +42,12 @@ def block(gate_type, name, title, description, outputs, inputs="", *, category=L
         mesh = Mesh().add_box((-0.125, -0.125, -0.125), (0.125, 0.09, 0.25 * length - 0.125), PAINT)
         for _, _, z in cells:
             mesh.add_box((-0.08, 0.09, 0.25 * z - 0.08), (0.08, 0.115, 0.25 * z + 0.08), DARK)
+        label = LABELS.get(name.removeprefix("gate_").removeprefix("sensor_"), "")
+        if 1 < len(label) <= length:  # one letter on each screen
+            for index, letter in enumerate(label):
+                mesh.add_label(letter, (0, 0.118, 0.25 * index), along_z=True)
+        elif label:
+            mesh.add_label(label, (0, 0.118, 0))
     component(name, title, description, type=16, category=category, mass=length, value=value, cells=cells,
               nodes=spread(nodes, cells), mesh=mesh, logic_gate_type=gate_type, **settings)
 

@@ -169,8 +169,9 @@ def make_radios():
     common = [electric(), node_in(NUMBER, "Channel", "Only radios on the same channel connect.")]
     strength = node_out(NUMBER, "Signal Strength", "From 0 to 1.", AHEAD)
 
-    def radio(name, title, description, reach, value, flags, nodes, **rest):
+    def radio(name, title, description, label, reach, value, flags, nodes, **rest):
         mast = Mesh().add_cells([ORIGIN, AHEAD], inset=0.005).add_cylinder((0, 0.6, 0), 1, 0.01, 1, METAL, 6)
+        mast.add_label(label, (0, 0.122, 0.25), DARK)
         component(name, title, description, type=45, category=SENSORS, mass=3, value=value, cells=[ORIGIN, AHEAD],
                   rx_range=reach, flags=flags, mesh=mast, nodes=[*common, *nodes], **rest)
 
@@ -178,12 +179,12 @@ def make_radios():
                node_in(COMPOSITE, "Data In", "The data to send."), node_out(COMPOSITE, "Data Out", "The data received.", AHEAD),
                node_in(AUDIO, "Audio In", "The audio to send."), node_out(AUDIO, "Audio Out", "The audio received.", AHEAD)]
     radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m, or over 1 km with a Large Radio.",
-          10, 100, 0, two_way, tags="transmitter,receiver,antenna")
+          "S", 10, 100, 0, two_way, tags="transmitter,receiver,antenna")
     radio("radio_large", "Large Radio", "Sends or receives data and audio over 5 km, or over 1 km with a Small Radio.",
-          50, 600, 0, two_way, tags="transmitter,receiver,antenna")
-    radio("radio_video_transmitter", "Video Transmitter", "Sends a video signal over 5 km to Video Receivers.", 50, 400,
+          "L", 50, 600, 0, two_way, tags="transmitter,receiver,antenna")
+    radio("radio_video_transmitter", "Video Transmitter", "Sends a video signal over 5 km to Video Receivers.", "TX", 50, 400,
           transmits | video, [node_in(VIDEO, "Video", "The video to send.")])
-    radio("radio_video_receiver", "Video Receiver", "Receives the signal of a Video Transmitter over 5 km.", 50, 400,
+    radio("radio_video_receiver", "Video Receiver", "Receives the signal of a Video Transmitter over 5 km.", "RX", 50, 400,
           receives | video, [node_out(VIDEO, "Video", "The video received."), strength])
 
 
@@ -216,4 +217,5 @@ def make():
     component("fire_basket", "Fire Basket", "A decorative iron basket.", type=26, category=DECORATIVE, mass=3, value=15,
               mesh=False)
     component("no_sleep", "Keep Active Block", "Keeps the vehicle loaded and running when no player is near.", type=46,
-              tags="autonomous,drone", category=SPECIALIST_EQUIPMENT, mass=1, value=100)
+              tags="autonomous,drone", category=SPECIALIST_EQUIPMENT, mass=1, value=100,
+              mesh=block().add_label("24H", (0, 0.122, 0), DARK))

@@ -5,7 +5,7 @@ from world.components.machinery import AHEAD, OWN_PHYSICS, RENAMEABLE, housing
 from world.lib.definition import (BACK, DOWN, FLUID, FRONT, INDUSTRY, LEFT, MODULAR_ENGINES, NUMBER, ON_OFF, ORIGIN,
                                   POWER, PROPULSION, RIGHT, SIDES, UP, WEAPONS, box, component, electric, node_in,
                                   node_out, span)
-from world.lib.mesh import DARK, EMBER, METAL, PAINT, Mesh, block
+from world.lib.mesh import BRASS, DARK, EMBER, METAL, PAINT, Mesh, block
 from world.lib.power_budget import CYLINDER_FORCE, CYLINDER_KW, FUEL_ROD_KW, STEAM_KJ
 from world.lib.xml import element, vector
 
@@ -248,18 +248,20 @@ def make_weapons():
          "It explodes if it is badly damaged.", 5, 1, 20, 200, cells=cells,
          weapon_ammo_capacity=100, tags="ammo", extra=couplings(*all_around("ammo", cells)), nodes=[rounds])
     part("weapon_belt", "Ammunition Belt", "Leads rounds from a drum to a gun.", 3, 1, 2, 20, tags="ammo",
-         weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])))
+         mesh=block().add_discs(SIDES, 0.04, BRASS), weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])))
     # Aligned with its own axis, a connector feeds a turret at every angle.
     part("weapon_belt_connector", "Belt Connector", "Passes rounds to a connector that it faces on another body, at any "
-         "angle.", 3, 1, 3, 60, tags="ammo,turret", weapon_ammo_capacity=1, weapon_belt_type=2,
+         "angle.", 3, 1, 3, 60, tags="ammo,turret",
+         mesh=block().add_discs([UP], 0.1, METAL).add_discs([LEFT, RIGHT, DOWN, FRONT, BACK], 0.04, BRASS), weapon_ammo_capacity=1, weapon_belt_type=2,
          magnet_offset=(0, 0.5, 0), extra=couplings(coupling("ammo", UP, name="connector", alignment=UP), *feed))
-    for name, title, gun, shell_price, weapon_class, mass, value in (
-            ("", "Shell Loader", "a battle cannon", 50, 4, 20, 300),
-            ("_artillery", "Artillery Shell Loader", "an artillery cannon", 100, 5, 40, 600),
-            ("_siege", "Siege Shell Loader", "a siege cannon", 500, 6, 80, 1500)):
+    for name, title, gun, radius, shell_price, weapon_class, mass, value in (
+            ("", "Shell Loader", "a battle cannon", 0.07, 50, 4, 20, 300),
+            ("_artillery", "Artillery Shell Loader", "an artillery cannon", 0.09, 100, 5, 40, 600),
+            ("_siege", "Siege Shell Loader", "a siege cannon", 0.11, 500, 6, 80, 1500)):
         part("weapon_shell_loader" + name, title, f"Holds one shell for {gun}. Loaders in a row feed one gun. A Kinetic "
              f"shell costs ${shell_price}, any other ${2 * shell_price}.", 3, weapon_class, mass, value,
-             weapon_ammo_capacity=1, tags="ammo", extra=couplings(*all_around("ammo", [ORIGIN])), nodes=[rounds])
+             weapon_ammo_capacity=1, tags="ammo", extra=couplings(*all_around("ammo", [ORIGIN])), nodes=[rounds],
+             mesh=block().add_discs(SIDES, radius, BRASS))
     part("weapon_rocket_launcher", "Rocket Launcher", "Fires its 100 rockets out of its top. Only a workbench refills "
          "it, for $5000.", 6, 1, 30, 1000,
          tags="missile", cells=span(ORIGIN, (0, 3, 0)), weapon_barrel_length_voxels=3, weapon_ammo_capacity=100,

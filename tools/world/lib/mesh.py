@@ -13,8 +13,17 @@ PAINT, PAINT_2, PAINT_3 = (255, 125, 0), (155, 125, 0), (55, 125, 0)
 METAL = (140, 145, 150)
 DARK = (40, 42, 46)
 EMBER = (205, 85, 25)
+BRASS = (190, 145, 60)
 ARROW = (240, 200, 40)  # of the arrows that only the editor shows
 OPAQUE, GLOWING = 0, 2 # materials
+
+# Letters of 3 by 5 pixels: a digit for each row, whose bits 4, 2 and 1 are the pixels from left to right.
+LETTERS = {
+    "A": "25755", "B": "65656", "C": "34443", "D": "65556", "E": "74647", "F": "74644", "G": "34553", "H": "55755",
+    "I": "72227", "J": "11152", "K": "55655", "L": "44447", "M": "57755", "N": "65555", "O": "25552", "P": "65644",
+    "R": "65655", "S": "34216", "T": "72222", "U": "55557", "V": "55552", "W": "55775", "X": "55255", "Y": "55222",
+    "Z": "71247", "0": "75557", "1": "26227", "2": "71747", "3": "71717", "4": "55711", "+": "02720", "-": "00700", "*": "05250", "/": "11244",
+    "<": "12421", ">": "42124", "^": "25000"}
 
 
 def span(low, high):
@@ -133,6 +142,22 @@ class Mesh:
         for side in sides:
             axis = next(i for i in range(3) if side[i])
             self.add_cylinder([VOXEL * cell + 0.12 * way for cell, way in zip(voxel, side)], axis, radius, 0.009, color)
+        return self
+
+    def add_label(self, text, center, color=(205, 220, 230), along_z=False):
+        """Writes a few letters on a horizontal face of 0.14 m, to be read toward -x, or toward z."""
+        columns = 4 * len(text) - 1
+        pixel = 0.14 / max(columns, 5)
+        x, y, z = center
+        for index, letter in enumerate(text):
+            for row, digit in enumerate(LETTERS[letter]):
+                for is_set, run in itertools.groupby(range(3), lambda column: int(digit) >> 2 - column & 1):
+                    run = list(run)
+                    left, right = (4 * index + column - columns / 2 for column in (run[0], run[-1] + 1))
+                    corners = [(left, row - 2.5), (left, row - 1.5), (right, row - 1.5), (right, row - 2.5)]
+                    if is_set:
+                        self.add_polygon([(x + pixel * v, y, z + pixel * u) if along_z else
+                                          (x - pixel * u, y, z + pixel * v) for u, v in corners], color)
         return self
 
     def glow(self):
