@@ -49,7 +49,7 @@ struct c_account_budget
         return received_bytes.is_full(tick) && received_records.is_full(tick) && requests.is_full(tick) &&
                request_bytes.is_full(tick) && objects.is_full(tick) && chat_bytes.is_full(tick) &&
                voice_bytes.is_full(tick) && admissions.is_full(tick) && loose_objects.empty() &&
-               tick >= next_handshake_tick && tick >= next_warning_tick;
+               tick >= next_handshake_tick && tick >= next_warning_tick && tick >= commands_paid_tick;
     }
 
     // Exceeding these disconnects the player. They hold two maximal payloads, or the requests of a minute's outage.
@@ -69,4 +69,5 @@ struct c_account_budget
     std::vector<uint32_t> loose_objects; // ids of the objects that the account created, oldest first
     uint32_t next_handshake_tick = 0;    // a handshake waits until then
     uint32_t next_warning_tick = 0;      // limits the log lines about this account
+    uint32_t commands_paid_tick = 0;     // until then, the player pays for the time of their chat commands
 };

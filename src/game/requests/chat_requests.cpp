@@ -1,4 +1,5 @@
 // Chat messages and administrator commands.
+#include "foundation/clock.h"
 #include "foundation/log.h"
 #include "game/requests/request_handlers.h"
 #include "network/account_budget.h"
@@ -146,6 +147,34 @@ std::string explain_missing_right(const c_server_settings& settings, const mm_ne
            std::to_string(peer.steam_id) + " to <admins> in " + c_server_settings::file_name + ".";
 }
 
+// Calls the addons, and returns whether one has answered. They may search large vehicles, so a player gets at most a
+// fiftieth of the server's time: after a slow answer, the next command has to wait.
+bool ask_addons(const c_command& command, const mm_string& line)
+{
+    constexpr uint64_t time_share = 50, nanoseconds_per_tick = 16'000'000;
+    constexpr uint32_t max_debt = 60, max_wait = 600; // ticks
+    const mm_network_peer& sender = command.sender;
+    const auto call = [&]
+    {
+        return command.session.scene.scripts->call_on_custom_command(line, sender.peer_id, sender.is_admin,
+                                                                     sender.is_authorized);
+    };
+    if (sender.is_loopback)
+        return call();
+    const uint32_t tick = command.session.network.network_tick;
+    uint32_t& paid_tick = command.session.network.get_budget(sender).commands_paid_tick;
+    if (paid_tick > tick + max_debt)
+    {
+        command.answer("Your last command took the server long. Please wait a few seconds.");
+        return true;
+    }
+    const uint64_t start = get_thread_time_nanoseconds();
+    const bool is_answered = call();
+    const uint64_t debt = (get_thread_time_nanoseconds() - start) * time_share / nanoseconds_per_tick;
+    paid_tick = std::max(paid_tick, tick) + static_cast<uint32_t>(std::min<uint64_t>(debt, max_wait));
+    return is_answered;
+}
+
 // Lists the server's own commands; addons list theirs.
 bool explain_commands(const c_command& command)
 {
@@ -188,8 +217,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     }
     if (act_on_player(command) || save(command) || reload_scripts(command))
         return;
-    const bool is_used =
-        scripts.call_on_custom_command(request.message, sender.peer_id, sender.is_admin, sender.is_authorized);
+    const bool is_used = ask_addons(command, request.message);
     if (!sender.is_admin &&
         (acts_on_player(command) || command.words[0] == "?save" || command.is("?reload_scripts", 1)))
         command.answer("You aren't an administrator of this server.");

@@ -7,6 +7,7 @@
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "support/simulated/simulated_session.h"
+#include "support/test_addon.h"
 #include "support/values.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -134,6 +135,27 @@ TEST_F(abuse, names_lose_control_characters_and_are_cut_to_64_bytes)
         run(5);
         EXPECT_EQ(network.find_peer(client.get_id())->name, stored);
     }
+}
+
+TEST_F(abuse, player_waits_after_a_chat_command_that_took_the_addons_long)
+{
+    test_addon addon(*server.application.scene->scripts,
+                     "function onCustomCommand(message, peer) hear('onCustomCommand', peer) "
+                     "if message == '?slow' then for i = 1, 3e7 do end end end");
+    bare_client &ada = join(10), &bob = join(11);
+    const auto type = [&](bare_client& player, const char* command)
+    {
+        for (int i = 0; i < 5; ++i)
+            send_record<c_client_to_server_request_send_chat_message>(player.requests(), mm_string(command));
+        run(10);
+        return addon.take_calls("onCustomCommand").size();
+    };
+    EXPECT_EQ(type(ada, "?fast"), 5u);
+    EXPECT_EQ(type(ada, "?slow"), 1u);
+    EXPECT_EQ(type(ada, "?fast"), 0u);
+    EXPECT_EQ(type(bob, "?fast"), 5u);
+    run(700);
+    EXPECT_EQ(type(ada, "?fast"), 5u);
 }
 
 TEST_F(abuse, chat_and_voice_are_limited_per_account)

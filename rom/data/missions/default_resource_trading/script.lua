@@ -37,9 +37,10 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         return
     end
     for vehicle in pairs(get_vehicles()) do
-        local data, found = server.getVehicleData(vehicle)
-        if found and is_at_yard(data.transform) then
-            for _, hopper in pairs(data.components.hoppers) do
+        local place, exists = server.getVehiclePos(vehicle)
+        if exists and is_at_yard(place) then
+            local data, found = server.getVehicleData(vehicle)
+            for _, hopper in pairs(found and data.components.hoppers or {}) do
                 table.insert(hoppers, {vehicle = vehicle, x = hopper.pos.x, y = hopper.pos.y, z = hopper.pos.z})
             end
         end
