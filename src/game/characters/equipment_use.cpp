@@ -19,7 +19,6 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
-#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
@@ -54,7 +53,7 @@ struct c_equipment_use
     void fire_single_shot(float speed, float spread, int32_t projectile_type, int32_t reload_ticks);
     void hold_trigger(int32_t reload_ticks);
     void request_reload(int32_t ticks);
-    void explain_refusal() const;
+    void explain_silent_weapon() const;
 
     // Spends one use on a primary press, and makes the item active until the key is released.
     bool spend_use(bool is_possible = true);
@@ -213,20 +212,12 @@ bool is_weapon_content(c_item_data::e_item item)
     return item >= c_item_data::inventory_equipment_c4 && item <= c_item_data::inventory_equipment_grenade;
 }
 
-// Says why the weapon doesn't fire, but not again at each pull of the trigger.
-void c_equipment_use::explain_refusal() const
+void c_equipment_use::explain_silent_weapon() const
 {
-    constexpr uint32_t quiet_ticks = 300;
-    uint32_t& last = context.local_player.weapons_refusal_tick;
-    const uint32_t now = context.network.network_tick;
-    if (!is_primary_press() || (last != 0 && now - last < quiet_ticks))
-        return;
-    last = now;
     const e_text reason =
         get_game_mode_settings().ceasefire ? e_text::weapons_refused_by_rules : e_text::weapons_content_missing;
-    post_event(context.logic_to_game,
-               c_event_logic_to_game_notification{get_localized_text(e_text::weapons_disabled),
-                                                  get_localized_text(reason), notification_failure});
+    if (is_primary_press())
+        explain_refusal(context, get_localized_text(e_text::weapons_disabled), get_localized_text(reason));
 }
 
 void c_equipment_use::dispatch()
@@ -234,7 +225,7 @@ void c_equipment_use::dispatch()
     if (is_weapon_content(item.item) && !are_weapons_allowed())
     {
         item.is_active = false;
-        return explain_refusal();
+        return explain_silent_weapon();
     }
     switch (item.item)
     {

@@ -13,6 +13,7 @@
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -317,4 +318,15 @@ void enforce_view_settings(const c_character_context& context)
     if (!(character->is_seated() ? settings.third_person_vehicle : settings.third_person) ||
         context.local_player.zoom_view_active || context.local_player.night_vision_active)
         character->third_person_view = false;
+}
+
+void explain_refusal(const c_character_context& context, const mm_string& title, const mm_string& reason)
+{
+    constexpr uint32_t quiet_ticks = 300;
+    uint32_t& last = context.local_player.refusal_tick;
+    const uint32_t now = context.network.network_tick;
+    if (last != 0 && now - last < quiet_ticks)
+        return;
+    last = now;
+    post_event(context.logic_to_game, c_event_logic_to_game_notification{title, reason, notification_failure});
 }

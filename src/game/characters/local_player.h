@@ -71,7 +71,7 @@ struct c_local_player
     float night_vision_intensity = 0;
     bool saved_third_person_view = false; // restored when the binoculars are lowered
     float geiger_click_accumulator = 0;
-    uint32_t weapons_refusal_tick = 0; // when the player last read that weapons are disabled
+    uint32_t refusal_tick = 0; // when explain_refusal last showed something
     c_bomb_placement bomb_placement;
 
     // Photo mode.
@@ -102,3 +102,6 @@ void set_local_death_screen(const c_character_context& context, c_scene_object_c
 void set_local_sleeping(const c_character_context& context, bool sleeping);
 // Leaves the third-person view if the settings or raised binoculars don't allow it.
 void enforce_view_settings(const c_character_context& context);
+
+// Shows what the rules forbid and why, but not again at each press of the key.
+void explain_refusal(const c_character_context& context, const mm_string& title, const mm_string& reason);

@@ -14,6 +14,8 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/input/input_action.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
@@ -159,6 +161,9 @@ void c_key_handler::use_seat() const
 void c_key_handler::toggle_view() const
 {
     c_local_player& player = context.local_player;
+    const c_difficulty_settings& rules = get_difficulty_settings();
+    if (!character.third_person_view && !(character.is_seated() ? rules.third_person_vehicle : rules.third_person))
+        explain_refusal(context, get_localized_text(e_text::third_person), "The rules of this world forbid it.");
     character.third_person_view = !character.third_person_view;
     enforce_view_settings(context);
     if (player.in_bed)

@@ -258,6 +258,19 @@ TEST_F(interaction, binoculars_that_a_script_takes_away_no_longer_zoom)
     EXPECT_TRUE(!view.zoom_view_active && own(ada).third_person_view);
 }
 
+TEST_F(interaction, forbidden_view_from_behind_gives_the_reason_once)
+{
+    player.notifications.clear();
+    for (const bool is_allowed : {false, true})
+    {
+        ada.settings.difficulty.third_person = is_allowed;
+        for (int32_t press = 0; press < (is_allowed ? 1 : 2); ++press)
+            player.tap(action_camera_mode);
+        EXPECT_EQ(own(ada).third_person_view, is_allowed);
+    }
+    EXPECT_THAT(player.notifications, testing::ElementsAre("The rules of this world forbid it."));
+}
+
 TEST_F(interaction, diving_mask_covers_only_what_is_seen_through_it)
 {
     get_difficulty_settings().third_person = true;
