@@ -315,12 +315,20 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
     update_override<c_client_to_server_request_set_wind_direction_stepping>(ui, wind_override, mode.override_wind,
                                                                             lock);
 
-    for (c_slider_handle* handle :
+    // A slider moves only while its override is on, and says so.
+    const auto update_handle = [&](c_slider_handle& handle, bool is_overridden, e_text override_id)
+    {
+        handle.button->set_enabled(ui, may_change && is_overridden);
+        if (handle.button->is_hovered && may_change && !is_overridden)
+            handle.set_label(ui, get_localized_text(override_id) + ": " + get_localized_text(e_text::off));
+    };
+    current_time_slider->show_time_of_day(ui);
+    for (c_slider_handle* const handle :
          {&current_time_slider->handle, &day_length_slider->handle, &daylight_slider->lower, &daylight_slider->upper})
-        handle->button->set_enabled(ui, may_change && mode.override_time);
-    for (c_ui_element_slider* slider : {fog_slider, rain_slider, wind_slider})
-        slider->handle.button->set_enabled(ui, may_change && mode.override_weather);
-    wind_direction_slider->handle.button->set_enabled(ui, may_change && mode.override_wind);
+        update_handle(*handle, mode.override_time, e_text::override_time);
+    for (c_ui_element_slider* const slider : {fog_slider, rain_slider, wind_slider})
+        update_handle(slider->handle, mode.override_weather, e_text::override_weather);
+    update_handle(wind_direction_slider->handle, mode.override_wind, e_text::override_wind_direction);
     note_held_handles();
     send_released_sliders();
 }

@@ -5,6 +5,7 @@
 #include "ui/widgets/ui_style.h"
 
 #include <algorithm>
+#include <cmath>
 
 static float snap_to_step(const c_slider_range& range, float value)
 {
@@ -74,6 +75,14 @@ void c_ui_element_slider::set_value(mm_ui_draw_context& ui, float value, bool sn
 {
     handle.set_value(range, snap ? snap_to_step(range, value) : value);
     update_label(ui);
+}
+
+void c_ui_element_slider::show_time_of_day(mm_ui_draw_context& ui)
+{
+    constexpr int32_t minutes_per_day = 24 * 60;
+    const int32_t minute =
+        std::min(static_cast<int32_t>(std::lround(minutes_per_day * get_value())), minutes_per_day - 1);
+    handle.set_label(ui, mm_string::from_int(minute / 60, "%02u") + ":" + mm_string::from_int(minute % 60, "%02u"));
 }
 
 void c_ui_element_slider::set_visible(mm_ui_draw_context& ui, uint8_t opacity)

@@ -43,6 +43,7 @@ public:
     float get_value() const { return handle.get_value(range); }
     void set_value(mm_ui_draw_context& ui, float value, bool snap = false);       // `snap` rounds to the step first.
     void update_label(mm_ui_draw_context& ui) { handle.update_label(ui, range); } // Call after moving the handle.
+    void show_time_of_day(mm_ui_draw_context& ui); // Labels a value from 0 to 1 as a time, until the next update_label.
 
     void init(mm_ui_draw_context& ui) override;
     mm_ui_element* find_element_at(mm_vec2 point) override; // The handle, also for a point on the track.

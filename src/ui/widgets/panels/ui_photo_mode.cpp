@@ -11,7 +11,6 @@
 #include "ui/widgets/ui_helpers.h"
 
 static constexpr float photo_panel_x = 0.8f;
-static constexpr int32_t photo_minutes_per_day = 1440;
 
 // Adds a child without becoming its listener.
 template <class element, class... argument>
@@ -120,7 +119,7 @@ void c_ui_photo_mode::add_controls(mm_ui_draw_context& ui)
     add_selector(color_mode_selector, 1, e_text::color_mode, actions.color_mode, color_modes);
 
     add_selector(override_time_selector, 2, e_text::override_time, 0, off_on);
-    time_of_day_slider = add_slider(2, e_text::time_of_day, {0, 1, 1.0f / photo_minutes_per_day, "%.2f"});
+    time_of_day_slider = add_slider(2, e_text::time_of_day, {0, 1, 1 / 1440.0f, "%.2f"});
 
     add_selector(border_selector, 3, e_text::border, actions.border,
                  {{0, e_text::none},
@@ -227,10 +226,7 @@ void c_ui_photo_mode::update(mm_ui_draw_context& ui)
         rebuild_hint(ui);
 
     c_ui_element_slider& time = *time_of_day_slider->slider;
-    const int32_t minute = std::min(static_cast<int32_t>(std::lround(photo_minutes_per_day * time.get_value())),
-                                    photo_minutes_per_day - 1);
-    time.handle.set_label(ui,
-                          mm_string::from_int(minute / 60, "%02u") + ":" + mm_string::from_int(minute % 60, "%02u"));
+    time.show_time_of_day(ui);
     time.handle.button->set_enabled(ui, override_time_selector->selector->get_value());
     for (c_ui_element_slider* const angle : {field_of_view_slider->slider, camera_roll_slider->slider})
         angle->handle.set_label(ui,
