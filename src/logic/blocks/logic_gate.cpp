@@ -262,7 +262,9 @@ void c_scene_vehicle_component_logic_gate::create_physics(mm_physics_scene& phys
 {
     if (gate_type != e_logic_gate_type::logic_gate_pressure_sensor)
         return;
-    constexpr float radius = 0.125f, mass = 1, travel = 0.2f, return_speed = 10;
+    // Pushed in all the way, the plate is flush with the block, which then bears the load. At a stop of the slider the
+    // motor would push with any force and throw the vehicle into the air.
+    constexpr float radius = 0.125f, mass = 1, travel = 0.3f, return_speed = 10;
     const auto up = static_cast<float>(definition->get_mirror_signs().y);
     mm_mat4d rest;
     if (has_valid_rotation()) // any other would make the slider's bodies NaN

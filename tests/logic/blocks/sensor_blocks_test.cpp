@@ -2,6 +2,7 @@
 #include "logic/blocks/logic_gate.h"
 #include "scene/track_graph.h"
 #include "serialisation/game_settings.h"
+#include "support/turned.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
 
@@ -109,6 +110,21 @@ TEST_F(sensor_blocks, pressure_sensor_yields_to_a_weight_and_springs_back)
     ASSERT_TRUE(rig.run_until([&] { return plate.output_bool.value; }, 60));
     rig.physics.destroy_box(weight);
     EXPECT_TRUE(rig.run_until([&] { return !plate.output_bool.value; }, 60));
+}
+
+TEST_F(sensor_blocks, vehicle_rests_on_its_pressure_sensor)
+{
+    rig.add_ground(0);
+    vehicle_design raft;
+    raft.fill({}, {9, 1, 9}).add("sensor_pressure", {4, -1, 4}).turn(turned::upside_down);
+    c_scene_vehicle& vehicle = rig.spawn(raft, {10, 0.8, 10});
+    rig.tick(90);
+    for (int i = 0; i < 120; ++i)
+    {
+        rig.tick();
+        ASSERT_TRUE(rig.get_output<bool>(vehicle, {4, -1, 4}));
+        ASSERT_LT(vec3_length(vehicle.bodies[0]->physics_object->linear_velocity), 0.1f);
+    }
 }
 
 TEST_F(sensor_blocks, wide_radar_measures_its_target)
