@@ -9,7 +9,7 @@ class c_scene_vehicle_component_ladder final : public c_scene_vehicle_component_
 public:
     uint32_t get_type() const override { return 19; }
     c_scene_vehicle_component_ladder* as_ladder() override { return this; }
-    bool accepts_use_at(const mm_vec3& point) const override { return true; }
+    bool accepts_use_at(const mm_vec3& point) const override { return static_cast<bool>(segment); }
     bool has_occupant() const override;
     void on_vehicle_released(const c_vehicle_build_services& services) override;
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;

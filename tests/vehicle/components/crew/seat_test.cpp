@@ -229,8 +229,10 @@ TEST(ladder, pieces_in_a_line_form_one_segment)
         ASSERT_EQ(rig.scene.ladders->segments.size(), reach > 0 ? 1u : 0u);
         for (const int z : pieces)
         {
-            const auto& segment = get_component<c_scene_vehicle_component_ladder>(vehicle, {0, 0, z}).segment;
+            const auto& piece = get_component<c_scene_vehicle_component_ladder>(vehicle, {0, 0, z});
+            const auto& segment = piece.segment;
             EXPECT_EQ(segment ? segment->reach : 0, reach);
+            EXPECT_EQ(piece.accepts_use_at({}), reach > 0) << "only a ladder offers its key";
             EXPECT_TRUE(!segment || segment->start.z < segment->end.z);
         }
         rig.remove(vehicle);
