@@ -8,7 +8,7 @@ import math
 from world.lib.definition import (AUDIO, COMPOSITE, DECORATIVE, DISPLAYS, MECHANICS, NUMBER, ON_OFF, ORIGIN, SENSORS,
                                   SPECIALIST_EQUIPMENT, VEHICLE_CONTROL, VIDEO, component, electric, node_in, node_out,
                                   span, spread)
-from world.lib.mesh import ARROW, DARK, METAL, PAINT, PAINT_2, Mesh
+from world.lib.mesh import ARROW, DARK, METAL, PAINT, PAINT_2, Mesh, editor_arrow
 
 OWN_PHYSICS, CAN_RENAME = 0x1, 0x2000
 WHITE, RED = (235, 235, 235), (220, 40, 30)
@@ -42,11 +42,6 @@ def add_scale(mesh, radius, height):
                           for x, z in ((-half_width, inner), (half_width, inner), (half_width, 0.95), (-half_width, 0.95))],
                          DARK)
     return mesh
-
-
-def top_arrow(x=0, z=0, y=0.13):
-    """Returns the arrow that the editor shows on a display. It points to the display's top."""
-    return Mesh().add_polygon([(x - 0.05, y, z - 0.04), (x + 0.05, y, z - 0.04), (x, y, z + 0.06)], ARROW)
 
 
 def make_seats():
@@ -114,9 +109,10 @@ def make_ladder():
 
 
 def make_buttons():
-    def button(name, title, description, kind, nodes, moving, cells=(ORIGIN,), mesh=None, **settings):
+    def button(name, title, description, kind, nodes, moving, cells=(ORIGIN,), mesh=None, arrow=None, **settings):
         part(name, title, description, 8, MECHANICS, 10, nodes, cells, mesh=mesh or housing(cells),
-             meshes={"mesh_0": moving} if moving else {}, flags=CAN_RENAME, button_type=kind, **settings)
+             meshes=({"mesh_0": moving} if moving else {}) | ({"mesh_editor_only": arrow} if arrow else {}),
+             flags=CAN_RENAME, button_type=kind, **settings)
 
     def keys(cells):
         mesh = housing(cells)
@@ -135,11 +131,13 @@ def make_buttons():
     button("button_lever", "Lever", "A handle that slides up and down.", 2,
            [node_out(NUMBER, "Position", "From 0 at the bottom to 1 at the top. It stays where it was put.")],
            Mesh().add_cylinder((0, 0, 0.1), 0, 0.025, 0.18, PAINT_2), column,
-           Mesh().add_box((-0.125, -0.375, -0.125), (0.125, 0.375, 0.07), PAINT), tags="throttle")
+           Mesh().add_box((-0.125, -0.375, -0.125), (0.125, 0.375, 0.07), PAINT),
+           Mesh().add_polygon([(0.04, 0.2, 0.08), (-0.04, 0.2, 0.08), (0, 0.34, 0.08)], ARROW), tags="throttle")
     button("button_rocker", "Rocker Switch", "Each half is on while it is held.", 4,
            [node_out(ON_OFF, "Up", "On while the upper half is held."),
             node_out(ON_OFF, "Down", "On while the lower half is held.")],
-           Mesh().add_box((-0.2, 0.165, -0.07), (0.2, 0.2, 0.07), PAINT_2), span(ORIGIN, (1, 0, 0)))
+           Mesh().add_box((-0.2, 0.165, -0.07), (0.2, 0.2, 0.07), PAINT_2), span(ORIGIN, (1, 0, 0)),
+           arrow=editor_arrow(0.25, to_right=True))
     button("button_keypad_small", "Small Keypad", "Outputs a number that is typed in.", 5, [value("Value")], None,
            mesh=keys([ORIGIN]))
     pair = span(ORIGIN, (0, 0, 1))
@@ -156,7 +154,7 @@ def make_indicators():
              meshes=meshes, flags=CAN_RENAME, indicator_type=kind, **settings)
 
     needle = lambda color, y: Mesh().add_box((-0.005, y, -0.01), (0.005, y + 0.005, 0.095), color)
-    arrow = {"mesh_editor_only": top_arrow()}
+    arrow = {"mesh_editor_only": editor_arrow()}
     switch = [node_in(ON_OFF, "On", "Switches it on."), electric()]
     shown = lambda label: node_in(NUMBER, label, "The number to show.")
     indicator("dial", "Dial", "Shows a number with a needle. You set both ends of its scale.", 0, [shown("Value")],
@@ -203,7 +201,7 @@ def make_instrument_panel():
          50, [node_out(COMPOSITE, "Output", "The input, with the switches' channels set."),
               node_in(COMPOSITE, "Input", "The values to show."), electric()], [ORIGIN, (0, -1, 0)],
          mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2, tags="gauge,switch",
-         meshes={"mesh_editor_only": top_arrow()})
+         meshes={"mesh_editor_only": editor_arrow()})
 
 
 def make_monitors():
@@ -219,7 +217,7 @@ def make_monitors():
               electric()], cells, flags=CAN_RENAME, tags="screen", monitor_border=0.015, monitor_inset=0.02,
              mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14),
                                               BLACK),
-             meshes={"mesh_editor_only": top_arrow(0.125 * (width - 1), 0.25 * (height - 1) + 0.04)})
+             meshes={"mesh_editor_only": editor_arrow(0.125 * (width - 1), 0.25 * (height - 1) + 0.04)})
 
 
 def make_lights():
@@ -255,11 +253,13 @@ def make_equipment():
     part("radar", "Radar", "Finds targets above water, up to 8 km away. It sweeps around, or looks to its front if you "
          "set it.", 56, SENSORS, 1500, [contacts, electric()],
          span(ORIGIN, (0, 1, 0)), mass=6, mesh=Mesh().add_cells([ORIGIN]).add_cylinder((0, 0.17, 0), 1, 0.03, 0.1, METAL),
-         meshes={"mesh_0": Mesh().add_box((-0.12, 0.21, -0.02), (0.12, 0.35, 0.02), PAINT_2)}, radar_range=8000,
+         meshes={"mesh_0": Mesh().add_box((-0.12, 0.21, -0.02), (0.12, 0.35, 0.02), PAINT_2),
+                 "mesh_editor_only": editor_arrow(z=0.06)}, radar_range=8000,
          radar_speed=0.005)
     part("sonar", "Sonar", "Hears engines and pings up to 3 km away, while it is under water.", 57, SENSORS, 1000,
          [contacts, node_in(ON_OFF, "Ping", "Emits a ping that other sonars hear."), electric()], mass=4,
-         mesh=Mesh().add_cylinder(ORIGIN, 1, 0.12, 0.25, PAINT, top_radius=0.08), radar_range=3000)
+         mesh=Mesh().add_cylinder(ORIGIN, 1, 0.12, 0.25, PAINT, top_radius=0.08),
+         meshes={"mesh_editor_only": editor_arrow()}, radar_range=3000)
     part("display_stand", "Display Stand", "A decorative stand with a spare number socket.", 12, DECORATIVE, 5,
          [node_in(NUMBER, "Input", "Has no effect.")],
          mesh=housing([ORIGIN], 0).add_cylinder((0, 0.06, 0), 1, 0.1, 0.12, PAINT_2))

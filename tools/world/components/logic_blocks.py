@@ -7,9 +7,10 @@ import collections
 
 from world.lib.definition import (AUDIO, COMPOSITE, LOGIC, NUMBER, ON_OFF, ORIGIN, SENSORS, component, electric,
                                   node_in, node_out, solid, span, spread, write_definition)
-from world.lib.mesh import DARK, METAL, PAINT, PAINT_2, Mesh
+from world.lib.mesh import DARK, METAL, PAINT, PAINT_2, Mesh, editor_arrow
 
 OWN_PHYSICS, CAN_RENAME, AIMED_LASER, EMITTING_LASER = 0x1, 0x2000, 0x40000, 0x8000000
+FRONT_ARROW = {"mesh_editor_only": editor_arrow()}
 NODE_TYPES = {"b": ON_OFF, "n": NUMBER, "c": COMPOSITE, "a": AUDIO}
 
 
@@ -148,9 +149,10 @@ def make_sensors():
            "n Tilt: In turns: 0.25 is straight up, 0 level, -0.25 straight down.", tags="level,angle")
     sensor(30, "sensor_gps", "GPS Sensor", "Measures the position on the map.",
            "n X: Meters east.|n Y: Meters north.", powered=True, tags="position,coordinates")
-    sensor(31, "sensor_compass", "Compass Sensor", "Measures where its right side points. Turn that to the vehicle's "
-           "front.", "n Heading: In turns: 0 is north, 0.25 west, -0.25 east, 0.5 south.",
-           backlight, powered=True, meshes={"mesh_0": needle(0.075, 0.008, 0.116, (220, 40, 30))},
+    sensor(31, "sensor_compass", "Compass Sensor", "Measures where its right side points. Turn that, which an arrow "
+           "marks in the editor, to the vehicle's front.", "n Heading: In turns: 0 is north, 0.25 west, -0.25 east, 0.5 south.",
+           backlight, powered=True, meshes={"mesh_0": needle(0.075, 0.008, 0.116, (220, 40, 30)),
+                                                  "mesh_editor_only": editor_arrow(0.05, to_right=True)},
            tags="heading,direction")
     sensor(39, "sensor_fog", "Fog Sensor", "Measures the density of fog.", "n Fog: From 0 to 1.")
     sensor(40, "sensor_rain", "Rain Sensor", "Measures rainfall.", "n Rain: From 0 to 1.")
@@ -161,7 +163,7 @@ def make_sensors():
     sensor(41, "sensor_wind", "Wind Sensor", "Measures the wind as it is felt aboard.",
            "n Wind Speed: In meters per second.|n Wind Direction: Where the air moves, in turns: 0 is to the sensor's "
            "front, 0.25 to its right, -0.25 to its left.",
-           meshes={"mesh_0": vane, "mesh_1": cups})
+           meshes={"mesh_0": vane, "mesh_1": cups, "mesh_editor_only": editor_arrow()})
     sensor(42, "sensor_clock", "Clock", "Shows the time of day.", "n Time: From 0 at midnight over 0.5 at noon to 1.",
            backlight,
            powered=True, meshes={"mesh_0": needle(0.045, 0.006, 0.116, METAL), "mesh_1": needle(0.075, 0.004, 0.12, METAL)})
@@ -180,8 +182,9 @@ def make_sensors():
     sensor(59, "sensor_radiation", "Radiation Sensor", "Measures radiation.", "n Radiation: The level. People fall ill "
            "above 0.2.", compartment_sample_pos=(0, 1, 0), tags="geiger counter")
     sensor(60, "sensor_physics_active", "Active Physics Sensor", "A Physics Sensor that can emit a ping, which sonars "
-           "hear.", physics, "b Ping: Emits the ping.", powered=True, value=250)
-    sensor(61, "sensor_physics", "Physics Sensor", "Measures position and motion.", physics, powered=True, value=200)
+           "hear.", physics, "b Ping: Emits the ping.", powered=True, value=250, meshes=FRONT_ARROW)
+    sensor(61, "sensor_physics", "Physics Sensor", "Measures position and motion.", physics, powered=True, value=200,
+           meshes=FRONT_ARROW)
 
 
 def make_remote_sensors():
@@ -194,12 +197,12 @@ def make_remote_sensors():
            "it hits.", distance, laser_inputs, flags=EMITTING_LASER, value=300, tags="rangefinder", **lens)
     sensor(23, "sensor_laser_aimed", "Aimed Laser", "A Laser Distance Sensor whose beam pivots by up to 45 degrees.",
            distance, laser_inputs + "|c Pivot: Number 1 aims the beam from -1, left, to 1, right, and number 2 from "
-           "-1, front, to 1, back.", flags=EMITTING_LASER | AIMED_LASER, value=500, **lens)
+           "-1, front, to 1, back.", flags=EMITTING_LASER | AIMED_LASER, value=500, meshes=FRONT_ARROW, **lens)
     sensor(48, "sensor_laser_point", "Laser Point Sensor", "Finds the spot of a laser on its channel, within 60 "
            "degrees of its top and 2 km.",
            "c Target: On/off 1 while it sees a spot. Numbers 1 and 2 are the spot's offset to the right and the front, "
            "0 if straight ahead.",
-           "n Channel: The channel to look for.", powered=True, value=300, tags="guidance")
+           "n Channel: The channel to look for.", powered=True, value=300, tags="guidance", meshes=FRONT_ARROW)
 
     target = ("b Found: On while a target is seen.|n Distance: In meters.|n Strength: The target's mass over its "
               "distance. Below 0.25, it isn't seen.|n Elevation: How far it is above the line of sight, in turns.")
@@ -213,11 +216,11 @@ def make_remote_sensors():
              "c Targets: On/off 1 is the first target, with numbers 1 to 4: its distance, strength, and elevation and "
              "azimuth in turns. The next ones follow.", 4000, 0.125, 12)]:
         # The distance is that of the default field of view.
-        sensor(50, name, title, f"{description}, up to {0.775 * reach:,.0f} m away. It looks out of the end with the "
-               f"input Pitch, and draws {power} kW.", outputs,
+        sensor(50, name, title, f"{description}, up to {0.775 * reach:,.0f} m away. It looks along the arrow that "
+               f"the editor shows, and draws {power} kW.", outputs,
                f"n Field of View: Its width in turns, from 0.01 to {widest}.|n Yaw: In turns, from -0.5 to 0.5. Above "
                "0, it looks to the right.|n Pitch: In turns, from -0.25 to 0.25. Above 0, it looks down.", powered=True,
-               value=1000, logic_gate_subtype=subtype, radar_range=reach)
+               value=1000, logic_gate_subtype=subtype, radar_range=reach, meshes=FRONT_ARROW)
     sensor(56, "sensor_radar_detector", "Radar Detector", "Warns of a radar sensor that sees this vehicle.",
            "b Detected: On while the vehicle is seen.", value=300)
 

@@ -174,3 +174,11 @@ class Mesh:
         bounds = [min(p) for p in positions] + [max(p) for p in positions]
         data += struct.pack("<HIIHH6fHH3f", 1, 0, len(self.indices), 0, self.material, *bounds, 0, 0, 0, 0, 0)
         write(path, data)
+
+
+def editor_arrow(x=0, z=0, y=0.13, to_right=False):
+    """Returns the arrow that the editor shows on top of a part. It points along +z, or along +x if it is to the right."""
+    mesh = Mesh()
+    for corners in ([(-0.05, 0), (0.05, 0), (0, 0.08)], [(-0.015, -0.08), (0.015, -0.08), (0.015, 0), (-0.015, 0)]):
+        mesh.add_polygon([(x + b, y, z - a) if to_right else (x + a, y, z + b) for a, b in corners], ARROW)
+    return mesh

@@ -342,14 +342,30 @@ void render_mesh_1_pieces(const c_vehicle_component_definition& definition, cons
     add_pieces(definition, *definition.mesh_1, drawing, layer, value);
 }
 
+// Returns whether mirroring leaves the direction in which a component looks as it is. The editor's arrow shows it.
+static bool has_unmirrored_front(const c_vehicle_component_definition& definition)
+{
+    using enum e_logic_gate_type;
+    if (definition.type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_logic_gate))
+        switch (static_cast<e_logic_gate_type>(definition.settings->logic_gate_type))
+        {
+        case logic_gate_wind_sensor:
+        case logic_gate_laser_point_sensor:
+        case logic_gate_radar_sensor:
+            return true;
+        default:
+            return false;
+        }
+    return definition.type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_camera);
+}
+
 void render_editor_mesh(const c_vehicle_component_definition& definition, c_mesh_render_list& list,
                         const mm_mat4d& world_transform)
 {
     mm_mat4d local = get_mirror(definition);
     bool cull_front = definition.mirror_flips_winding();
-    if (definition.type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_camera))
+    if (has_unmirrored_front(definition))
     {
-        // The camera's arrow follows the video image, which is never mirrored horizontally.
         cull_front = definition.mirror_bits & 2;
         local = {};
         local(1, 1) = cull_front ? -1 : 1;

@@ -63,6 +63,33 @@ TEST_F(component_geometry, poses_each_family_at_rest)
               "base 0.0 0.0 0.0;face 0.0 0.0 75.0;");
 }
 
+TEST_F(component_geometry, editor_arrow_shows_where_a_mirrored_component_looks)
+{
+    const struct
+    {
+        const char* attributes;
+        double forward;                                     // along the definition's z axis, once that is mirrored
+    } cases[] = {{R"(type="56")", -1},                      // radar
+                 {R"(type="42")", 1},                       // camera
+                 {R"(type="16" logic_gate_type="31")", -1}, // compass
+                 {R"(type="16" logic_gate_type="41")", 1},  // wind sensor
+                 {R"(type="16" logic_gate_type="48")", 1},  // laser point sensor
+                 {R"(type="16" logic_gate_type="50")", 1}}; // radar sensor
+    for (const auto& [attributes, forward] : cases)
+    {
+        SCOPED_TRACE(attributes);
+        const c_vehicle_component_definition& part =
+            load("<definition mesh_editor_only_name=\"meshes/base.mesh\" " + std::string(attributes) + "/>");
+        constexpr uint8_t mirrored_y = 2, mirrored_z = 4;
+        c_mesh_render_list list;
+        render_editor_mesh(part.get_variant(mirrored_y | mirrored_z), list, {});
+        ASSERT_GT(list.size(), 0u);
+        EXPECT_EQ(list[0].world_transform(2, 2), forward);
+        EXPECT_EQ(list[0].world_transform(1, 1), -1) << "it lies on the component's top";
+        EXPECT_EQ(list[0].cull_front, forward > 0);
+    }
+}
+
 TEST_F(component_geometry, tilts_the_suspension_of_wheels)
 {
     for (const char* suffix : {"_l", "_plate", "_wishbone", "_sus_base", "_sus_spring"})
