@@ -122,7 +122,7 @@
     row(53, c_microprocessor_component_composite_switchbox, composite, "mp_numerical_switchbox", "Composite Switchbox", "First Signal (On)|Second Signal (Off)|Switch Signal", "Switched Signal", \
         "Outputs the first input composite when receiving an on signal, and the second when receiving an off signal.") \
     row(54, c_microprocessor_component_number_to_composite_binary, composite, "mp_binary", "Number To Composite Binary", "Number To Convert", "Binary Signal", \
-        "Converts a number (rounded) to binary and outputs the bits as composite on/off signals.") \
+        "Outputs the 32 bits of a number, as a single-precision float stores them, as composite on/off signals.") \
     row(55, c_microprocessor_component_composite_binary_to_number, composite, "mp_binary", "Composite Binary To Number", "Signal To Convert", "Encoded Number", \
         "Reads the on/off signals of a composite link and encodes them in the bits of an output number.") \
     row(56, c_microprocessor_component_lua_script, composite, "mp_lua_script", "Lua Script", "Data Input|Video Input", "Data Output|Video Output", \
