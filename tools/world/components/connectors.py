@@ -73,7 +73,8 @@ def make():
     make_connector("connector_hardpoint_b", "Ordnance Mount", "Place it on a Hardpoint's disc, and build a bomb, torpedo "
                    "or tank on it. It stores 300 kJ. Bombs need C4 to explode.", ORDINANCE,
                    bar, [release, node_out(ON_OFF, "Launched", "On once the hardpoint has launched it."), *signals[4:],
-                         shared_power], LATCHING, tags="bomb,missile,torpedo")
+                         shared_power], LATCHING, tags="bomb,missile,torpedo",
+                   mesh=block(*bar).add_discs([UP], 0.1, DARK))
 
     part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
          watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))

@@ -229,7 +229,7 @@ def make_lights():
     spot = {"light_type": 1, "light_intensity": 4, "light_range": 80, "light_fov": 0.8}
     part("light_spot", "Spotlight", "Casts a cone of light out of its top, 80 m far.", 10, SPECIALIST_EQUIPMENT, 50,
          switch, tags="lamp,headlight",
-         mesh=housing([ORIGIN]), meshes=lens, light_position=(0, 1, 0), **spot)
+         mesh=housing([ORIGIN]).add_cylinder((0, 0.1, 0), 1, 0.12, 0.03, DARK), meshes=lens, light_position=(0, 1, 0), **spot)
     part("light_search", "Searchlight", "A spotlight that tilts by up to 45 degrees each way.", 11,
          SPECIALIST_EQUIPMENT, 150,
          switch + [node_in(NUMBER, "Rotation", "From -1, which tilts it up, to 1, down.")], span(ORIGIN, (0, 1, 0)),

@@ -65,9 +65,12 @@ def make_screw(name, title, description, radius, force, efficiency, flags, mass,
 
 def make_rotor(name, title, description, length, force, flags, mass, value):
     blade = Mesh().add_box((-length, -0.015, -0.12), (0, 0.015, 0.12), DARK)
+    hub = Mesh().add_cylinder((0, 0.3, 0), 1, 0.25, 0.12, METAL)
+    if flags == NO_ROTOR_BODY:  # the lower of two hubs
+        hub.add_cylinder((0, 0.17, 0), 1, 0.2, 0.06, DARK)
     part(name, title, description, type=2, category=PROPULSION, mass=mass, value=value, tags="helicopter",
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=span((0, -2, 0), ORIGIN), passable_cells=[UP],
-         meshes={"mesh_0": Mesh().add_cylinder((0, 0.3, 0), 1, 0.25, 0.12, METAL), "mesh_1": blade,
+         meshes={"mesh_0": hub, "mesh_1": blade,
                  "mesh_editor_only": thrust_arrow(True)},
          force_dir=UP, force_emitter_max_force=force, force_emitter_blade_height=0.3,
          force_emitter_blade_physics_length=length, compartment_sample_pos=(0, 2, 0),

@@ -212,7 +212,7 @@ def make():
                       .add_box((-0.03, -0.15, -0.03), (0.03, 0.15, 0.03), METAL)})
     component("flare_launcher", "Flare Launcher", "Fires one flare, or chaff that radars see as a target, out of its "
               "top. It works once.", type=49, tags="chaff,decoy",
-              category=SPECIALIST_EQUIPMENT, mass=2, value=40, flags=RENAMEABLE, mesh=housing([ORIGIN], 1, 0.08),
+              category=SPECIALIST_EQUIPMENT, mass=2, value=40, flags=RENAMEABLE, mesh=housing([ORIGIN], 1, 0.08).add_discs([UP], 0.07, EMBER),
               nodes=[node_in(ON_OFF, "Launch", "Fires the cartridge.")])
     component("fire_basket", "Fire Basket", "A decorative iron basket.", type=26, category=DECORATIVE, mass=3, value=15,
               mesh=False)

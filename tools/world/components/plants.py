@@ -154,7 +154,7 @@ def make_rockets_and_trains():
               flags=RENAMEABLE | OWN_PHYSICS, extra=stack, nodes=[node_in(ON_OFF, "Ignite", "Ignites the booster.")],
               mesh=Mesh().add_cylinder(ORIGIN, 1, 0.08, 0.25, METAL, top_radius=0.12))
     component("rocket_fuel", "Solid Rocket Fuel", "Adds 20 seconds to the burn of the booster that it is stacked with.",
-              type=47, category=PROPULSION, mass=15, value=150, rocket_type=1, extra=stack, mesh=housing([ORIGIN], 1))
+              type=47, category=PROPULSION, mass=15, value=150, rocket_type=1, extra=stack, mesh=housing([ORIGIN], 1).add_cylinder(ORIGIN, 1, 0.115, 0.08, EMBER))
 
     wheels = Mesh().add_cylinder(ORIGIN, 2, 0.05, 1.5, METAL)
     for z in (-0.72, 0.72):
