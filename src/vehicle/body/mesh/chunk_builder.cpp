@@ -109,7 +109,9 @@ private:
                      !is_surface_hidden_by_neighbour(surface, component, *neighbor))
                 add_face(component, placement, i);
         }
-        if (contains(component.voxel_position))
+        // The origin of some parts is outside of their voxels, and then perhaps in a chunk that doesn't find them.
+        const std::span<const c_vehicle_component_voxel> voxels = component.get_voxels();
+        if (!voxels.empty() && contains(component.to_body_voxel(voxels.front().position)))
             component.add_to_static_mesh(get_part_with_room(component.get_static_mesh_vertex_count(editor_variant)),
                                          placement, editor_variant);
     }

@@ -1,5 +1,6 @@
 #include "foundation/io/archive.h"
 #include "support/near.h"
+#include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_container.h"
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
 #include "vehicle/components/plain_components.h"
@@ -52,6 +53,22 @@ TEST_F(chunk_mesh, each_visible_face_is_built_once_in_its_chunk)
         body.rebuild_main_chunk(resources, entry.get_origin(), false);
     ASSERT_EQ(uploaded.chunks.size(), 2u);
     EXPECT_EQ(uploaded.chunks[1].records[0].index_counts[0], (16u * 4 + 1) * 6) << "the uncovered face appears";
+}
+
+// The voxels of a door hinge are above its origin.
+TEST(chunk_meshes_of_a_vehicle, include_a_part_whose_origin_is_in_another_chunk)
+{
+    vehicle_rig rig;
+    for (const int32_t y : {0, 15})
+    {
+        const c_scene_vehicle& door = rig.spawn(vehicle_design()
+                                                    .add("multibody_door_hinge_a", {0, y, 3})
+                                                    .next_body()
+                                                    .add("multibody_door_hinge_b", {0, y, 3}));
+        door.bodies[0]->build_chunk_meshes(false);
+        ASSERT_EQ(door.bodies[0]->meshes->built_main_chunks.size(), 1u);
+        EXPECT_FALSE(door.bodies[0]->meshes->built_main_chunks[0].empty()) << y;
+    }
 }
 
 TEST_F(chunk_mesh, vertices_carry_paint_outline_or_damage)
