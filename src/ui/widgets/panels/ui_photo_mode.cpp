@@ -270,7 +270,7 @@ void c_ui_photo_mode::rebuild_hint(mm_ui_draw_context& ui)
                                     "[$[action_photo_reset]]",
                                     "[$[action_photo_hide]]",
                                     "[$[action_photo_pause]]"};
-    const size_t count = std::size(keys) - (g_is_dedicated_server ? 1 : 0); // A dedicated server never pauses.
+    const size_t count = std::size(keys) - (g_is_server ? 0 : 1); // Clients can't pause the world.
     mm_string line;
     for (uint32_t i = 0; i < count; ++i)
         line += (i == 0 ? "" : "    ") + expand_action_placeholders(keys[i]) + " " +
