@@ -110,6 +110,7 @@ void compare_tick(ratio_report& report, const char* name, int32_t length, const 
     mat4d_set_rotation_euler(inputs.world_transform, 0.05, 0.7, 0.1);
     inputs.world_transform.columns[3].xyz = position;
     hull.set_tick_inputs(inputs, ocean, object);
+    hull.sample_water();
 
     struct looked_at
     {

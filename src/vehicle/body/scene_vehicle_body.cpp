@@ -482,6 +482,7 @@ void c_scene_vehicle_body::update_fire(const c_component_tick& context)
     }
     if (!g_is_dedicated_server)
         fire.emit_fire_particles(context.particles, *physics_object, centre_of_mass);
+    tick_task->wait(); // for the ocean samples
     fire.extinguish_submerged(simulation);
 }
 

@@ -4,7 +4,7 @@
 // order:
 //
 // set_tick_inputs on the logic thread;
-// sample_water on a worker, which has exclusive access to the hull's forces;
+// sample_water on a worker, which has exclusive access to the hull's forces and ocean samples;
 // finish_tick (water flow through open doors) and post_forces on the logic thread, after the worker has finished.
 //
 // Only the logic thread touches the compartments.
@@ -87,8 +87,8 @@ public:
 
     void set_tick_inputs(const c_vehicle_hull_inputs& inputs, const c_scene_ocean& ocean,
                          const mm_physics_scene_object& object);
-    // Computes buoyancy and drag, on the server. Points where the hull cuts the surface are added to `spray_sources`
-    // unless it is null.
+    // Samples the ocean, and computes buoyancy and drag on the server. Points where the hull cuts the surface are added
+    // to `spray_sources` unless it is null.
     void sample_water(c_spray_sources* spray_sources = nullptr);
     void finish_tick(const c_vehicle_hull_surroundings& surroundings);
     void post_forces(mm_physics_scene& physics, mm_physics_scene_object& object);
@@ -181,6 +181,7 @@ private:
 
     // Per-tick state.
     c_ocean_sample_grid ocean_grid;
+    const c_scene_ocean* ocean_to_sample = nullptr; // by the next sample_water
     c_vehicle_hull_inputs inputs;
     // Points outside this sphere, in the world, are in no compartment. Most queries end there.
     mm_vec3d interior_center;

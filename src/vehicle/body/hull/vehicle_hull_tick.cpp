@@ -30,11 +30,10 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
     force = {};
     torque = {};
 
+    ocean_to_sample = !inputs.is_hosted && (is_sampled || inputs.is_burning) ? &ocean : nullptr;
     if (inputs.is_hosted)
         ocean_grid.make_flat(inputs.host_water_level, inputs.host_water_velocity);
-    else if (is_sampled || inputs.is_burning)
-        ocean_grid.build(ocean, aabb_transform(inputs.world_transform, bounds));
-    else if (had_own_samples) // doors ask the ocean where there are no samples
+    else if (!ocean_to_sample && had_own_samples) // doors ask the ocean where there are no samples
         ocean_grid = c_ocean_sample_grid();
 
     if (!compartments.empty())
@@ -91,6 +90,8 @@ static mm_vec2 get_pressure_slope(const c_ocean_sample& surface, double height)
 
 void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
 {
+    if (const c_scene_ocean* const ocean = std::exchange(ocean_to_sample, nullptr))
+        ocean_grid.build(*ocean, aabb_transform(inputs.world_transform, bounds));
     if (!is_sampled)
     {
         linear_damping = 0.4f;

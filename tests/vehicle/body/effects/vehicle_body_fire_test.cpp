@@ -39,6 +39,7 @@ struct body_fire : testing::Test, block_body
         c_vehicle_hull_inputs inputs = {.is_burning = true};
         inputs.world_transform.columns[3].xyz.y = height;
         hull.set_tick_inputs(inputs, ocean, object);
+        hull.sample_water();
         fire.extinguish_submerged(hull);
     }
     bool burns(const mm_vec3i& voxel, uint32_t kind = top) const
