@@ -318,15 +318,36 @@ void mm_physics_world::solve_islands(btContactSolverInfo& solver_info)
 
 // ---- bounds ----
 
-static bool is_inside(const btVector3& min, const btVector3& max, const btBroadphaseProxy& bounds)
+static bool is_inside(const btVector3& min, const btVector3& max, const btVector3& outer_min,
+                      const btVector3& outer_max)
 {
-    return min.x() >= bounds.m_aabbMin.x() && min.y() >= bounds.m_aabbMin.y() && min.z() >= bounds.m_aabbMin.z() &&
-           max.x() <= bounds.m_aabbMax.x() && max.y() <= bounds.m_aabbMax.y() && max.z() <= bounds.m_aabbMax.z();
+    return min.x() >= outer_min.x() && min.y() >= outer_min.y() && min.z() >= outer_min.z() &&
+           max.x() <= outer_max.x() && max.y() <= outer_max.y() && max.z() <= outer_max.z();
+}
+
+btBroadphaseProxy* mm_broadphase::createProxy(const btVector3& min, const btVector3& max, int shape_type, void* object,
+                                              int group, int mask, btDispatcher* dispatcher)
+{
+    searched.reset();
+    return btDbvtBroadphase::createProxy(min, max, shape_type, object, group, mask, dispatcher);
+}
+
+void mm_broadphase::destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher)
+{
+    searched.reset();
+    btDbvtBroadphase::destroyProxy(proxy, dispatcher);
+}
+
+void mm_broadphase::calculateOverlappingPairs(btDispatcher* dispatcher)
+{
+    searched.reset();
+    btDbvtBroadphase::calculateOverlappingPairs(dispatcher);
 }
 
 void mm_broadphase::setAabb(btBroadphaseProxy* proxy, const btVector3& min, const btVector3& max,
                             btDispatcher* dispatcher)
 {
+    searched.reset();
     auto& object = *static_cast<btCollisionObject*>(proxy->m_clientObject);
     if (object.getInternalType() != btCollisionObject::CO_SOFT_BODY)
     {
@@ -336,7 +357,7 @@ void mm_broadphase::setAabb(btBroadphaseProxy* proxy, const btVector3& min, cons
     }
     constexpr btScalar margin = 0.5;
     const btVector3 room(margin, margin, margin);
-    if (!is_inside(min, max, *proxy))
+    if (!is_inside(min, max, proxy->m_aabbMin, proxy->m_aabbMax))
         btDbvtBroadphase::setAabb(proxy, min - room, max + room, dispatcher);
 }
 
@@ -352,25 +373,10 @@ static void load_children(const btDbvtNode& node)
     }
 }
 
-// Compares the nodes of Bullet's trees with the ray's bounds, and only the leaves with the ray itself.
-void mm_broadphase::rayTest(const btVector3& from, const btVector3& to, btBroadphaseRayCallback& callback,
-                            const btVector3& shape_min, const btVector3& shape_max)
+// Lists the leaves of Bullet's trees in the box.
+void mm_broadphase::find_leaves(const box& bounds)
 {
-    constexpr btScalar max_length = 10; // the bounds of longer rays contain too much else
-    if (from.distance2(to) > max_length * max_length)
-        return btDbvtBroadphase::rayTest(from, to, callback, shape_min, shape_max);
-    btVector3 min = from, max = from;
-    min.setMin(to);
-    max.setMax(to);
-    min += shape_min;
-    max += shape_max;
-    // Without branches, since the processor would often mispredict them.
-    const auto overlaps = [&](const btDbvtVolume& box)
-    {
-        const btVector3 &low = box.Mins(), &high = box.Maxs();
-        return (min.x() <= high.x()) & (max.x() >= low.x()) & (min.y() <= high.y()) & (max.y() >= low.y()) &
-               (min.z() <= high.z()) & (max.z() >= low.z());
-    };
+    leaves.clear();
     for (const btDbvt& set : m_sets)
     {
         size_t count = 0;
@@ -379,24 +385,50 @@ void mm_broadphase::rayTest(const btVector3& from, const btVector3& to, btBroadp
         while (count > 0)
         {
             const btDbvtNode& node = *unvisited[--count];
-            if (node.isinternal())
+            if (node.isleaf())
             {
-                if (unvisited.size() < count + 2)
-                    unvisited.resize(2 * unvisited.size());
-                for (const btDbvtNode* const child : node.childs)
-                {
-                    unvisited[count] = child;
-                    count += overlaps(child->volume);
-                    load_children(*child);
-                }
+                leaves.push_back({node.volume, static_cast<btDbvtProxy*>(node.data)});
                 continue;
             }
-            const btVector3 bounds[2] = {node.volume.Mins() - shape_max, node.volume.Maxs() - shape_min};
-            btScalar distance = 1;
-            if (btRayAabb2(from, callback.m_rayDirectionInverse, callback.m_signs, bounds, distance, 0,
-                           callback.m_lambda_max))
-                callback.process(static_cast<btDbvtProxy*>(node.data));
+            if (unvisited.size() < count + 2)
+                unvisited.resize(2 * unvisited.size());
+            for (const btDbvtNode* const child : node.childs)
+            {
+                unvisited[count] = child;
+                count += bounds.overlaps(child->volume);
+                load_children(*child);
+            }
         }
+    }
+}
+
+void mm_broadphase::rayTest(const btVector3& from, const btVector3& to, btBroadphaseRayCallback& callback,
+                            const btVector3& shape_min, const btVector3& shape_max)
+{
+    constexpr btScalar max_length = 10; // the bounds of longer rays contain too much else
+    if (from.distance2(to) > max_length * max_length)
+        return btDbvtBroadphase::rayTest(from, to, callback, shape_min, shape_max);
+    box bounds = {from, from};
+    bounds.min.setMin(to);
+    bounds.max.setMax(to);
+    bounds.min += shape_min;
+    bounds.max += shape_max;
+    if (!searched || !is_inside(bounds.min, bounds.max, searched->min, searched->max))
+    {
+        constexpr btScalar margin = 4; // meters; around most of a car's wheels
+        const btVector3 room(margin, margin, margin);
+        searched = {bounds.min - room, bounds.max + room};
+        find_leaves(*searched);
+    }
+    for (const leaf& each : leaves)
+    {
+        if (!bounds.overlaps(each.volume))
+            continue;
+        const btVector3 corners[2] = {each.volume.Mins() - shape_max, each.volume.Maxs() - shape_min};
+        btScalar distance = 1;
+        if (btRayAabb2(from, callback.m_rayDirectionInverse, callback.m_signs, corners, distance, 0,
+                       callback.m_lambda_max))
+            callback.process(each.proxy);
     }
 }
 
@@ -410,7 +442,7 @@ void mm_physics_world::update_bounds(btRigidBody& body)
     min -= reach;
     max += reach;
     btBroadphaseProxy& bounds = *body.getBroadphaseHandle();
-    if (is_inside(min, max, bounds))
+    if (is_inside(min, max, bounds.m_aabbMin, bounds.m_aabbMax))
         return;
     const btVector3 ahead = body.getLinearVelocity() * seconds_ahead;
     if (!((max - min).length2() + ahead.length2() < max_length * max_length))

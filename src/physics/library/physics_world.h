@@ -28,17 +28,42 @@ struct mm_pair_filter final : btOverlapFilterCallback
 
 struct mm_broadphase final : btDbvtBroadphase
 {
+    btBroadphaseProxy* createProxy(const btVector3& min, const btVector3& max, int shape_type, void* object, int group,
+                                   int mask, btDispatcher* dispatcher) override;
+    void destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher) override;
+    void calculateOverlappingPairs(btDispatcher* dispatcher) override;
     // Leaves room for motion around ropes, because each change of an object's bounds searches for new neighbors. Ropes
     // collide with nothing; being a neighbor only keeps a body awake.
     void setAabb(btBroadphaseProxy* proxy, const btVector3& min, const btVector3& max,
                  btDispatcher* dispatcher) override;
     // Finds the same objects in the same order as Bullet's counterpart, but is faster for the short rays of wheels and
-    // characters.
+    // characters. Rays that follow each other are often neighbors, so it keeps what is near the last one.
     void rayTest(const btVector3& from, const btVector3& to, btBroadphaseRayCallback& callback,
                  const btVector3& shape_min, const btVector3& shape_max) override;
 
 private:
-    std::vector<const btDbvtNode*> unvisited = std::vector<const btDbvtNode*>(64); // by the current rayTest
+    struct box
+    {
+        // Without branches, since the processor would often mispredict them.
+        bool overlaps(const btDbvtVolume& other) const
+        {
+            const btVector3 &low = other.Mins(), &high = other.Maxs();
+            return (min.x() <= high.x()) & (max.x() >= low.x()) & (min.y() <= high.y()) & (max.y() >= low.y()) &
+                   (min.z() <= high.z()) & (max.z() >= low.z());
+        }
+        btVector3 min, max;
+    };
+    struct leaf
+    {
+        btDbvtVolume volume;
+        btDbvtProxy* proxy;
+    };
+
+    void find_leaves(const box& bounds);
+
+    std::vector<const btDbvtNode*> unvisited = std::vector<const btDbvtNode*>(64); // by the current find_leaves
+    std::vector<leaf> leaves;                                                      // in `searched`
+    std::optional<box> searched; // until an object appears, moves or disappears
 };
 
 // Lets pairs of large shapes take turns if they are too slow for one substep, such as hundreds of bodies that reach
