@@ -6,6 +6,8 @@
 #include <bit>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
+#include <functional>
 #include <optional>
 
 #include <lua.h>
@@ -14,7 +16,7 @@ namespace
 {
 
 // Precedes each block.
-struct c_block_header
+struct alignas(uint64_t) c_block_header
 {
     uint32_t type;
     uint32_t table_index; // in c_lua_heap::tables
@@ -249,6 +251,48 @@ bool c_lua_heap::can_create_nodes(size_t size)
     return true;
 }
 
+// ---- Memory ----
+
+bool c_lua_heap::is_first_block(const void* memory) const
+{
+    const std::less<const void*> is_below;
+    return first_blocks && !is_below(memory, first_blocks.get()) &&
+           is_below(memory, first_blocks.get() + max_first_blocks_size);
+}
+
+void* c_lua_heap::resize_memory(void* memory, size_t old_size, size_t new_size)
+{
+    if (memory && !is_first_block(memory))
+        return std::realloc(memory, new_size);
+    if (memory && new_size <= old_size)
+        return memory;
+    if (!first_blocks)
+        first_blocks = std::make_unique_for_overwrite<std::byte[]>(max_first_blocks_size);
+    void* result = first_blocks.get() + first_blocks_size;
+    const size_t aligned_size =
+        (new_size + alignof(c_block_header) - 1) / alignof(c_block_header) * alignof(c_block_header);
+    if (aligned_size <= max_first_blocks_size - first_blocks_size)
+        first_blocks_size += aligned_size;
+    else
+        result = std::malloc(new_size);
+    if (memory && result)
+        std::memcpy(result, memory, old_size);
+    return result;
+}
+
+void c_lua_heap::free_memory(void* memory) const
+{
+    if (!is_first_block(memory))
+        std::free(memory);
+}
+
+void c_lua_heap::load_ahead() const
+{
+    constexpr size_t cache_line = 64; // bytes
+    for (size_t i = script_begin; i < first_blocks_size; i += cache_line)
+        __builtin_prefetch(first_blocks.get() + i);
+}
+
 // ---- Blocks ----
 
 size_t c_lua_heap::get_largest(const c_size_counts& counts, uint32_t number)
@@ -281,7 +325,8 @@ void* c_lua_heap::resize(void* block, size_t old_size, size_t new_size, size_t t
     if (!block && type == 0 && !can_create_nodes(new_size))
         return nullptr;
     c_block_header* header = block ? static_cast<c_block_header*>(block) - 1 : nullptr;
-    header = static_cast<c_block_header*>(std::realloc(header, sizeof(c_block_header) + new_size));
+    header = static_cast<c_block_header*>(
+        resize_memory(header, sizeof(c_block_header) + old_size, sizeof(c_block_header) + new_size));
     if (!header)
         return nullptr;
     void* const result = header + 1;
@@ -312,7 +357,7 @@ void c_lua_heap::free(void* block, size_t size)
         (static_cast<c_block_header*>(last) - 1)->table_index = header->table_index;
         tables.pop_back();
     }
-    std::free(header);
+    free_memory(header);
 }
 
 uint64_t c_lua_heap::get_longest_instruction() const

@@ -4,11 +4,15 @@
 // It takes quadratic time if the keys collide, and a script can choose such keys: Lua hashes only about 32 characters
 // of a string, and numbers without a seed. Before Lua gets new nodes, the heap therefore looks for the table that they
 // are for and calculates how many steps the move takes. Other memory is never refused.
+//
+// A state's first blocks are stored side by side. Most scripts run for a moment in each tick, and would mostly wait for
+// memory that has left the processor's cache.
 #pragma once
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 class c_lua_heap
@@ -18,6 +22,11 @@ public:
     // Null means that there is no memory, or that the block is for a table whose keys collide.
     void* resize(void* block, size_t old_size, size_t new_size, size_t type);
     void free(void* block, size_t size);
+
+    // Called once the state has its libraries, before the script is loaded.
+    void end_libraries() { script_begin = first_blocks_size; }
+    // Has the processor load the script's first blocks into its cache.
+    void load_ahead() const;
 
     // Returns the nanoseconds that one instruction may take at most, apart from creating a block: to look up a key
     // whose chain holds all keys of the largest table, to compare two strings, or to find a short string among all
@@ -29,11 +38,20 @@ public:
 private:
     using c_size_counts = std::array<uint32_t, 64>; // live blocks by the binary logarithm of their size
 
+    static constexpr size_t max_first_blocks_size = 32 << 10; // bytes; the libraries take 24 KB
+
+    // Work like realloc and free. Memory among the first blocks isn't used again.
+    void* resize_memory(void* memory, size_t old_size, size_t new_size);
+    void free_memory(void* memory) const;
+    bool is_first_block(const void* memory) const;
+
     bool can_create_nodes(size_t size);
     uint64_t get_longest_move(size_t key_count) const;
     void count_block(size_t type, size_t size, int change);
     static size_t get_largest(const c_size_counts& counts, uint32_t number = 1);
 
+    std::unique_ptr<std::byte[]> first_blocks;
+    size_t first_blocks_size = 0, script_begin = 0;
     std::vector<void*> tables;
     c_size_counts vectors = {}, long_strings = {};
     size_t long_string_memory = 0;

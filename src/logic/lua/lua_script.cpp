@@ -205,6 +205,7 @@ bool c_lua_script::create_script_state()
         close_state();
         return false;
     }
+    heap.end_libraries();
     set_hook_interval(max_instructions_between_tests);
     return true;
 }
@@ -312,6 +313,7 @@ bool c_lua_script::call_function(const char* name, const mm_ring_queue<c_lua_scr
 {
     if (!state)
         return true;
+    heap.load_ahead();
     return run_protected(
         [&](lua_State* lua)
         {
