@@ -2,10 +2,8 @@
 
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/clock.h"
-#include "foundation/containers/loose_tree.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
-#include "foundation/math/world_side.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
 #include "logic/lua/script_account.h"
@@ -346,8 +344,13 @@ mm_ring_queue<c_vehicle_damage> c_vehicle_local_container::take_damages()
 // bodies contain it, the smallest one is the host.
 void c_vehicle_local_container::find_hosts(uint32_t tick) const
 {
-    using tree_type = mm_loose_octree<const c_scene_vehicle_body*>;
-    tree_type hosts({}, world_side, 4);
+    struct possible_host
+    {
+        mm_aabb bounds;
+        const c_scene_vehicle_body* body;
+    };
+    std::vector<possible_host> hosts;
+    double widest = 0; // along x, meters
     std::vector<c_scene_vehicle_body*> bodies;
     for_each_body(
         [&](c_scene_vehicle_body& body)
@@ -356,29 +359,37 @@ void c_vehicle_local_container::find_hosts(uint32_t tick) const
             if (body.simulation.compartments.empty())
                 return;
             constexpr mm_vec3d margin = {1, 1, 1};
-            const mm_aabb bounds = aabb_transform(body.physics_object->transform, body.bounds_about_center);
-            hosts.insert(bounds.min - margin, bounds.max + margin, &body);
+            const mm_aabb box = aabb_transform(body.physics_object->transform, body.bounds_about_center);
+            if (!std::isfinite(box.min.x)) // Bullet has lost control of it
+                return;
+            hosts.push_back({{box.min - margin, box.max + margin}, &body});
+            widest = std::max(widest, hosts.back().bounds.max.x - hosts.back().bounds.min.x);
         });
+    const auto get_start = [](const possible_host& host) { return host.bounds.min.x; };
+    const auto is_near = [](const possible_host& host, const mm_vec3d& point)
+    {
+        const auto& [min, max] = host.bounds;
+        return point.x <= max.x && point.y >= min.y && point.y <= max.y && point.z >= min.z && point.z <= max.z;
+    };
+    std::ranges::stable_sort(hosts, {}, get_start);
 
-    mm_ring_queue<tree_type::item*> near;
     size_t tests = 0;
     const size_t first = bodies.empty() ? 0 : get_first_tested(bodies.size(), tick);
     for (size_t i = 0; i < bodies.size() && tests < max_pair_tests; ++i) // the others keep their hosts
     {
         c_scene_vehicle_body& body = *bodies[(first + i) % bodies.size()];
         const mm_vec3d& position = body.physics_object->transform.columns[3].xyz;
-        near.clear();
-        hosts.query_box(near, position, position);
-        tests += near.size();
         body.is_hosted = false;
         uint32_t host_size = UINT32_MAX;
-        for (const tree_type::item* item : near)
+        for (auto near = std::ranges::lower_bound(hosts, position.x - widest, {}, get_start);
+             near != hosts.end() && near->bounds.min.x <= position.x; ++near)
         {
-            const c_scene_vehicle_body& host = *item->payload;
+            ++tests;
+            const c_scene_vehicle_body& host = *near->body;
             float level;
             uint32_t room;
-            if (host.components.size() <= body.components.size() || host.components.size() >= host_size ||
-                !host.simulation.get_water_level_at(position, level, room))
+            if (!is_near(*near, position) || host.components.size() <= body.components.size() ||
+                host.components.size() >= host_size || !host.simulation.get_water_level_at(position, level, room))
                 continue;
             host_size = host.components.size();
             body.is_hosted = true;
