@@ -88,6 +88,30 @@ static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionOb
     return found.has_found;
 }
 
+// Returns whether a part of the larger compound may touch the other one's box. Bullet transforms each node of their
+// trees to compare them, which takes far longer for an arm or a hatch above a deck.
+static bool has_part_near(const btCollisionObject& a, const btCollisionObject& b)
+{
+    struct finder final : btDbvt::ICollide
+    {
+        void Process(const btDbvtNode*) override { has_found = true; }
+        bool has_found = false;
+    } found;
+    const auto* larger = static_cast<const btCompoundShape*>(a.getCollisionShape());
+    const auto* smaller = static_cast<const btCompoundShape*>(b.getCollisionShape());
+    btTransform from_smaller = a.getWorldTransform().inverseTimes(b.getWorldTransform());
+    if (larger->getNumChildShapes() < smaller->getNumChildShapes())
+    {
+        std::swap(larger, smaller);
+        from_smaller = from_smaller.inverse();
+    }
+    btVector3 min, max;
+    smaller->getAabb(from_smaller, min, max);
+    const btDbvt& parts = *larger->getDynamicAabbTree();
+    parts.collideTV(parts.m_root, btDbvtVolume::FromMM(min, max), found);
+    return found.has_found;
+}
+
 // Returns whether a triangle touches the other object's bounds in the broadphase. These leave room for motion, so the
 // answer holds for several steps: for a boat above the sea floor, or a person beside a building.
 static bool has_triangle_in_bounds(btBroadphasePair& pair, const btCollisionObject& mesh,
@@ -242,7 +266,8 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
                ((mesh.isStaticObject() && !has_triangle_in_bounds(pair, mesh, other)) ||
                 (other.getCollisionShape()->isCompound() && !has_triangle_near(mesh, other)));
     };
-    if (!is_out_of_reach(a, b) && !is_out_of_reach(b, a))
+    const bool are_compounds = a.getCollisionShape()->isCompound() && b.getCollisionShape()->isCompound();
+    if (!is_out_of_reach(a, b) && !is_out_of_reach(b, a) && (!are_compounds || has_part_near(a, b)))
     {
         if (!pair.m_algorithm && !static_cast<mm_collision_dispatcher&>(dispatcher).can_add_pair())
             return;
