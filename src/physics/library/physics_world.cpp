@@ -258,6 +258,9 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
     constexpr int rope = btCollisionObject::CO_SOFT_BODY;
     if (a.getInternalType() == rope || b.getInternalType() == rope) // collides with nothing
         return;
+    const bool has_ghost = (a.getInternalType() | b.getInternalType()) & btCollisionObject::CO_GHOST_OBJECT;
+    if (has_ghost && !static_cast<mm_collision_dispatcher&>(dispatcher).is_last_substep)
+        return;
     if (!dispatcher.needsCollision(&a, &b)) // two static or sleeping ones, for example
         return;
     const auto is_out_of_reach = [&](const btCollisionObject& mesh, const btCollisionObject& other)
@@ -644,6 +647,7 @@ void mm_physics_world::move_passive_bodies(btScalar interval)
 
 void mm_physics_world::internalSingleStepSimulation(btScalar substep)
 {
+    static_cast<mm_collision_dispatcher*>(m_dispatcher1)->is_last_substep = substeps_left <= 1;
     btSoftRigidDynamicsWorld::internalSingleStepSimulation(substep);
     for (int i = 0; i < driven_bodies.size(); ++i)
         driven_bodies[i].restore_velocities(); // ropes apply their forces after the solver

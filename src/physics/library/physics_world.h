@@ -81,6 +81,8 @@ public:
     // that appears has tens of thousands of them.
     bool can_add_pair() { return ++new_pairs <= max_new_pairs; }
 
+    bool is_last_substep = true; // of the step; only then are the contacts of ghosts needed
+
 private:
     static constexpr uint32_t max_new_pairs = 1000;
 
