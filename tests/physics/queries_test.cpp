@@ -95,21 +95,31 @@ TEST(raycast, short_rays_find_the_same_objects_as_bullet)
     const auto pick_point = [&](double reach)
     { return btVector3(pick(-reach, reach), pick(-reach, reach), pick(-reach, reach)); };
     ticking_world world;
+    std::vector<mm_physics_scene_object_box*> boxes;
     for (int i = 0; i < 500; ++i)
     {
         const btVector3 position = pick_point(10);
         const auto size = static_cast<float>(pick(0.1, i % 50 == 0 ? 8 : 1));
-        world.physics.create_box({position.x(), position.y(), position.z()}, {size, size, size}, i % 3 == 0 ? 1.0f : 0,
-                                 0, 0, false, false);
+        boxes.push_back(world.physics.create_box({position.x(), position.y(), position.z()}, {size, size, size},
+                                                 i % 3 == 0 ? 1.0f : 0, 0, 0, false, false));
     }
     world.tick(3);
 
     auto& broadphase = static_cast<btDbvtBroadphase&>(*world.physics.library_world()->getBroadphase());
     const btVector3 none(0, 0, 0);
     size_t found = 0;
+    btVector3 center;
     for (int i = 0; i < 2000; ++i)
     {
-        const btVector3 from = pick_point(12), to = from + (i % 2 == 0 ? btVector3(0, pick(-3, 3), 0) : pick_point(3));
+        if (i % 20 == 0)
+            center = pick_point(11);
+        if (i % 50 == 0) // some boxes fall, and one disappears
+        {
+            world.physics.destroy_box(boxes[static_cast<size_t>(i / 50)]);
+            world.tick();
+        }
+        const btVector3 from = center + pick_point(1),
+                        to = from + (i % 2 == 0 ? btVector3(0, pick(-3, 3), 0) : pick_point(3));
         collector ours(from, to), expected(from, to);
         broadphase.rayTest(from, to, ours, none, none);
         broadphase.btDbvtBroadphase::rayTest(from, to, expected, none, none);
