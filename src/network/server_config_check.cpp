@@ -149,9 +149,9 @@ bool is_server_config_usable(const mm_string& text)
 {
     constexpr uint32_t max_port = 65534; // the query port is the next one
 
-    std::string mistake = find_xml_mistake(text);
-    if (!mistake.empty() && !text.is_valid_utf8())
-        mistake = "the file isn't UTF-8 text; save it in that encoding";
+    // Nobody could enter a password in another encoding.
+    std::string mistake =
+        text.is_valid_utf8() ? find_xml_mistake(text) : "the file isn't UTF-8 text; save it in that encoding";
     if (mistake.empty())
         mistake = find_mistake(text);
     mm_xml_document document(false);

@@ -187,6 +187,7 @@ TEST_F(server_settings, damaged_config_is_refused_with_the_mistake_and_its_line)
         {"<server_data port='4294992860'/>", "port=\"4294992860\""},
         {"<server_data port='25x'/>", "port=\"25x\""},
         {"\xFF\xFE<", "isn't UTF-8 text"},
+        {"<server_data password='Gr\xF6\xDF\x65'/>", "isn't UTF-8 text"},
         {"<server_data\nPassword='x'/>", "line 2: \"Password\" must be written \"password\""},
         {"<server_data>\n<WhiteList><id value='1'/></WhiteList></server_data>", "line 2: \"WhiteList\""},
         {"", "empty"},
