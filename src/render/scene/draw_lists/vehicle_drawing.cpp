@@ -189,7 +189,7 @@ void draw_body_parts(const c_world_build& build, c_scene_vehicle_body& body, con
         render_body(body, collector.items, at.transform, at.previous_transform,
                     {.is_forced = distance < detail_range, .collector = &collector});
         draw_collected_items(build, collector);
-        part_count += collector.items.size();
+        part_count += collector.items.size() + collector.lasers.size();
     }
     for (c_scene_vehicle_component_dynamic_base* component : body.dynamic_components)
     {

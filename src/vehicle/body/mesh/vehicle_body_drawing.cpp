@@ -317,12 +317,19 @@ struct body_debug_view
     const mm_camera& camera;
 };
 
+bool is_full(const c_mesh_render_list& list, const c_component_render_options& options)
+{
+    return options.collector && list.size() + options.collector->lasers.size() >= options.collector->max_items;
+}
+
 void render_tracks(const c_scene_vehicle_body& body, c_mesh_render_list& list, const mm_mat4d& world_transform,
-                   const mm_mat4d& previous_transform)
+                   const mm_mat4d& previous_transform, const c_component_render_options& options)
 {
     const mm_mat4d to_object = translation_to(vec3d_init_from_vec3(body.centre_of_mass));
     for (const std::unique_ptr<c_vehicle_track>& track : body.tracks)
     {
+        if (is_full(list, options))
+            return;
         const c_scene_vehicle_component_wheel_advanced& wheel = *track->vertices[0].wheel;
         // A link's basis is left-handed, so its triangles are reversed.
         for (const c_vehicle_track::link& link : track->place_links(wheel.prev_rotation))
@@ -338,12 +345,12 @@ void render_body(c_scene_vehicle_body& body, c_mesh_render_list& list, const mm_
                  const mm_mat4d& previous_transform, const c_component_render_options& options,
                  c_mesh_render_list* extra_list)
 {
-    render_tracks(body, list, world_transform, previous_transform);
+    render_tracks(body, list, world_transform, previous_transform, options);
     c_component_render_options body_options = options;
     body_options.is_static = body.is_static;
     for (c_scene_vehicle_component_dynamic_base* component : body.dynamic_components)
     {
-        if (options.collector && list.size() >= options.collector->max_items)
+        if (is_full(list, options))
             break;
         const bool is_drawn =
             component->has_dynamic_render() && (options.is_forced || !component->is_deferred_render());

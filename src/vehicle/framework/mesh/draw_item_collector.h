@@ -44,7 +44,7 @@ struct c_draw_item_collector
     mm_ring_queue<c_draw_item_laser> lasers;
     c_mesh_render_list items;
     uint32_t max_detailed_items = UINT32_MAX; // after which signs show only one color
-    uint32_t max_items = UINT32_MAX;          // after which the other components are left out
+    uint32_t max_items = UINT32_MAX;          // and laser beams, after which the other components are left out
 };
 
 // Adds the moving parts of one component to a render list, in the component's colors and with its mirroring.

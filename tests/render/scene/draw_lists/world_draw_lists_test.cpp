@@ -240,9 +240,13 @@ TEST_F(world_draw_lists, only_the_nearest_moving_parts_are_drawn)
     EXPECT_GT(count, max_parts / 2);
     EXPECT_LT(count, max_parts + 100);
 
+    vehicle_design tracks; // of 800 links each
+    for (int i = 0; i < 20; ++i)
+        tracks.add("wheel_tank_drive_1", {-240, i * 8, 0}).add("wheel_tank_drive_1", {240, i * 8, 0});
+    rig.spawn(tracks.make_static(), {0, 10, 0});
     rig.spawn(vehicle_design().add("propeller", {}).make_static(), {0, 45, 0});
     const c_draw_list_set set = build();
-    EXPECT_LT(set.opaque_items_late.size(), max_parts + 100);
+    EXPECT_LT(set.opaque_items_late.size(), max_parts + 1000);
     EXPECT_TRUE(std::ranges::any_of(set.opaque_items_late, [&](const c_draw_list_item& item)
                                     { return item.bounds.min.y - set.render_offset.y > 40; }));
 }
