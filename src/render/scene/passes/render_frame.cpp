@@ -107,7 +107,7 @@ void c_render_frame::draw()
     draw_directional_light();
     draw_local_lights();
     draw_additive_surfaces();
-    draw_ocean();
+    draw_water_surfaces();
     draw_light_flares();
     draw_monitors_and_glass();
     draw_light_volumes();

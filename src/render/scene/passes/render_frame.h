@@ -51,7 +51,8 @@ private:
     void draw_foam() const;
     [[nodiscard]] bool draw_water_depth() const; // False if a debug stage ends the frame.
     [[nodiscard]] bool draw_water_volumes() const;
-    void draw_ocean() const;
+    void draw_water_surfaces() const;
+    void draw_hull_water(c_material_pass& pass) const;
 
     // ---- surface_passes.cpp ----
 

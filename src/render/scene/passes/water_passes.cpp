@@ -198,7 +198,7 @@ bool c_render_frame::draw_water_volumes() const
     return renderer.debug_stop_stage != 6;
 }
 
-void c_render_frame::draw_ocean() const
+void c_render_frame::draw_water_surfaces() const
 {
     set_blend_enabled(false);
     set_depth(true, true);
@@ -207,20 +207,54 @@ void c_render_frame::draw_ocean() const
     targets.light_target->bind();
     if (!set.has_editor_lighting() && !renderer.debug_lift_view)
     {
+        const auto prepare = [&](c_material_pass& pass)
+        {
+            set_view(pass);
+            pass.set("rand_offset", make_random_pair());
+            pass.set_texture("texture_color", targets.post_target->color.gl_texture);
+            pass.set_texture("depth_pyramid", targets.depth_pyramid->color.gl_texture);
+        };
+        set_cull_enabled(false);
         set_stencil_enabled(true);
         set_stencil_func(e_compare_function::equal, 0);
-        set_cull_enabled(false);
-        c_material_pass pass = begin(e_material::water, view);
-        set_view(pass);
-        set_waves(pass);
-        pass.set("is_underwater", set.undersurface);
-        pass.set("rand_offset", make_random_pair());
-        pass.set_texture("texture_color", targets.post_target->color.gl_texture);
-        pass.set_texture("depth_pyramid", targets.depth_pyramid->color.gl_texture);
-        draw_ocean_patches(pass, /*only_visible*/ true);
-        set_cull_enabled(true);
+        {
+            c_material_pass pass = begin(e_material::water, view);
+            prepare(pass);
+            pass.set("is_underwater", set.undersurface);
+            set_waves(pass);
+            draw_ocean_patches(pass, /*only_visible*/ true);
+        }
         set_stencil_enabled(false);
+        {
+            c_material_pass pass = begin(e_material::hull_water, view);
+            prepare(pass);
+            pass.set("is_underwater", false); // also in a hold below the sea's level
+            pass.set_texture("water_depth", targets.water_depth_target->depth.gl_texture);
+            draw_hull_water(pass);
+        }
+        set_cull_enabled(true);
     }
     set_depth_clamp(false);
     set_blend_enabled(true);
+}
+
+// Covers each water volume with a quad at its level. The program keeps the pixels where the pre-pass has found the
+// level.
+void c_render_frame::draw_hull_water(c_material_pass& pass) const
+{
+    constexpr float margin = 0.5f; // a moving volume is drawn where it is between two ticks
+    for (const c_draw_caster& volume : set.water_volumes)
+    {
+        const mm_aabb& bounds = volume.bounds;
+        if (!volume.visible || !(eye.y > bounds.max.y))
+            continue;
+        mm_mat4 level;
+        level.columns[0].xyz = {static_cast<float>(bounds.max.x - bounds.min.x) / 2 + margin, 0, 0};
+        level.columns[1].xyz = {0, 0, static_cast<float>(bounds.max.z - bounds.min.z) / 2 + margin};
+        level.columns[2].xyz = {0, 1, 0};
+        level.columns[3].xyz = {static_cast<float>(bounds.min.x + bounds.max.x) / 2, static_cast<float>(bounds.max.y),
+                                static_cast<float>(bounds.min.z + bounds.max.z) / 2};
+        pass.set("mat_world", level);
+        pass.draw(renderer.screen_quad_lit);
+    }
 }

@@ -17,6 +17,7 @@
     X(depth_ocean, "depth_ocean", patch, gbuffer, "")                                                                  \
     X(depth_instanced, "depth_instanced", mesh, color, "")                                                             \
     X(water, "ocean", patch, color, "")                                                                                \
+    X(hull_water, "hull_water", mesh, color, "")                                                                       \
     X(foliage, "foliage_instanced", mesh, motion, "WIND_ANIMATION=1")                                                  \
     X(foliage_still, "foliage_instanced", mesh, motion, "WIND_ANIMATION=0")                                            \
     X(fish, "fish", mesh, motion, "IS_ADDITIVE=0")                                                                     \

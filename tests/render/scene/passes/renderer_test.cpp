@@ -279,6 +279,14 @@ TEST(renderer_slow, exclusion_volume_keeps_the_sea_out_of_a_hull)
         [&](int32_t column, int32_t row)
         { return (std::abs(column - 320) < 122 && std::abs(row - 180) < 122 ? flooded : afloat).at(column, row); },
         1));
+
+    // Over a dark floor, which hardly shows the water's tint, the surface does.
+    set.opaque_items[0].color_1 = {10, 10, 10, 255};
+    set.opaque_items[0].is_force_color = true;
+    set.water_volumes[0].bounds.max.y = -1;
+    const test_image dark = frame.capture();
+    set.water_volumes[0].bounds.max.y = -0.8;
+    EXPECT_GT(get_difference(frame.capture().at(320, 180), dark.at(320, 180)), 40);
 }
 
 TEST(renderer_slow, sea_reflects_a_wall_without_stray_pixels)
