@@ -324,6 +324,31 @@ TEST_F(floating_boxes, a_body_moved_straight_through_the_floor_stays_below_it)
     EXPECT_NEAR(position_of(capsule).y, -8, 0.1);
 }
 
+// Somebody who stands is held by friction, and loses it to walk.
+TEST(friction, changes_at_once_for_a_body_that_it_holds)
+{
+    ticking_world world;
+    world.physics.create_box({0, -0.5, 0}, {5, 0.5f, 5}, 0, 0, 0, false, false);
+    auto* const body = world.physics.create_capsule({0, 1, 0}, 0.3f, 1, 60, 0, 0, /*driven*/ false, /*keep_awake*/ true,
+                                                    /*axis*/ 1);
+    world.physics.set_angular_factor(0, body);
+    world.physics.set_friction(body, 2);
+    const auto push = [&]
+    {
+        const double start = position_of(body).x;
+        for (int i = 0; i < 60; ++i)
+        {
+            world.physics.set_linear_velocity(body, {0.04f, 0, 0});
+            world.tick();
+        }
+        return position_of(body).x - start;
+    };
+    world.tick(60); // it falls
+    EXPECT_NEAR(push(), 0, 0.001);
+    world.physics.set_friction(body, 0);
+    EXPECT_NEAR(push(), 0.04, 0.002);
+}
+
 TEST_F(floating_boxes, a_new_slider_reports_its_position_before_the_first_step)
 {
     const mm_physics_constraint* const slider =

@@ -249,6 +249,28 @@ static void keep_deepest_manifolds(const btBroadphasePair& pair)
         by_depth[i].second->clearManifold();
 }
 
+// Returns whether the pair has contacts from an earlier substep that still hold, because neither object has moved
+// since, such as those of somebody who stands.
+static bool has_current_contacts(btBroadphasePair& pair, const btCollisionObject& a, const btCollisionObject& b)
+{
+    constexpr uint64_t large_prime = 0x9E3779B97F4A7C15;
+    uint64_t hash = 0;
+    const auto add = [&](btScalar value) { hash = (hash ^ std::bit_cast<uint64_t>(value)) * large_prime; };
+    for (const btCollisionObject* const object : {&a, &b})
+    {
+        const btTransform& place = object->getWorldTransform();
+        for (const btVector3& part : {place.getOrigin(), place.getBasis()[0], place.getBasis()[1]})
+        {
+            add(part.x());
+            add(part.y());
+            add(part.z());
+        }
+        add(object->getFriction()); // Bullet stores it in the contacts
+    }
+    const int state = static_cast<int>(hash >> 32);
+    return std::exchange(pair.m_internalTmpValue, state) == state && pair.m_algorithm; // unused by Bullet
+}
+
 void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info)
 {
     constexpr int64_t large_pair = 128;  // combinations of parts
@@ -275,6 +297,8 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
         if (!pair.m_algorithm && !static_cast<mm_collision_dispatcher&>(dispatcher).can_add_pair())
             return;
         const int64_t parts = count_parts(a) * count_parts(b);
+        if (parts < large_pair && has_current_contacts(pair, a, b))
+            return;
         if (parts < large_pair)
             btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
         else
