@@ -106,7 +106,12 @@ void c_vehicle_fluid_slot::exchange_with_reservoir(const mm_vec3d& position, con
     if (granted > 0 && may_drain && contents.vol_total > 0)
     {
         const float amount = min(min(granted, contents.vol_total), max(limits.max_drain, 0.0f));
-        move_fluid(contents, reservoir, amount, limits.kind_mask, moved_contents);
+        move_fluid(contents, reservoir, amount, limits.kind_mask | limits.escaping_kinds, moved_contents);
+        for (uint32_t type = 0; type < fluid_type_count; ++type)
+            if (limits.escaping_kinds >> type & 1)
+                reservoir.vol[type] -= std::exchange(moved_contents.vol[type], 0.0f);
+        reservoir.update_total();
+        moved_contents.update_total();
         mix_temperature(reservoir, moved_contents);
     }
     else if (granted < 0 && may_fill && reservoir.vol_total > 0)
@@ -124,10 +129,11 @@ float c_vehicle_fluid_slot::drain_through_nozzle(const mm_vec3d& position, reser
     constexpr uint32_t water = 1 << fluid_fresh_water | 1 << fluid_sea_water;
     constexpr uint32_t gases = 1 << fluid_air | 1 << fluid_exhaust | 1 << fluid_steam;
     limits.intake_only = true;
-    limits.kind_mask = (limits.kind_mask & water) | gases;
+    limits.kind_mask &= water;
+    limits.escaping_kinds = gases;
     c_vehicle_fluid_contents outside, drained;
     exchange_with_reservoir(position, limits, outside, drained);
-    return drained.vol[fluid_fresh_water] + drained.vol[fluid_sea_water];
+    return drained.vol_total;
 }
 
 void c_vehicle_fluid_slot::exchange_with_slot(c_vehicle_fluid_slot& other, const mm_vec3d& position,

@@ -39,7 +39,8 @@ public:
         float opening = 1; // 0 to 1
         bool intake_only = false;
         bool outlet_only = false;
-        uint32_t kind_mask = ~0u; // a bit for each e_fluid_type that can pass
+        uint32_t kind_mask = ~0u;    // a bit for each e_fluid_type that can pass
+        uint32_t escaping_kinds = 0; // also leave the network, but don't enter the reservoir
     };
 
     c_vehicle_fluid_slot* as_fluid_slot() override { return this; }

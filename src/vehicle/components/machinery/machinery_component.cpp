@@ -203,7 +203,7 @@ bool c_machinery_component::update_overheating(float temperature, float limit)
 }
 
 float c_machinery_component::exchange_fluid(uint32_t index, e_port port, c_vehicle_fluid_contents& store,
-                                            float capacity, uint32_t kind_mask, float opening)
+                                            float capacity, uint32_t kind_mask, float opening, uint32_t escaping_kinds)
 {
     constexpr float port_pressure = 10;
     if (index >= fluids.size() || !fluids[index].is_connected())
@@ -218,7 +218,8 @@ float c_machinery_component::exchange_fluid(uint32_t index, e_port port, c_vehic
                                            .opening = opening,
                                            .intake_only = is_intake,
                                            .outlet_only = is_outlet,
-                                           .kind_mask = kind_mask},
+                                           .kind_mask = kind_mask,
+                                           .escaping_kinds = escaping_kinds},
                                           store, moved);
     return moved.vol_total;
 }

@@ -84,7 +84,7 @@ protected:
         outlet
     };
     float exchange_fluid(uint32_t index, e_port port, c_vehicle_fluid_contents& store, float capacity,
-                         uint32_t kind_mask = ~0u, float opening = 1);
+                         uint32_t kind_mask = ~0u, float opening = 1, uint32_t escaping_kinds = 0);
 
     // Keep a heat source while the temperature is above 50 degrees, and a radiation source while the strength is above
     // 0.

@@ -11,6 +11,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/solid_rocket.h"
+#include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -241,6 +242,27 @@ TEST_F(connected_machines, air_from_an_intake_that_surfaced_does_not_stop_the_wa
         tick(900);
         EXPECT_GT(pipe.vol[fluid_sea_water], 0.9f * pipe.vol_total) << pipe.vol_total;
     }
+}
+
+TEST_F(connected_machines, air_in_the_feed_pipe_does_not_cool_a_boiler)
+{
+    const mm_vec3i pump = {0, 0, -4}, battery = {4, 0, -4};
+    const c_scene_vehicle& engine = spawn(vehicle_design()
+                                              .add("steam_boiler", {}, R"(fill_fraction="0.5")")
+                                              .add("trans_omni", {0, 0, -2})
+                                              .add("fluid_pump", pump)
+                                              .add("fluid_port", {0, 0, -5})
+                                              .turn(top_to_back)
+                                              .add("battery_large", battery)
+                                              .link(battery, pump, electric)
+                                              .make_static(),
+                                          {0, 20, 0});
+    set_input(engine, pump, true);
+    auto& boiler = get_component<c_scene_vehicle_component_steam>(engine, {});
+    boiler.contents.temp = 95;
+    tick(300);
+    ASSERT_GT(boiler.fluids[0].network->contents.vol[fluid_air], 0.1f);
+    EXPECT_GT(boiler.contents.temp, 90);
 }
 
 TEST_F(connected_machines, fuel_rod_in_the_floor_irradiates_the_room_above_it)

@@ -279,11 +279,9 @@ void c_scene_vehicle_component_steam::update_boiler()
         contents.vol[fluid_steam] = 0; // it leaks
     contents.update_total();
     const auto capacity = static_cast<float>(get_voxel_count());
-    // Air in the feed pipe enters and escapes. Otherwise, a port that has surfaced once would block the feed.
-    exchange_fluid(0, e_port::intake, contents, capacity,
-                   1 << fluid_fresh_water | 1 << fluid_sea_water | 1 << fluid_air);
-    contents.vol[fluid_air] = 0;
-    contents.update_total();
+    // Air escapes from the feed pipe. Otherwise, a port that has surfaced once would block the feed.
+    exchange_fluid(0, e_port::intake, contents, capacity, 1 << fluid_fresh_water | 1 << fluid_sea_water, 1,
+                   1 << fluid_air);
     exchange_fluid(1, e_port::outlet, contents, capacity, steam_mask);
     temperature = contents.temp = finite_or_zero(contents.temp);
     update_overheating(temperature, max_boiler_temperature);
