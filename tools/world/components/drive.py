@@ -64,7 +64,7 @@ def make_screw(name, title, description, radius, force, efficiency, flags, mass,
 
 
 def make_rotor(name, title, description, length, force, flags, mass, value):
-    blade = Mesh().add_box((-length, -0.015, -0.12), (0, 0.015, 0.12), DARK)
+    blade = Mesh().add_box((-length, -0.015, -0.12), (0, 0.015, 0.12), METAL)
     hub = Mesh().add_cylinder((0, 0.3, 0), 1, 0.25, 0.12, METAL)
     if flags == NO_ROTOR_BODY:  # the lower of two hubs
         hub.add_cylinder((0, 0.17, 0), 1, 0.2, 0.06, DARK)
