@@ -382,9 +382,9 @@ void apply_event(const c_session& session, c_server_to_client_event_set_characte
         send_character_health(session, *character); // replaces any report of an earlier health that is still under way
     if (record->char_type == e_char_type::player)
         return;
-    record->is_ai = event.is_ai;
     if (character && character->seat && !event.is_ai)
         character->seat->release_ai_inputs();
+    record->is_ai = event.is_ai;
     record->char_type = event.is_interactable ? e_char_type::npc : e_char_type::inactive_npc;
     if (character && character->char_type == e_char_type::npc && !event.is_interactable)
         free_character(session, *character);

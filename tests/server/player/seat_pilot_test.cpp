@@ -323,7 +323,24 @@ TEST_F(ai_captain_slow, clients_get_one_event_per_change_of_the_buttons)
     EXPECT_EQ(buttons, (decltype(buttons){{0, 1}, {1, 0}, {0, 0}, {0, 1}}));
     EXPECT_TRUE(seen.button_inputs[1]);
 
+    simulated_machine& late = session.start_client(14);
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            scene_of(late).is_local_appearance_ready = true;
+            return is_playing(late);
+        },
+        1000));
+    teleport(late, origin + mm_vec3d{5, 1, 0});
+    const auto find_copy = [&] { return scene_of(late).local_vehicles->find_vehicle(boat); };
+    ASSERT_TRUE(session.run_until(
+        [&] { return find_copy() && get_component<c_scene_vehicle_component_seat>(*find_copy(), helm).character; },
+        2000));
+    const auto& seen_later = get_component<c_scene_vehicle_component_seat>(*find_copy(), helm);
+    EXPECT_TRUE(seen_later.button_inputs[1]);
+
     run_script("server.killCharacter(captain)");
-    ASSERT_TRUE(session.run_until([&] { return !seen.character; }, 300));
+    ASSERT_TRUE(session.run_until([&] { return !seen.character && !seen_later.character; }, 300));
     EXPECT_FALSE(seen.button_inputs[1]);
+    EXPECT_FALSE(seen_later.button_inputs[1]);
 }

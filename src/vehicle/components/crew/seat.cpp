@@ -63,7 +63,9 @@ void c_scene_vehicle_component_seat::vacate()
 
 void c_scene_vehicle_component_seat::release_ai_inputs()
 {
-    if (std::exchange(has_ai_inputs, false))
+    // Clients who came later received the pilot's inputs with the vehicle.
+    const bool has_pilot = character && !character->is_player() && character->record->is_ai;
+    if (std::exchange(has_ai_inputs, false) || has_pilot)
         clear_inputs();
 }
 
