@@ -147,8 +147,8 @@ std::string explain_missing_right(const c_server_settings& settings, const mm_ne
            std::to_string(peer.steam_id) + " to <admins> in " + c_server_settings::file_name + ".";
 }
 
-// Calls the addons, and returns whether one has answered. They may search large vehicles, so a player gets at most a
-// fiftieth of the server's time: after a slow answer, the next command has to wait.
+// Calls the addons, and returns whether one has answered. They may search large vehicles, so a player who isn't an
+// administrator gets at most a fiftieth of the server's time: after a slow answer, the next command has to wait.
 bool ask_addons(const c_command& command, const mm_string& line)
 {
     constexpr uint64_t time_share = 50, nanoseconds_per_tick = 16'000'000;
@@ -159,7 +159,7 @@ bool ask_addons(const c_command& command, const mm_string& line)
         return command.session.scene.scripts->call_on_custom_command(line, sender.peer_id, sender.is_admin,
                                                                      sender.is_authorized);
     };
-    if (sender.is_loopback)
+    if (sender.is_loopback || sender.is_admin)
         return call();
     const uint32_t tick = command.session.network.network_tick;
     uint32_t& paid_tick = command.session.network.get_budget(sender).commands_paid_tick;

@@ -139,10 +139,11 @@ TEST_F(abuse, names_lose_control_characters_and_are_cut_to_64_bytes)
 
 TEST_F(abuse, player_waits_after_a_chat_command_that_took_the_addons_long)
 {
+    network.settings.admins.push_back(12);
     test_addon addon(*server.application.scene->scripts,
                      "function onCustomCommand(message, peer) hear('onCustomCommand', peer) "
                      "if message == '?slow' then for i = 1, 3e7 do end end end");
-    bare_client &ada = join(10), &bob = join(11);
+    bare_client &ada = join(10), &bob = join(11), &admin = join(12);
     const auto type = [&](bare_client& player, const char* command)
     {
         for (int i = 0; i < 5; ++i)
@@ -154,6 +155,7 @@ TEST_F(abuse, player_waits_after_a_chat_command_that_took_the_addons_long)
     EXPECT_EQ(type(ada, "?slow"), 1u);
     EXPECT_EQ(type(ada, "?fast"), 0u);
     EXPECT_EQ(type(bob, "?fast"), 5u);
+    EXPECT_EQ(type(admin, "?slow"), 5u);
     run(700);
     EXPECT_EQ(type(ada, "?fast"), 5u);
 }
