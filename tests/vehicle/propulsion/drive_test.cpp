@@ -451,8 +451,11 @@ TEST(rotor, loses_the_blade_that_was_hit_and_regains_it_after_five_repairs)
     rotor_part& loaded = get_component<rotor_part>(rig.reload(vehicle), {});
     rig.tick(2);
     EXPECT_EQ(loaded.rotor_body->child_shapes.size(), 3u);
+    const mm_string no_shaft = "\n<3>Shaft not connected";
+    EXPECT_EQ(loaded.get_tooltip_text({}, 1), loaded.get_name() + "\n<3>Lost blades need repair" + no_shaft);
     for (int step = 1; step <= 5; ++step)
         EXPECT_EQ(loaded.repair_blade_step(), step == 5);
+    EXPECT_EQ(loaded.get_tooltip_text({}, 1), loaded.get_name() + no_shaft);
     rig.tick();
     EXPECT_EQ(loaded.rotor_body->child_shapes.size(), 4u);
 }

@@ -257,6 +257,8 @@ mm_string c_scene_vehicle_component_force_emitter::get_tooltip_text(const mm_vec
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
     if (folded)
         append_fault(text, "Blades folded");
+    if (has_blades() && count_active_blades() < blade_count)
+        append_fault(text, "Lost blades need repair");
     if (is_enclosed)
         append_fault(text, "Enclosed by the hull");
     if (!torque_slot.network)
