@@ -35,7 +35,8 @@ struct c_character_input
     mm_vec2 view; // yaw and pitch, copied from the character before each send
     bool active = false;
 
-    // The parts that changed since the last send. Not serialized.
+    // What changed since the last send. Not serialized.
+    uint64_t tapped_buttons = 0; // pressed since then, and perhaps released again
     bool buttons_changed = false;
     uint8_t axes_changed = 0; // one bit per axis
     bool move_changed = false;

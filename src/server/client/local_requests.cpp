@@ -57,6 +57,10 @@ void c_session_client::collect_input(c_request_list& out)
         input.move_changed = true;
     }
 
+    // At a low frame rate, a short tap's press and release come together. The release then takes effect a tick later.
+    const uint64_t held_buttons = input.buttons;
+    input.buttons |= std::exchange(input.tapped_buttons, 0);
+
     c_scene_object_character* const character = session.scene.get_local_character();
     if (character && application.game_states->requested_index == e_game_state::simulation)
         character->input = input;
@@ -73,6 +77,8 @@ void c_session_client::collect_input(c_request_list& out)
         send_record<c_client_to_server_request_set_input_move>(out, input.move, input.view);
     if (std::exchange(input.all_changed, false))
         send_record<c_client_to_server_request_set_input>(out, input, 0);
+    input.buttons_changed = input.buttons != held_buttons;
+    input.buttons = held_buttons;
 }
 
 c_network_position get_network_position(const c_scene& scene, const c_scene_object_character& character)

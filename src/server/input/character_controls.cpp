@@ -44,6 +44,7 @@ static void map_buttons(c_character_input& input, const c_input_control& control
         bits |= static_cast<uint64_t>(control.is_bound_to(static_cast<e_input_action>(action_hotkey_1 + i)))
                 << (character_button_hotkey_1 + i);
     const uint64_t buttons = is_pressed ? input.buttons | bits : input.buttons & ~bits;
+    input.tapped_buttons |= buttons & ~input.buttons;
     input.buttons_changed |= buttons != input.buttons;
     input.buttons = buttons;
 }

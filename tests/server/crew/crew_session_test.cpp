@@ -9,7 +9,9 @@
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
+#include "platform/input/input_action.h"
 #include "scene/contacts/contact_log.h"
+#include "server/input/character_controls.h"
 #include "support/every_definition.h"
 #include "support/microcontroller_xml.h"
 #include "support/simulated/simulated_session.h"
@@ -454,13 +456,26 @@ TEST_F(crew_session_slow, press_and_release_in_one_tick_switch_a_seats_toggle)
     for (const simulated_machine* machine : std::initializer_list<const simulated_machine*>{&session.server, &bob})
         get<seat_part>(*machine, id, {}).hotkey_modes[0] = c_seat_controls::e_hotkey_mode::toggle;
 
-    for (const bool is_on : {true, false})
+    const auto tap_on_a_bad_line = [&]
     {
         ada.ask<c_client_to_server_request_set_input_buttons>(uint64_t{1} << character_button_hotkey_1, uint64_t{0});
         ada.ask<c_client_to_server_request_set_input_buttons>(uint64_t{0}, uint64_t{0});
-        session.run(60);
-        EXPECT_EQ(get<seat_part>(session.server, id, {}).hotkey_outputs[0].value, is_on);
-        EXPECT_EQ(get<seat_part>(bob, id, {}).hotkey_outputs[0].value, is_on);
+    };
+    const auto tap_at_a_low_frame_rate = [&]
+    {
+        for (const bool is_pressed : {true, false})
+            map_character_keys(ada.application.simulation->player_input,
+                               get_input_action_table().actions[action_hotkey_1].key, is_pressed);
+    };
+    for (const std::function<void()>& tap : {std::function<void()>(tap_on_a_bad_line), {tap_at_a_low_frame_rate}})
+    {
+        for (const bool is_on : {true, false})
+        {
+            tap();
+            session.run(60);
+            EXPECT_EQ(get<seat_part>(session.server, id, {}).hotkey_outputs[0].value, is_on);
+            EXPECT_EQ(get<seat_part>(bob, id, {}).hotkey_outputs[0].value, is_on);
+        }
     }
 }
 
