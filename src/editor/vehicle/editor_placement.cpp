@@ -168,6 +168,15 @@ mm_vec3i absolute_voxel(const mm_vec3i& v)
     return {std::abs(v.x), std::abs(v.y), std::abs(v.z)};
 }
 
+uint32_t get_longest_axis(const mm_vec3& v)
+{
+    uint32_t axis = 0;
+    for (uint32_t i = 1; i < 3; ++i)
+        if (std::abs(v[i]) > std::abs(v[axis]))
+            axis = i;
+    return axis;
+}
+
 mm_vec3i cross_voxels(const mm_vec3i& a, const mm_vec3i& b)
 {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
@@ -342,23 +351,59 @@ void c_editor_placement::drag_on_vehicle(const c_vehicle_voxel_hit& hit, const m
     drag_box_end.origin.voxel += (hit.adjacent - drag_box_start.origin.voxel) * kept;
 }
 
-// Off the vehicle, the drag continues in the axis plane that faces the camera best.
-void c_editor_placement::drag_in_plane(const c_editor_pick& pick, bool is_plane_switched)
+// Returns the voxel under the pointer in the axis plane through a cell, if the ray reaches it within the body's grid.
+std::optional<mm_vec3i> c_editor_placement::find_voxel_in_plane(const c_editor_pick& pick, const c_editor_cell& cell,
+                                                                uint32_t axis) const
 {
-    uint32_t axis = 0;
-    for (uint32_t i = 1; i < 3; ++i)
-        if (std::abs(pick.camera.forward[i]) > std::abs(pick.camera.forward[axis]))
-            axis = i;
-    if (is_plane_switched)
-        axis = axis == 1 ? 2 : 1;
-    const mm_vec3d anchor = document.to_world(drag_box_start.origin);
+    const mm_vec3d anchor = document.to_world(cell);
     const double distance = (anchor[axis] - pick.ray.origin[axis]) / pick.ray.direction[axis];
     if (!(distance >= 0 && distance <= pick.max_distance))
-        return;
+        return {};
     const mm_vec3d travel = pick.ray.origin + vec3d_init_from_vec3(pick.ray.direction) * distance - anchor;
-    const mm_vec3i voxel = drag_box_start.origin.voxel + position_to_voxel(travel) * get_stretch_mask();
-    if (c_scene_vehicle_body::is_in_grid(voxel))
-        drag_box_end.hit = drag_box_end.origin = {voxel, drag_box_start.hit.body_id};
+    const mm_vec3i voxel = cell.voxel + position_to_voxel(travel) * get_stretch_mask();
+    return c_scene_vehicle_body::is_in_grid(voxel) ? std::optional(voxel) : std::nullopt;
+}
+
+// Off the vehicle, the drag continues in the axis plane that faces the camera best.
+void c_editor_placement::drag_in_plane(const c_editor_pick& pick, uint32_t axis)
+{
+    if (const std::optional<mm_vec3i> voxel = find_voxel_in_plane(pick, drag_box_start.origin, axis))
+        drag_box_end.hit = drag_box_end.origin = {*voxel, drag_box_start.hit.body_id};
+}
+
+// Raises the row that was dragged along the pressed face, such as a wall from a deck. The drag keeps the axis that the
+// face points along and the longer one of the others.
+void c_editor_placement::drag_away_from_face(const c_editor_pick& pick, uint32_t face_axis)
+{
+    const uint32_t first = (face_axis + 1) % 3, second = (face_axis + 2) % 3;
+    const mm_vec3& forward = pick.camera.forward;
+    const uint32_t plane = std::abs(forward[first]) > std::abs(forward[second]) ? first : second;
+    std::optional<mm_vec3i> voxel = find_voxel_in_plane(pick, drag_box_end.origin, plane);
+    if (!voxel)
+        return;
+    const mm_vec3i &start = drag_box_start.origin.voxel, size = absolute_voxel(*voxel - start);
+    const uint32_t shorter = size[first] < size[second] ? first : second;
+    (*voxel)[shorter] = start[shorter];
+    drag_box_end.hit = drag_box_end.origin = {*voxel, drag_box_start.hit.body_id};
+}
+
+void c_editor_placement::update_drag(const c_editor_pick& pick, bool is_plane_switched)
+{
+    const mm_vec3i facing = absolute_voxel(placement.adjacent.voxel - placement.hit.voxel);
+    const uint32_t face_axis = get_longest_axis(vec3i_to_vec3(facing)),
+                   camera_axis = get_longest_axis(pick.camera.forward);
+    const bool is_on_vehicle = !pick.hits.empty() && pick.hits[0].body->unique_id == drag_box_start.hit.body_id;
+    // The other plane stays the same while the pointer crosses the vehicle's outline.
+    if (!is_plane_switched)
+        is_drag_along_face = is_on_vehicle || camera_axis == face_axis;
+    if (is_plane_switched && is_drag_along_face)
+        drag_away_from_face(pick, face_axis);
+    else if (is_plane_switched)
+        drag_in_plane(pick, camera_axis == 1 ? 2 : 1);
+    else if (is_on_vehicle)
+        drag_on_vehicle(pick.hits[0], get_stretch_mask());
+    else
+        drag_in_plane(pick, camera_axis);
 }
 
 void c_editor_placement::update_place(const c_editor_pick& pick, bool is_dragging, bool is_plane_switched)
@@ -369,10 +414,7 @@ void c_editor_placement::update_place(const c_editor_pick& pick, bool is_draggin
     const c_vehicle_voxel_hit* const hit = pick.hits.empty() ? nullptr : &pick.hits[0];
     if (is_dragging)
     {
-        if (hit && hit->body->unique_id == drag_box_start.hit.body_id)
-            drag_on_vehicle(*hit, get_stretch_mask());
-        else
-            drag_in_plane(pick, is_plane_switched);
+        update_drag(pick, is_plane_switched);
         return fill_drag_placement();
     }
     if (!hit)

@@ -52,7 +52,7 @@ public:
 
     void update_place(const c_editor_pick& pick, bool is_dragging, bool is_plane_switched);
     void update_erase(const c_editor_pick& pick, bool is_dragging);
-    void begin_drag() { drag_box_start = drag_box_end = {placement.hit, placement.origin}; }
+    void begin_drag() { drag_box_start = drag_box_end = {placement.hit, placement.origin}, is_drag_along_face = true; }
     void clear_preview() { ghost_entries.clear(), erase_targets.clear(); }
     c_editor_cell get_placement_origin(const mm_vec3i& hit, const c_editor_cell& adjacent) const;
     void fill_drag_placement();
@@ -82,9 +82,14 @@ private:
     bool turn_line_toward(const mm_vec3i& direction);
     mm_vec3i get_stretch_mask() const;
     void drag_on_vehicle(const c_vehicle_voxel_hit& hit, const mm_vec3i& mask);
-    void drag_in_plane(const c_editor_pick& pick, bool is_plane_switched);
+    std::optional<mm_vec3i> find_voxel_in_plane(const c_editor_pick& pick, const c_editor_cell& cell,
+                                                uint32_t axis) const;
+    void drag_in_plane(const c_editor_pick& pick, uint32_t axis);
+    void drag_away_from_face(const c_editor_pick& pick, uint32_t face_axis);
+    void update_drag(const c_editor_pick& pick, bool is_plane_switched);
     void fill_steps(const mm_vec3i& step, const c_vehicle_component_definition* partner, const mm_vec3i& forward_offset,
                     const mm_vec3i& backward_offset);
 
     c_editor_document& document;
+    bool is_drag_along_face = true; // before the player switched the drag's plane
 };

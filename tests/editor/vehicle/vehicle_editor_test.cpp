@@ -3,6 +3,7 @@
 #include "editor/vehicle/triangle_mesh.h"
 #include "foundation/io/state_file.h"
 #include "logic/microprocessor/microprocessor_definition.h"
+#include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
 #include "support/full_disk.h"
 #include "support/process_state.h"
@@ -350,6 +351,30 @@ TEST_F(vehicle_editor, drag_repeats_what_is_built_in_rows)
             point_at(end, 0);
             editor.on_mouse_button(0, false);
             EXPECT_EQ(count() - 1, expected) << name << " to " << end.x << " " << end.z;
+        }
+}
+
+TEST_F(vehicle_editor, shift_raises_a_dragged_row_into_a_wall)
+{
+    for (const mm_vec3i& end : {mm_vec3i{4, 0, 0}, {0, 0, 4}, {-4, 0, 0}, {0, 0, -4}})
+        for (const uint32_t symmetry : {0, 1})
+        {
+            enter(vehicle_design().fill({-14, 0, -14}, {14, 0, 14}));
+            editor.set_symmetry(symmetry);
+            const size_t deck = count();
+            const mm_vec3i start = {6, 0, 0}, top = start + end + mm_vec3i{0, 3, 0};
+            point_at(start);
+            editor.on_mouse_button(0, true);
+            point_at(start + end);
+            editor.on_key(key_left_shift, true);
+            point_at(top, 0);
+            EXPECT_TRUE(editor.hovered_component) << "the deck is behind the wall";
+            editor.on_mouse_button(0, false);
+            editor.on_key(key_left_shift, false);
+            EXPECT_EQ(count() - deck, 15u * (symmetry + 1)) << end.x << " " << end.z;
+            EXPECT_TRUE(vehicle().find_component_at_voxel(top));
+            editor.document.undo();
+            EXPECT_EQ(count(), deck);
         }
 }
 
