@@ -55,14 +55,13 @@ static void add_nodes(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table&
 }
 
 void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table,
-                         const c_vehicle_component_definition& definition)
+                         const c_vehicle_component_definition& definition, float mass)
 {
     using enum e_component_type;
     constexpr uint32_t flag_has_motor = 0x100;
     const auto type = static_cast<e_component_type>(definition.type);
     table.clear(ui);
     table.add_heading(ui, get_localized_text(e_text::properties_title));
-    const float mass = definition.mass + (type == c_scene_vehicle_component_train ? 1000.0f : 0.0f);
     add_statistic(ui, table, e_text::mass, mass, mass < 0.99f ? "%0.2f" : mass == std::floor(mass) ? "%0.0f" : "%0.1f");
     switch (type)
     {
@@ -237,7 +236,7 @@ void c_ui_component_info_panel::show_item(mm_ui_draw_context& ui, const componen
     if (!item)
         table->clear(ui);
     else if (item->definition)
-        show_component_data(ui, *table, *item->definition);
+        show_component_data(ui, *table, *item->definition, item->mass);
     else if (item->descriptor)
         show_component_data(ui, *table, *item->descriptor);
     else

@@ -18,7 +18,7 @@ mm_color8 get_contrasting_color(mm_color8 background);
 
 // Replace the table's contents by the statistics of a component or microcontroller.
 void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table,
-                         const c_vehicle_component_definition& definition);
+                         const c_vehicle_component_definition& definition, float mass);
 void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table,
                          const c_microprocessor_component_descriptor& descriptor);
 void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_table& table,

@@ -36,5 +36,6 @@ struct component_chooser_item
     const c_vehicle_component_definition* definition = nullptr;
     const c_microprocessor_component_descriptor* descriptor = nullptr;
     c_microprocessor_store_entry* microcontroller = nullptr;
+    float mass = 0;       // of a component, in play
     mm_string technology; // the name of the research that unlocks the component, if it needs any
 };

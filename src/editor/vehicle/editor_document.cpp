@@ -475,5 +475,5 @@ void c_editor_document::commit()
     price = c_vehicle_bill(*vehicle).get_price();
     mass = 0;
     for (const c_editor_component* const component : editing::list_components(*vehicle))
-        mass += component->get_mass();
+        mass += component->get_total_mass();
 }

@@ -264,7 +264,7 @@ void c_scene_vehicle_component_logic_gate::create_physics(mm_physics_scene& phys
         return;
     // Pushed in all the way, the plate is flush with the block, which then bears the load. At a stop of the slider the
     // motor would push with any force and throw the vehicle into the air.
-    constexpr float radius = 0.125f, mass = 1, travel = 0.3f, return_speed = 10;
+    constexpr float radius = 0.125f, travel = 0.3f, return_speed = 10;
     const auto up = static_cast<float>(definition->get_mirror_signs().y);
     mm_mat4d rest;
     if (has_valid_rotation()) // any other would make the slider's bodies NaN
@@ -272,7 +272,7 @@ void c_scene_vehicle_component_logic_gate::create_physics(mm_physics_scene& phys
     mat4d_get_translation(rest) = vec3d_init_from_vec3(get_body_position({0, 0.25f * up, 0}));
     const mm_mat4d world = body_object.transform * rest;
 
-    pressure_sphere = physics.create_sphere(mat4d_get_translation(world), radius, mass,
+    pressure_sphere = physics.create_sphere(mat4d_get_translation(world), radius, get_moving_mass(),
                                             collision::moving | collision::loose, collision::everything, false);
     pressure_contact = {.kind = e_physics_user::component,
                         .id = body->physics_user.id,

@@ -77,6 +77,7 @@ public:
     {
         return gate_type == e_logic_gate_type::logic_gate_pressure_sensor;
     }
+    float get_moving_mass() const override { return gate_type == e_logic_gate_type::logic_gate_pressure_sensor; }
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) override;
     void bind_sfx_definitions(uint32_t vehicle_id) override { ticks_alive = 0; }

@@ -213,7 +213,10 @@ public:
     uint32_t get_surface_count() const;
     virtual mm_vec3i get_voxel_min() const;
     virtual mm_vec3i get_voxel_max() const;
-    virtual float get_mass() const;
+    virtual float get_mass() const; // of what is fixed to the body
+    // The mass of the physics objects that hang on the body, such as a wheel, rotor, door leaf or winch cable.
+    virtual float get_moving_mass() const { return 0; }
+    float get_total_mass() const { return get_mass() + get_moving_mass(); }
 
     // ---- Names, properties and warnings ----
 

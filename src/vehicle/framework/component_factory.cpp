@@ -4,6 +4,7 @@
 #include "vehicle/components/plain_components.h"
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 // Logic
 #include "logic/blocks/logic_gate.h"
@@ -89,4 +90,18 @@ create_vehicle_component(const c_vehicle_component_definition& definition, const
         dynamic->register_coupling_slots();
     }
     return component;
+}
+
+float get_mass_in_play(const c_vehicle_component_definition_library& library,
+                       const c_vehicle_component_definition& definition)
+{
+    const auto weigh = [](const c_vehicle_component_definition& part)
+    {
+        const std::unique_ptr<c_scene_vehicle_component_base> component = create_vehicle_component(part, {}, 0);
+        return component ? component->get_total_mass() : 0;
+    };
+    const c_vehicle_component_definition* const second_half =
+        definition.flags & component_flag_has_second_half ? library.find_definition(definition.settings->child_name)
+                                                          : nullptr;
+    return weigh(definition) + (second_half ? weigh(*second_half) : 0);
 }

@@ -8,6 +8,7 @@
 
 class c_scene_vehicle_body;
 class c_scene_vehicle_component_base;
+class c_vehicle_component_definition_library;
 struct c_vehicle_component_definition;
 
 // Creates an uninitialized component for a reader to fill in. Returns null for an unknown type id.
@@ -23,3 +24,7 @@ struct c_component_placement
 std::unique_ptr<c_scene_vehicle_component_base>
 create_vehicle_component(const c_vehicle_component_definition& definition, const c_component_placement& placement,
                          uint32_t body_id);
+
+// Returns what a new component weighs in play: with its moving parts, and with the second half of a joint.
+float get_mass_in_play(const c_vehicle_component_definition_library& library,
+                       const c_vehicle_component_definition& definition);

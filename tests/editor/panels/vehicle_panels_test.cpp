@@ -393,9 +393,9 @@ TEST_F(vehicle_panels, data_table_lists_the_nodes_of_a_component)
                 texts += std::string(text->text) + "|";
         return texts;
     };
-    show_component_data(ui, table, *world.scene.tech_tree->find_definition("01_block"));
+    show_component_data(ui, table, *world.scene.tech_tree->find_definition("01_block"), 1);
     EXPECT_EQ(list_texts(), "PROPERTIES|mass|1|");
-    show_component_data(ui, table, *world.scene.tech_tree->find_definition("battery_small"));
+    show_component_data(ui, table, *world.scene.tech_tree->find_definition("battery_small"), 4);
     EXPECT_NE(list_texts().find("connections|electric|"), std::string::npos) << list_texts();
 }
 
@@ -633,6 +633,15 @@ TEST_F(vehicle_panels, batteries_tanks_and_winches_can_be_named)
         editing::list_components(*editor.document.vehicle).at(0)->build_property_panel(rows);
         EXPECT_TRUE(rows.find(get_localized_text(e_text::display_name))) << name;
     }
+}
+
+// The moving part of a wheel weighs as much again.
+TEST_F(vehicle_panels, chooser_and_total_show_the_whole_mass_of_a_part)
+{
+    const std::string text = vehicle_design().add("wheel_medium", {}).to_xml();
+    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    EXPECT_EQ(editor.document.mass, 16);
+    EXPECT_EQ(panels->panel->chooser->find_item("wheel_medium")->mass, 16);
 }
 
 TEST_F(vehicle_panels, money_is_what_the_vehicle_leaves)

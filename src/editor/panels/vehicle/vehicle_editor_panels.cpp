@@ -13,6 +13,7 @@
 #include "platform/platform.h"
 #include "render/base/ui/ui.h"
 #include "scene/scene.h"
+#include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 c_vehicle_editor_panels::c_vehicle_editor_panels(const c_vehicle_editor_services& services)
@@ -51,8 +52,9 @@ void c_vehicle_editor_panels::enter()
             definition->is_microprocessor())
             continue;
         const c_research_node* const technology = library.find_technology_of(definition->name);
-        panel->chooser->add_item(
-            ui, {.definition = definition, .technology = technology ? technology->get_name() : mm_string()});
+        panel->chooser->add_item(ui, {.definition = definition,
+                                      .mass = get_mass_in_play(library, *definition),
+                                      .technology = technology ? technology->get_name() : mm_string()});
     }
     refresh_microcontrollers();
     panel->hotbar->restore_items(ui, *panel->chooser);

@@ -227,7 +227,7 @@ void c_scene_vehicle_component_seat::create_physics(mm_physics_scene& physics, m
     mat4d_get_translation(frame) =
         vec3d_init_from_vec3(get_body_position(harness_offset * vec3i_to_vec3(definition->get_mirror_signs())));
     const mm_mat4d world = body_object.transform * frame;
-    harness_box = physics.create_box(mat4d_get_translation(world), {0.15f, 0.15f, 0.15f}, /*mass*/ 1,
+    harness_box = physics.create_box(mat4d_get_translation(world), {0.15f, 0.15f, 0.15f}, get_moving_mass(),
                                      collision::moving | collision::loose, collision::everything,
                                      /*driven*/ false, /*keep_awake*/ false);
     harness_owner = {.kind = e_physics_user::component,

@@ -77,6 +77,7 @@ public:
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
     uint32_t get_physics_object_count() const override { return get_pose() == pose_harness; }
+    float get_moving_mass() const override { return get_pose() == pose_harness ? 1 : 0; }
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     void on_vehicle_built(const c_vehicle_build_services& services, bool is_reset) override;
     void apply_initial_state() override { reset(); }

@@ -17,6 +17,12 @@ mm_mat4d c_scene_vehicle_component_ski::get_moving_part_pose() const
     return propulsion::make_frame({}, get_sphere_offset());
 }
 
+float* c_scene_vehicle_component_ski::get_vehicle_link_value()
+{
+    sphere_mass = get_moving_mass();
+    return &sphere_mass;
+}
+
 void c_scene_vehicle_component_ski::create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                                    const mm_vec3&)
 {

@@ -15,8 +15,9 @@ public:
     void register_update_lists(c_component_update_lists& lists) override {}
     bool is_usable() const override { return false; }
     bool has_vehicle_link() const override { return true; }
-    float* get_vehicle_link_value() override { return &sphere_mass; }
+    float* get_vehicle_link_value() override;
     float* get_vehicle_link_state() override { return &sphere_gravity; }
+    float get_moving_mass() const override { return 10; }
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
@@ -29,7 +30,7 @@ private:
     mm_mat4d get_moving_part_pose() const override;
     mm_vec3 get_sphere_offset() const; // in component space
 
-    float sphere_mass = 10;
+    float sphere_mass = 0;
     float sphere_gravity = 10;
     mm_physics_constraint* joint = nullptr;
     c_physics_user_record owner_record;

@@ -1,4 +1,5 @@
 #include "foundation/io/archive.h"
+#include "physics/joints/physics_rope.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "support/every_definition.h"
@@ -94,6 +95,43 @@ TEST(every_definition, saves_every_setting_that_its_panel_shows)
                 << definition->name << ": " << rows[i].label.c_str();
         }
     EXPECT_GT(changed, 100u);
+}
+
+// Builders rely on it, for example to tell whether a boat floats.
+TEST(every_definition, weighs_in_play_what_the_editor_shows)
+{
+    vehicle_rig rig;
+    const auto weigh = [&]
+    {
+        rig.physics.apply_commands();
+        float sum = 0;
+        const auto add = [&](const auto& objects)
+        {
+            for (const auto& object : objects)
+                sum += object->mass * object->gravity / 10;
+        };
+        add(rig.physics.boxes);
+        add(rig.physics.spheres);
+        add(rig.physics.compound_shapes);
+        for (const auto& rope : rig.physics.ropes)
+            sum += rope->mass;
+        return sum;
+    };
+    const float before = weigh();
+    for (const c_vehicle_component_definition* definition : rig.scene.tech_tree->definitions)
+    {
+        if (definition->flags & component_flag_is_second_half)
+            continue;
+        vehicle_design design;
+        design.add("01_block", {0, -40, 0}).add(std::string(definition->name), {});
+        if (definition->flags & component_flag_has_second_half)
+            design.next_body().add(std::string(definition->settings->child_name), definition->voxel_location_child);
+        c_scene_vehicle& vehicle = rig.spawn(design, {10, 200, 0});
+        constexpr float block_mass = 1;
+        EXPECT_NEAR(get_mass_in_play(*rig.scene.tech_tree, *definition), weigh() - before - block_mass, 0.01f)
+            << definition->name;
+        rig.remove(vehicle);
+    }
 }
 
 // The limit of bodies relies on it.

@@ -75,14 +75,13 @@ mm_mat4d c_scene_vehicle_component_door::get_closed_pose() const
 void c_scene_vehicle_component_door::create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                                     const mm_vec3&)
 {
-    constexpr float leaf_mass = 10;
     const mm_mat4d local = make_frame(rigid_rotation(*this), get_body_position());
     const mm_mat4d closed = get_closed_pose();
     rendered_leaf_transform = body_object.transform * local * closed;
     leaf = physics.create_box(
-        mat4d_get_translation(rendered_leaf_transform), definition->settings->door_size * (voxel_size / 2), leaf_mass,
-        g_is_server ? 0 : collision::driven, g_is_server ? 0 : collision::driven | collision::living | collision::loose,
-        false, !g_is_server);
+        mat4d_get_translation(rendered_leaf_transform), definition->settings->door_size * (voxel_size / 2),
+        get_moving_mass(), g_is_server ? 0 : collision::driven,
+        g_is_server ? 0 : collision::driven | collision::living | collision::loose, false, !g_is_server);
     leaf_record = make_part_record(*this, body_object);
     leaf->owner = &leaf_record;
     physics.set_transform(leaf, rendered_leaf_transform);

@@ -29,6 +29,7 @@ public:
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
     uint32_t get_physics_object_count() const override { return 1; }
+    float get_moving_mass() const override { return 10; }
     mm_physics_scene_object* get_own_physics_object() const override;
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     void update(const c_component_tick& context) override;

@@ -61,8 +61,10 @@ public:
     bool has_vehicle_link() const override { return true; }
     float* get_vehicle_link_value() override;
     float* get_vehicle_link_state() override { return &rotor_gravity; }
+    float get_moving_mass() const override;
 
     bool has_blades() const;
+    bool has_rotor_body() const;
     bool is_blade_active(uint32_t blade) const { return blade < blade_count && active_rotors >> blade & 1; }
     uint32_t count_active_blades() const;
     bool break_blade_at(mm_physics_scene& physics, const mm_vec3& local_hit, mm_mat4d& out_rotor_transform) override;

@@ -9,6 +9,8 @@ using namespace propulsion;
 
 static constexpr float blade_half_thickness = 0.0625f;
 static constexpr float blade_root_radius = 0.25f;
+static constexpr float full_rotor_mass = 10;
+static constexpr uint32_t flag_has_physics = 1; // a propeller has none
 
 bool c_scene_vehicle_component_force_emitter::has_blades() const
 {
@@ -40,8 +42,18 @@ mm_vec3 c_scene_vehicle_component_force_emitter::get_blade_center(uint32_t blade
 
 float* c_scene_vehicle_component_force_emitter::get_vehicle_link_value()
 {
-    rotor_mass = 10;
+    rotor_mass = full_rotor_mass;
     return &rotor_mass;
+}
+
+bool c_scene_vehicle_component_force_emitter::has_rotor_body() const
+{
+    return has_flag(flag_has_physics) && !has_flag(flag_no_rotor_body);
+}
+
+float c_scene_vehicle_component_force_emitter::get_moving_mass() const
+{
+    return has_rotor_body() ? full_rotor_mass : 0;
 }
 
 void c_scene_vehicle_component_force_emitter::create_physics(mm_physics_scene& physics,
@@ -66,8 +78,7 @@ void c_scene_vehicle_component_force_emitter::create_physics(mm_physics_scene& p
 
 uint32_t c_scene_vehicle_component_force_emitter::get_physics_object_count() const
 {
-    constexpr uint32_t flag_has_physics = 1; // a propeller has none
-    return definition->flags & flag_has_physics ? blade_count + !has_flag(flag_no_rotor_body) : 0;
+    return has_flag(flag_has_physics) ? blade_count + has_rotor_body() : 0;
 }
 
 void c_scene_vehicle_component_force_emitter::destroy_physics(mm_physics_scene& physics)

@@ -29,9 +29,14 @@ void c_scene_vehicle_component_wheel::serialize(mm_archive& archive, const c_veh
 
 // ---- Physics objects ----
 
+float c_scene_vehicle_component_wheel::get_moving_mass() const
+{
+    return definition->mass;
+}
+
 float* c_scene_vehicle_component_wheel::get_vehicle_link_value()
 {
-    body_mass = definition->mass;
+    body_mass = get_moving_mass();
     return &body_mass;
 }
 

@@ -34,6 +34,7 @@ public:
     bool has_vehicle_link() const override { return true; }
     float* get_vehicle_link_value() override;
     float* get_vehicle_link_state() override { return &body_gravity; }
+    float get_moving_mass() const override;
 
     void update(const c_component_tick& context) override;
     void post_update(const c_component_tick& context) override;

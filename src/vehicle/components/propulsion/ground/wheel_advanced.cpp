@@ -66,7 +66,7 @@ void c_scene_vehicle_component_wheel_advanced::create_physics(mm_physics_scene& 
     const mm_mat3 hub_rotation = rigid_rotation(*this);
     const mm_vec3 hub = get_body_position(definition->constraint_pos_parent);
     const mm_mat4d transform = body_object.transform * make_frame(hub_rotation, hub);
-    sphere = physics.create_sphere(mat4d_get_translation(transform), 0.65f * get_radius(), 20 * get_radius(),
+    sphere = physics.create_sphere(mat4d_get_translation(transform), 0.65f * get_radius(), get_moving_mass(),
                                    g_is_server ? collision::sensor | collision::loose : collision::moving,
                                    g_is_server ? collision::everything : 0, !g_is_server);
     owner_record = make_part_record(*this, body_object);

@@ -31,6 +31,7 @@ public:
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
     uint32_t get_physics_object_count() const override { return 1; }
+    float get_moving_mass() const override { return 20 * get_radius(); }
     bool collect_physics_objects(std::vector<c_component_motion_part>& parts) override;
     void update_physics_object(mm_physics_scene& physics, uint32_t tick) override;
 

@@ -78,12 +78,16 @@ mm_vec3d c_scene_vehicle_component_winch::get_hook_anchor() const
     return get_secondary_component()->body->physics_object->transform * to_f64(hook_anchor);
 }
 
+float c_scene_vehicle_component_winch::get_moving_mass() const
+{
+    return definition->flags & component_flag_is_second_half ? 0 : 20; // the cable belongs to the first half
+}
+
 void c_scene_vehicle_component_winch::create_constraint(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                                         mm_physics_scene_object& secondary_object, const mm_vec3&,
                                                         const mm_vec3&)
 {
     constexpr int32_t inner_nodes = 8;
-    constexpr float cable_mass = 20;
     const mm_mat3 turn = rigid_rotation(*this);
     winch_anchor = get_body_position() + turn * definition->constraint_pos_parent;
     hook_anchor = get_secondary_component()->get_body_position() + turn * definition->constraint_pos_child;
@@ -94,7 +98,7 @@ void c_scene_vehicle_component_winch::create_constraint(mm_physics_scene& physic
     anchors.push_back({0, &body_object, winch_anchor});
     anchors.push_back({inner_nodes + 1, &secondary_object, hook_anchor});
     rope = physics.create_rope(from, velocity_at(body_object, from), to, velocity_at(body_object, to), inner_nodes,
-                               cable_mass, std::move(anchors), min_cable_length);
+                               get_moving_mass(), std::move(anchors), min_cable_length);
 }
 
 void c_scene_vehicle_component_winch::destroy_constraint(mm_physics_scene& physics)

@@ -21,6 +21,7 @@ public:
                            mm_physics_scene_object& secondary_object, const mm_vec3& center_of_mass,
                            const mm_vec3& secondary_center_of_mass) override;
     void destroy_constraint(mm_physics_scene& physics) override;
+    float get_moving_mass() const override;
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
 
     void update(const c_component_tick& context) override;
