@@ -112,6 +112,12 @@ mm_vec3d c_scene_vehicle::get_centre_of_mass()
         const mm_vec3 center = body->compute_centre_of_mass(mass);
         sum += body->local_transform * center * mass;
         total += mass;
+        for (const std::unique_ptr<c_scene_vehicle_component_base>& component : body->components)
+        {
+            const float moving_mass = component->get_moving_mass();
+            sum += body->local_transform * voxel_to_position(component->voxel_position) * moving_mass;
+            total += moving_mass;
+        }
     }
     return transform * vec3d_init_from_vec3(total > 0 ? sum / total : sum);
 }
