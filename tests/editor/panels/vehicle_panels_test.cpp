@@ -34,6 +34,7 @@
 #include "ui/widgets/panels/ui_color_picker.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
+#include "ui/widgets/ui_helpers.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -673,6 +674,35 @@ TEST_F(vehicle_panels, only_the_place_and_logic_tools_show_warnings)
         EXPECT_EQ(!find_visible<c_ui_element_icon>(*panels->overlay).empty(), tool == place || tool == logic)
             << static_cast<uint32_t>(tool);
     }
+}
+
+TEST_F(vehicle_panels, tooltips_do_not_cover_the_part_that_is_held_against_their_component)
+{
+    const std::string text = vehicle_design().add("motor_small", {}).turn("1,0,0,0,0,1,0,-1,0").to_xml();
+    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    options.toggles[show_editor_warnings] = true;
+    editor.placement.choose_definition(*world.scene.tech_tree->find_definition("01_block"));
+    editor.camera.current.distance = editor.camera.target.distance = -5;
+    auto& held = panels->overlay->add<c_ui_element_composite_ext>(ui, {}, mm_vec2(), e_ui_anchor::centre);
+    for (const float yaw : {0.0f, 2.0f, 4.0f})
+        for (const bool is_port : {true, false}) // The shaft's end is on top, and a side has the warning.
+        {
+            editor.camera.current.yaw = editor.camera.target.yaw = yaw;
+            tick();
+            const mm_camera& camera = editor.camera.camera;
+            const mm_vec2 point = camera.project_to_screen({0, is_port ? 0.12 : -0.25, 0});
+            editor.on_mouse_move({point.x, -point.y}, {}, 0);
+            tick(40);
+            EXPECT_EQ(editor.logic.hovered.has_value(), is_port);
+            ASSERT_EQ(editor.placement.ghost_entries.size(), 1u);
+            const mm_vec3d place = editor.document.to_world(editor.placement.ghost_entries[0].cell);
+            ASSERT_TRUE(place_at_world_point(ui, held, camera, place));
+            const auto tooltips = find_visible<c_ui_element_capsule_tooltip>(*panels->overlay);
+            ASSERT_EQ(tooltips.size(), 1u);
+            const mm_vec2 inside = held.get_absolute_position() - tooltips[0]->get_absolute_position();
+            const mm_vec2 size = tooltips[0]->size;
+            EXPECT_FALSE(inside.x > 0 && inside.x < size.x && inside.y > 0 && inside.y < size.y) << yaw << is_port;
+        }
 }
 
 TEST_F(vehicle_panels, formats_block_lengths)

@@ -219,6 +219,20 @@ void c_ui_vehicle_editor_overlay::show_rotation_keys(mm_ui_draw_context& ui)
     }
 }
 
+// Returns the side where a tooltip of the component under the pointer doesn't cover the part that is held against it.
+e_ui_side c_ui_vehicle_editor_overlay::get_tooltip_side(e_ui_side usual) const
+{
+    if (editor.tool != e_editor_tool::place || editor.placement.ghost_entries.size() != 1)
+        return usual;
+    const mm_camera& camera = editor.camera.camera;
+    const vehicle_editor_placement& held = editor.placement.placement;
+    const mm_vec2 way = camera.project_to_screen(editor.document.to_world(held.adjacent)) -
+                        camera.project_to_screen(editor.document.to_world(held.hit));
+    if (std::abs(way.x) * editor.surroundings.aspect > std::abs(way.y))
+        return way.x > 0 ? e_ui_side::left : e_ui_side::right;
+    return way.y > 0 ? e_ui_side::below : e_ui_side::above;
+}
+
 void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
 {
     const std::optional<c_editor_node>& hovered = editor.logic.hovered;
@@ -239,6 +253,7 @@ void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
                                        component->definition, hovered->index);
         node_tooltip->update_layout(ui);
     }
+    node_tooltip->set_side(ui, get_tooltip_side(e_ui_side::above));
     node_tooltip->show();
 }
 
@@ -266,6 +281,7 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
                     position = marker;
             }
             warning.update_warning_icon(ui, *this, component, position, camera, &component == hovered, is_shown,
+                                        is_logic ? e_ui_side::above : get_tooltip_side(e_ui_side::below),
                                         /*is_above*/ is_logic);
             if (&component == hovered)
                 warning.update_error_tooltip(ui, component);

@@ -33,6 +33,7 @@ private:
     void show_hints(mm_ui_draw_context& ui);
     void show_sizes(mm_ui_draw_context& ui);
     void show_rotation_keys(mm_ui_draw_context& ui);
+    e_ui_side get_tooltip_side(e_ui_side usual) const;
     void show_logic_node(mm_ui_draw_context& ui);
     void show_warnings(mm_ui_draw_context& ui);
 

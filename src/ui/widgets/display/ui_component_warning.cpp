@@ -13,7 +13,7 @@ static constexpr mm_vec2 error_point = {0.05f, -0.0525f}, error_size = {0.6f, 0.
 void c_ui_component_warning::update_warning_icon(mm_ui_draw_context& ui, mm_ui_element_composite& container,
                                                  const c_scene_vehicle_component_base& component,
                                                  const mm_vec3d& position, const mm_camera& camera, bool is_hovered,
-                                                 bool show, bool is_above)
+                                                 bool show, e_ui_side tooltip_side, bool is_above)
 {
     const bool is_wanted = show && component.has_missing_input();
     if (is_wanted && !warning_icon)
@@ -27,11 +27,10 @@ void c_ui_component_warning::update_warning_icon(mm_ui_draw_context& ui, mm_ui_e
         warning_icon->position.y += warning_size * 0.9f;
     if (!error_tooltip)
         return;
-    error_tooltip->set_side(ui, is_above ? e_ui_side::above : e_ui_side::below);
-    if (warning_icon->is_visible && is_hovered && !error_text->text.empty())
-        error_tooltip->show();
-    else
-        error_tooltip->hide(!warning_icon->is_visible);
+    if (!warning_icon->is_visible || !is_hovered || error_text->text.empty())
+        return error_tooltip->hide(!warning_icon->is_visible);
+    error_tooltip->set_side(ui, tooltip_side);
+    error_tooltip->show();
 }
 
 void c_ui_component_warning::update_error_tooltip(mm_ui_draw_context& ui,

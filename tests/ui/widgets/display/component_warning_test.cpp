@@ -31,7 +31,8 @@ struct component_warning : widgets_on_screen
     {
         for (int frame = 0; frame < 20; ++frame)
         {
-            warning.update_warning_icon(ui, root, component, position, camera, is_hovered, show);
+            warning.update_warning_icon(ui, root, component, position, camera, is_hovered, show, e_ui_side::below,
+                                        /*is_above*/ false);
             warning.update_error_tooltip(ui, component);
             wait(1);
         }
