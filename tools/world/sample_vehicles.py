@@ -357,8 +357,16 @@ def build_helicopter():
         for source, variable in zip(sources, "xyz"):
             helicopter.link(*source, part, variable)
     helicopter.link(lift, "Result", gyro, "Lift")
-    for name in ("Roll", "Pitch", "Collective"):
+    for name in ("Roll", "Pitch"):
         helicopter.link(gyro, f"Stabilized {name}", rotor, name)
+    # Without thrust, the rotor couldn't keep it level against the tail rotor, which pushes above the center of mass. On
+    # the ground, the full weight holds it in place.
+    collective = helicopter.add("gate_function_3", (-2, 2, -4), property_text="max(x,clamp(0.2*y-0.2,0,0.25))",
+                                custom_name="Collective")
+    for source, variable in (((gyro, "Stabilized Collective"), "x"), ((clearance, "Distance"), "y"),
+                             ((clearance, "Distance"), "z")):
+        helicopter.link(*source, collective, variable)
+    helicopter.link(collective, "Result", rotor, "Collective")
     run_while_occupied(helicopter, seat, motors, (1, 1, -4))
     helicopter.fill(span((-3, 0, -5), (3, 0, 6)), color=BLUE)
     # The rotor passes the shaft on to the tail rotor.

@@ -315,6 +315,29 @@ TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_
     tick(1200);
     EXPECT_LT(speed_of(*vehicle), 0.2f) << "it hovers";
 
+    // The tail rotor doesn't bank it, even when the main rotor has little to carry.
+    for (const uint32_t side : {character_button_pedal_right, character_button_pedal_left})
+    {
+        const uint32_t other_side = character_button_pedal_right + character_button_pedal_left - side;
+        double least_height = 1; // of the mast's direction
+        for (int i = 0; i < 600; ++i)
+        {
+            if (i % 120 == 0)
+                hold({descend, side});
+            if (i % 120 == 60)
+                hold({climb, other_side});
+            tick();
+            least_height = std::min(least_height, object_of(*vehicle).transform.columns[1].xyz.y);
+            if (i == 59)
+            {
+                EXPECT_GT(least_height, std::cos(8 * pi / 180));
+            }
+        }
+        EXPECT_GT(least_height, std::cos(30 * pi / 180));
+        hold({});
+        tick(600);
+    }
+
     hold({descend});
     float sink = 0;
     ASSERT_TRUE(run_until(
