@@ -53,9 +53,10 @@ public:
         if (get_pad().present)
             application.on_gamepad_axes(get_pad());
         c_game_state_simulation& simulation = *application.simulation;
-        const bool is_shown = application.get_game_state() == e_game_state::simulation && simulation.is_world_ready();
+        const bool is_playing = application.get_game_state() == e_game_state::simulation;
+        const bool is_shown = is_playing && simulation.is_world_ready();
         const uint64_t now = application.get_time_ns();
-        if (is_shown)
+        if (is_playing) // The HUD is also drawn over the map.
             simulation.update_interface(application.get_state_context(), static_cast<uint32_t>(now / 1000000));
         const mm_ticket_lock world = application.lock_world();
         if (is_shown)

@@ -102,7 +102,8 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
     if (photo_mode_active && view.photo_mode->override_time_selector->selector->get_value())
         player.photo_mode_environment_step = view.photo_mode->time_of_day_slider->slider->get_value();
     view.interface_root.update(now_ms);
-    view.hud_root.update(now_ms);
+    if (!photo_mode_active) // Notifications don't expire while they are hidden.
+        view.hud_root.update(now_ms);
     dispatch_ui_actions(context, view.ui.actions);
     dispatch_ui_actions(context, view.developer_panel.root.resources.actions);
 }

@@ -331,6 +331,21 @@ TEST_F(in_game, notification_without_space_waits_for_older_ones)
     EXPECT_LT(cards.back()->age, 120u);
 }
 
+TEST_F(in_game, notification_expires_over_the_map_but_not_while_photo_mode_hides_it)
+{
+    const auto& cards = view().hud->notifications->get_cards();
+    apply(c_event_logic_to_game_notification{"Mission", "", 7});
+    state.photo_mode_active = true;
+    wait(600);
+    ASSERT_EQ(cards.size(), 1u);
+    state.photo_mode_active = false;
+    state.game_logic.is_map_minimised = false;
+    wait(490);
+    EXPECT_EQ(cards.size(), 1u);
+    wait(20);
+    EXPECT_TRUE(cards.empty());
+}
+
 TEST_F(in_game, reward_card_shows_a_component_as_soon_as_its_picture_is_drawn)
 {
     c_vehicle_component_definition definition;
