@@ -8,6 +8,7 @@
 #include "editor/panels/component_hotbar.h"
 #include "foundation/io/file_name.h"
 #include "logic/microprocessor/components/microprocessor_component_lua_script.h"
+#include "platform/text/capitals.h"
 #include "render/base/ui/ui.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -171,7 +172,7 @@ void c_microprocessor_editor::inspect_component(uint32_t id)
     panel->set_enabled(context, mc_action_delete_inspected, !component->is_bridge());
     panel->set_enabled(context, mc_action_toggle_properties, !rows.empty());
     if (!component->is_bridge())
-        panel->properties->add_title(context, get_microprocessor_catalogue()[component->get_type()].name.to_upper());
+        panel->properties->add_title(context, to_capitals(get_microprocessor_catalogue()[component->get_type()].name));
     panel->properties->add_rows(context, rows);
     if (show_property_panel_on_select && !rows.empty())
         panel->properties->show();

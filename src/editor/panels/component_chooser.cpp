@@ -3,6 +3,7 @@
 #include "editor/panels/component_info_panel.h"
 #include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -160,7 +161,7 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
         c_ui_text_look look = ui_look::small(e_ui_anchor::bottom_left, ui_color::orange);
         look.fits_height = true;
         headings.push_back(&grid->add<c_ui_element_text>(ui, {0, y}, {grid->size.x, ui_size::row},
-                                                         e_ui_anchor::top_left, text.to_upper(), look));
+                                                         e_ui_anchor::top_left, to_capitals(text), look));
         y -= headings.back()->size.y;
     };
     if (!filter.empty())

@@ -5,6 +5,7 @@
 #include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "platform/settings/palette.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/display/ui_element_pictures.h"
@@ -226,7 +227,7 @@ void c_ui_component_info_panel::show_item(mm_ui_draw_context& ui, const componen
     item = new_item;
     if (price)
         content->remove_child(ui, *std::exchange(price, nullptr));
-    title->set_text(ui, item ? item->get_name().to_upper() : mm_string());
+    title->set_text(ui, item ? to_capitals(item->get_name()) : mm_string());
     tags->set_text(ui, item ? list_tags(*item) : mm_string());
     description->set_text(ui, !item              ? mm_string()
                               : item->definition ? item->definition->get_description()

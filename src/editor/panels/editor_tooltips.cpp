@@ -3,6 +3,7 @@
 #include "editor/panels/component_info_panel.h"
 #include "editor/panels/component_item.h"
 #include "logic/microprocessor/microprocessor_catalogue.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -37,7 +38,7 @@ void c_ui_vehicle_editor_basic_tool_tooltip::init(mm_ui_draw_context& ui)
 
 void c_ui_hotbar_tooltip_content::init(mm_ui_draw_context& ui)
 {
-    float y = add_tooltip_texts(ui, *this, item.get_name().to_upper(), item.get_short_description()) - ui_size::gap;
+    float y = add_tooltip_texts(ui, *this, to_capitals(item.get_name()), item.get_short_description()) - ui_size::gap;
     const float width = size.x - 2 * tooltip_margin;
     auto& price = add_child(ui, create_price_label(item, {tooltip_margin, y}, width));
     price.set_colors(affordable_color, ui_color::dark);
@@ -134,6 +135,6 @@ void c_ui_vehicle_editor_logic_tooltip_content::set_microprocessor_node(
 {
     const c_microprocessor_component_node_info& node =
         is_input ? descriptor.inputs[node_index] : descriptor.outputs[node_index];
-    set_texts(ui, descriptor.name.to_upper(), node.label.to_upper(), node.type,
+    set_texts(ui, to_capitals(descriptor.name), to_capitals(node.label), node.type,
               is_input ? e_logic_node_mode::input : e_logic_node_mode::output, "");
 }

@@ -1,6 +1,7 @@
 #include "game_states/hud/ui_element_notification_system.h"
 
 #include "game_states/hud/hud_style.h"
+#include "platform/text/capitals.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
@@ -35,7 +36,7 @@ c_notification_row make_reward_row(int32_t kind, int32_t amount, const c_vehicle
 {
     if (kind == 0)
         return {"blueprint",
-                component ? component->get_display_name().to_upper() : get_localized_text(e_text::unknown_component),
+                component ? to_capitals(component->get_display_name()) : get_localized_text(e_text::unknown_component),
                 get_localized_text(e_text::blueprint),
                 ui_color::orange,
                 ui_color::orange,
@@ -62,7 +63,7 @@ void c_ui_element_notification::init(mm_ui_draw_context& ui)
     const float width = size.x - 2 * card_margin;
     auto& background = add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_color::backdrop);
     const auto& heading = add<c_ui_element_text>(ui, {card_margin, -card_margin}, {width - ui_size::row, ui_size::row},
-                                                 top_left, title.to_upper(), ui_look::wrapped(top_left, style.color));
+                                                 top_left, to_capitals(title), ui_look::wrapped(top_left, style.color));
     add<c_ui_element_icon>(ui, {-card_margin, -card_margin}, ui_size::row, top_right, style.icon, style.color,
                            style.color, e_circle_style::outline);
     float y = -card_margin - std::max(heading.size.y, ui_size::row) - 2 * ui_size::gap;

@@ -2,6 +2,7 @@
 
 #include "foundation/io/file_system.h"
 #include "platform/text/built_in_texts.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "support/test_folder.h"
 
@@ -122,4 +123,18 @@ TEST_F(localization, prefers_translations)
     fill_localization_table(file_system);
     EXPECT_EQ(get_localized_text(e_text::joined), "Joined");
     EXPECT_EQ(translate_text("greeting"), "greeting");
+}
+
+TEST(text, capitals_include_the_letters_of_other_languages)
+{
+    const struct
+    {
+        const char *text, *capitals;
+    } cases[] = {{"Grüße, a-z", "GRÜßE, A-Z"},
+                 {"à þ ÷ ÿ É", "À Þ ÷ ÿ É"},
+                 {"ąčěğıľłňőřșżž", "ĄČĚĞIĽŁŇŐŘȘŻŽ"},
+                 {"привет ёїґ", "ПРИВЕТ ЁЇҐ"},
+                 {"€a\xE4z\xC3z\xC3", "€A\xE4Z\xC3Z\xC3"}}; // Other bytes stay.
+    for (const auto& [text, capitals] : cases)
+        EXPECT_EQ(to_capitals(text), capitals);
 }

@@ -2,6 +2,7 @@
 
 #include "editor/microcontroller/script_panel.h"
 #include "editor/mission/addon_document.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
 #include "scripting/addons/addon_component_editing.h"
@@ -287,14 +288,14 @@ void c_ui_mission_editor_panel::show_mode(mm_ui_draw_context& ui, e_mission_edit
 void c_ui_mission_editor_panel::show_message(mm_ui_draw_context& ui, const mm_string& title, const mm_string& text,
                                              mm_color8 title_color)
 {
-    message_dialog->set_title(ui, title.to_upper(), title_color);
+    message_dialog->set_title(ui, to_capitals(title), title_color);
     message_dialog->set_message(ui, text, ui_color::light);
     message_dialog->set_open(true, false);
 }
 
 void c_ui_mission_editor_panel::show_locations(mm_ui_draw_context& ui)
 {
-    overview_title->set_text(ui, escape_style_tags(document.addon.name.to_upper()));
+    overview_title->set_text(ui, escape_style_tags(to_capitals(document.addon.name)));
     location_list->clear_items(ui);
     for (const c_addon_location& location : document.addon.locations)
     {

@@ -4,6 +4,7 @@
 #include "platform/input/input_action.h"
 #include "platform/platform_api.h"
 #include "platform/settings/palette.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -249,7 +250,7 @@ void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
     if (shown_node != hovered)
     {
         shown_node = hovered;
-        node_texts->set_component_node(ui, component->definition->get_display_name().to_upper(), *node,
+        node_texts->set_component_node(ui, to_capitals(component->definition->get_display_name()), *node,
                                        component->definition, hovered->index);
         node_tooltip->update_layout(ui);
     }

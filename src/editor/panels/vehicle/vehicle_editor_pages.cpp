@@ -1,5 +1,6 @@
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
 
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
@@ -132,7 +133,7 @@ void c_ui_vehicle_editor_pages::init(mm_ui_draw_context& ui)
                         to_id(id::close_page), e_ui_anchor::bottom_left, {});
 
     c_ui_screen_part& statistics_part =
-        add_page(ui, statistics, {1, 0.8f}, get_localized_text(e_text::vehicle).to_upper());
+        add_page(ui, statistics, {1, 0.8f}, to_capitals(get_localized_text(e_text::vehicle)));
     statistics_table =
         &statistics_part.add_child(ui, std::make_unique<c_ui_vehicle_component_data_table>(mm_vec2{0, -0.22f}, 1.0f));
     statistics_table->columns = 1;

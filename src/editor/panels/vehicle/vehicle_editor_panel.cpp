@@ -5,6 +5,7 @@
 #include "editor/panels/editor_tooltips.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
@@ -420,7 +421,7 @@ void c_ui_vehicle_editor_panel::show_properties(mm_ui_draw_context& ui)
             c_property_rows rows;
             selected->build_property_panel(rows);
             if (rows.empty() || rows.begin()->kind != e_property_row::title) // Most components have their own.
-                properties->add_title(ui, selected->definition->get_display_name().to_upper());
+                properties->add_title(ui, to_capitals(selected->definition->get_display_name()));
             properties->add_rows(ui, rows);
             properties->show();
         }

@@ -2,6 +2,7 @@
 
 #include "platform/input/key_codes.h"
 #include "platform/platform_api.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/ui.h"
 
@@ -46,7 +47,7 @@ void c_ui_key_target::begin_capture(mm_ui_draw_context& ui, mm_input_action& act
     pending_pad_button = no_pad_button;
     status_text->set_color(ui, ui_color::light);
     status_text->set_text(
-        ui, get_localized_text_args(e_text::is_bound_to, action.display_text.to_upper(),
+        ui, get_localized_text_args(e_text::is_bound_to, to_capitals(action.display_text),
                                     is_pad ? action.get_pad_binding_text() : action.get_key_or_mouse_binding_text()));
     prompt_text->set_text(
         ui, get_localized_text(is_pad ? e_text::press_pad_button_to_rebind : e_text::press_key_to_rebind));
@@ -59,7 +60,7 @@ bool c_ui_key_target::confirm(mm_ui_draw_context& ui, const mm_input_action* hol
     const mm_string binding = is_pad ? holder->get_pad_binding_text() : holder->get_key_or_mouse_binding_text();
     status_text->set_color(ui, ui_color::error);
     status_text->set_text(
-        ui, get_localized_text_args(e_text::is_already_bound_to, holder->display_text.to_upper(), binding));
+        ui, get_localized_text_args(e_text::is_already_bound_to, to_capitals(holder->display_text), binding));
     prompt_text->set_text(ui, get_localized_text_arg(e_text::press_again_to_replace_binding, binding));
     return false;
 }

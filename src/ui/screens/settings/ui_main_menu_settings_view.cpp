@@ -3,6 +3,7 @@
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
 #include "platform/role.h"
+#include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/ui.h"
 #include "ui/selection/ui_element_dropdown_list.h"
@@ -261,9 +262,10 @@ void c_ui_main_menu_settings_view::build_controls_tab(mm_ui_draw_context& ui)
             if (clear)
                 clear->callback = [this, &action, unbind](mm_ui_draw_context& context)
                 {
-                    open_dialog(context, e_text::clear_binding,
-                                get_localized_text_arg(e_text::clear_binding_question, action.display_text.to_upper()),
-                                unbind);
+                    open_dialog(
+                        context, e_text::clear_binding,
+                        get_localized_text_arg(e_text::clear_binding_question, to_capitals(action.display_text)),
+                        unbind);
                 };
         };
         wire(false, *row.key_button, row.clear_key_button);

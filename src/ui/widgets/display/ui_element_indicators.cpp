@@ -1,5 +1,6 @@
 #include "ui/widgets/display/ui_element_indicators.h"
 
+#include "platform/text/capitals.h"
 #include "ui/widgets/ui_style.h"
 
 c_ui_element_percent_bar::c_ui_element_percent_bar(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor,
@@ -68,7 +69,7 @@ void c_ui_element_heading::init(mm_ui_draw_context& ui)
 {
     c_ui_text_look look = ui_look::wrapped(e_ui_anchor::left, ui_color::orange);
     look.scale = text_scale;
-    text = &add<c_ui_element_text>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::top_left, label.to_upper(), look);
+    text = &add<c_ui_element_text>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::top_left, to_capitals(label), look);
     const float line_y = text->size.y + ui_size::gap;
     add<c_ui_element_rectangle>(ui, {0, -line_y}, {size.x, ui_size::line}, e_ui_anchor::top_left, ui_color::faint);
     size.y = line_y + bottom_margin / 2;

@@ -1,6 +1,7 @@
 #include "ui/widgets/panels/ui_driving_controls.h"
 
 #include "platform/input/input_action.h"
+#include "platform/text/capitals.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "ui/widgets/containers/ui_element_clip_container.h"
@@ -56,7 +57,7 @@ void c_ui_driving_controls::init(mm_ui_draw_context& ui)
 void c_ui_driving_controls::set_content(mm_ui_draw_context& ui, const mm_string& title, const mm_string& body)
 {
     body_text->set_text(ui, body);
-    title_text->set_text(ui, title.to_upper());
+    title_text->set_text(ui, to_capitals(title));
     hint_text->set_text(ui, get_hint()); // The player may have changed the key.
     separator->position.y = body_text->position.y + body_text->size.y + 0.05f;
     title_text->position.y = separator->position.y + 0.02f;
