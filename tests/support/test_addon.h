@@ -17,8 +17,14 @@ class test_addon
 {
 public:
     // Callbacks defined in `source` replace the recording ones; they can call hear(name, ...) to record.
-    explicit test_addon(c_playlist_script_host& host, const std::string& source = "") : script(host.add_script().script)
+    explicit test_addon(c_playlist_script_host& host, const std::string& source = "")
+        : test_addon(host.add_script(), source)
     {
+    }
+
+    test_addon(c_playlist_script_instance& instance, const std::string& source) : script(instance.script)
+    {
+        instance.source = source;
         script.path = "data/missions/test";
         script.start(listener);
         script.run_source(source);

@@ -47,11 +47,12 @@ TEST_F(addon_callbacks, players_read_that_no_addon_has_answered_their_command)
     const test_addon answering(*scene.scripts, R"lua(
         function onCustomCommand(message, peer, is_admin, is_auth, command)
             if command == "?depth" then server.getPlayers() end
+            if command == "?go" then is_started = true end
             if command == "?wreck" then fail() end
         end)lua");
     answering.script.context.application_data = &server.application_data;
     for (const auto& [message, answer] :
-         {std::pair{"?depth 1", ""}, {"?dept 1", "No addon has answered \"?dept\"."}, {"?wreck", ""}})
+         {std::pair{"?depth 1", ""}, {"?dept 1", "No addon has answered \"?dept\"."}, {"?go", ""}, {"?wreck", ""}})
     {
         say(message);
         std::string lines;
