@@ -72,17 +72,21 @@ static bool wants_to_move(const c_scene_object_character& character, double to_l
 
 static bool has_reached_waypoint(const c_scene_object_character& character, double to_leader, double to_waypoint)
 {
-    switch (character.follow.waypoints[0].type)
+    constexpr double max_rise = 1.5; // meters that a jump or a wave lifts the leader
+    const c_follow_waypoint& waypoint = character.follow.waypoints[0];
+    const mm_vec3d offset = waypoint.position - character.get_position();
+    const bool is_below_or_above = std::hypot(offset.x, offset.z) < 0.5 && std::abs(offset.y) < max_rise;
+    switch (waypoint.type)
     {
     case c_follow_waypoint::mount_ladder:
         return to_waypoint < 1.5 && to_leader > 2;
     case c_follow_waypoint::leave_ladder:
         return to_waypoint < 0.25 || !character.is_on_ladder(); // it left at the ladder's end
-    case c_follow_waypoint::jump:
+    case c_follow_waypoint::jump:                               // recorded when the leader was in the air already
     case c_follow_waypoint::jump_on_vehicle:
-        return to_waypoint < 0.5 && character.is_grounded;
+        return is_below_or_above && (character.is_grounded || character.is_swimming());
     default:
-        return to_waypoint < 0.5;
+        return to_waypoint < 0.5 || (is_below_or_above && character.is_swimming());
     }
 }
 

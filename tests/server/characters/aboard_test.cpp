@@ -162,6 +162,37 @@ TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
         900));
 }
 
+TEST_F(aboard, survivor_jumps_overboard_after_a_player_who_reads_when_it_stays_behind)
+{
+    uint32_t notes = 0;
+    ada.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        const auto* const note = event.get_if<c_event_logic_to_game_notification>();
+        notes += note && note->text.view().starts_with("Stopped following you");
+    };
+    board(ada);
+    const uint32_t survivor = add_survivor(own(ada).get_position() + mm_vec3d{-1, 0, -1});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    session.run(60);
+    face(ada, own(ada).get_position() + mm_vec3d{100, 0, 0});
+    hold(ada, {character_button_up, character_button_jump});
+    session.run(60);
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().x > mooring.x + 60; }, 3000));
+    for (simulated_machine* const machine : machines)
+    {
+        EXPECT_TRUE(copy_on(*machine, survivor).is_following());
+        EXPECT_LT(vec3d_distance(copy_on(*machine, survivor).get_position(), own(ada).get_position()), 5);
+    }
+    EXPECT_EQ(notes, 0u);
+
+    hold(ada, {});
+    teleport(ada, own(ada).get_position() + mm_vec3d{40, 0, 0});
+    session.run(60);
+    EXPECT_FALSE(copy_on(ada, survivor).is_following());
+    EXPECT_EQ(notes, 1u);
+}
+
 TEST_F(aboard, taking_a_ladder_across_the_rudder_flings_nobody)
 {
     constexpr mm_vec3i rung = {3, 1, -13};
