@@ -365,8 +365,10 @@ TEST(scheduled_scripts_slow, long_calls_take_several_ticks_and_give_the_same_res
                                    "function onTick() " + work + "output.setNumber(1, s) onTick = nil end"};
     for (const std::string& source : sources)
     {
+        const uint64_t start = get_thread_time_nanoseconds();
         c_running_script expected(source);
         expected.tick();
+        const double whole = static_cast<double>(get_thread_time_nanoseconds() - start) * 1e-6;
         ASSERT_EQ(expected.script.error_text, "");
         ASSERT_GT(expected.output.channels[0], 0);
 
@@ -379,7 +381,7 @@ TEST(scheduled_scripts_slow, long_calls_take_several_ticks_and_give_the_same_res
         EXPECT_EQ(running.script.error_text, "");
         EXPECT_EQ(running.output.channels[0], expected.output.channels[0]);
         EXPECT_GT(ticks, 3u);
-        EXPECT_LT(longest, 40);
+        EXPECT_LT(longest, whole / 4) << "also where other programs slow both down";
     }
 }
 
