@@ -60,32 +60,12 @@ static bool has_triangle_within(const btCollisionObject& mesh, const btVector3& 
     return found.has_found;
 }
 
-// Returns whether a triangle may touch the compound's box. The ground below a car doesn't, though it is within the
-// car's bounds: the whole box lies on one side of each triangle's plane.
 static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionObject& compound)
 {
-    struct finder final : btTriangleCallback
-    {
-        void processTriangle(btVector3* corners, int, int) override
-        {
-            const btVector3 normal = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
-            const btScalar distance = btFabs(normal.dot(box.getOrigin() - corners[0]));
-            has_found |= !(distance > (normal * box.getBasis()).absolute().dot(size));
-        }
-        btTransform box; // its center, in the mesh's own frame
-        btVector3 size;  // from there
-        bool has_found = false;
-    } found;
     btVector3 min, max;
-    compound.getCollisionShape()->getAabb(btTransform::getIdentity(), min, max);
-    const btScalar reach = mesh.getCollisionShape()->getMargin() + gContactBreakingThreshold;
-    found.size = (max - min) / 2 + btVector3(reach, reach, reach);
-    found.box = mesh.getWorldTransform().inverseTimes(compound.getWorldTransform());
-    found.box.setOrigin(found.box * ((min + max) / 2));
-    const btVector3 extent = found.box.getBasis().absolute() * found.size;
-    static_cast<const btConcaveShape*>(mesh.getCollisionShape())
-        ->processAllTriangles(&found, found.box.getOrigin() - extent, found.box.getOrigin() + extent);
-    return found.has_found;
+    compound.getCollisionShape()->getAabb(mesh.getWorldTransform().inverseTimes(compound.getWorldTransform()), min,
+                                          max);
+    return has_triangle_within(mesh, min, max);
 }
 
 // Returns whether a part of the larger compound may touch the other one's box. Bullet transforms each node of their
