@@ -517,6 +517,7 @@ TEST_F(workbench, vehicles_shut_nobody_in_where_they_appear)
 TEST_F(workbench, vehicles_move_only_characters_on_the_workbench)
 {
     mm_network_peer& bob = join(2, {18, 5, 0});
+    scene.dynamics->unregister_object(*bob.character);
     scene.dynamics->make_live(scene, *bob.character);
     spawn(vehicle_text({part("01_block", -60) + part("01_block", 60)})); // 30 m long
     EXPECT_EQ(scene.vehicles->records.size(), 1u);
