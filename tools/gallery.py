@@ -50,7 +50,7 @@ SCENES = [
     ("flare_night", NIGHT, CLEAR, (25, 3, 30), (0, 3, 55), ("say ?object 5 3 50 57",)),
     ("fire_night", NIGHT, CLEAR, (0, 3, 40), (-25, 3, 55), ("say ?fire -25 2.5 55 10",)),
 ]
-PAD, BERTH = (21, 5, -5), (9, 1, -50)  # of the start island's workbenches
+PAD, BERTH = (21, 5, -5), (7.25, 1, -50)  # of the start island's workbenches
 
 
 class Program:
