@@ -264,6 +264,12 @@ TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
     run("setTileInventory(yard, 0, 7, 0, 6000)");
     session.run(3600);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 6000.0");
+    run("setTileInventory(yard, 0, 7, 0, 10) spawnVehicle(yard, 'block')");
+    session.run(3600);
+    EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 50.0") << "jet fuel can be sold as crude oil";
+    run("setTileInventory(yard, 0, 7, 0, 1990)");
+    session.run(3600);
+    EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 2000.0");
 }
 
 TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)

@@ -4,6 +4,9 @@ local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center
 local PRICES = {[1] = 60, [2] = 70, [3] = 100, [4] = 80, [5] = 90, [6] = 120, [7] = 180, [8] = 140, [9] = 160, [10] = 200}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
+-- Each minute. Jet fuel mixes with diesel to crude oil, which the refinery buys, so free fuel must not pay more than cargo.
+local JET_FUEL_SUPPLY = 40
+local TILE = 1000 -- meters
 local EVERYONE = -1
 
 g_savedata = {vehicles = {}} -- the loaded ones
@@ -74,13 +77,17 @@ end
 
 -- New vehicles, and those that return to their workbench, take their fuel from the island's stock, also at stations.
 local function supply_fuel()
+    local supplied = {}
     for vehicle in pairs(get_vehicles()) do
         local place, found = server.getVehiclePos(vehicle)
-        if found then
+        local x, _, z = matrix.position(place)
+        local tile = found and math.floor(x / TILE + 0.5) .. " " .. math.floor(z / TILE + 0.5)
+        if tile and not supplied[tile] then
+            supplied[tile] = true
             local coal, uranium, diesel, jet_fuel = server.getTileInventory(place)
             if coal < COAL or diesel < DIESEL or jet_fuel < JET_FUEL then
                 server.setTileInventory(place, math.max(coal, COAL), uranium, math.max(diesel, DIESEL),
-                    math.max(jet_fuel, JET_FUEL))
+                    math.max(jet_fuel, math.min(jet_fuel + JET_FUEL_SUPPLY, JET_FUEL)))
             end
         end
     end
