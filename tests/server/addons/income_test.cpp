@@ -145,9 +145,31 @@ TEST_F(income_slow, first_stop_leaves_crates_that_are_for_a_farther_one)
     EXPECT_EQ(get_money(), before + far_reward);
 
     run("setObjectPos(d.crates[1], at(harbor.x + 40, harbor.y + 3, harbor.z - 110))");
-    run("for i = 2, #d.stops do command('?farther') end"); // all the way around
+    run("for i = 2, #d.stops do onCustomCommand('?farther', 1, false, false, '?farther') end"); // all the way around
     session.run(10);
     EXPECT_EQ(get_money(), before + far_reward + std::stoi(evaluate("harbor.reward")));
+}
+
+// Somebody under way to the first stop found that a friend ashore had chosen another one.
+TEST_F(income_slow, only_players_with_the_crates_choose_another_stop)
+{
+    start("default_cargo");
+    run("command('?cargo') d = g_savedata.delivery");
+    run("function put(x) for i, c in ipairs(d.crates) do setObjectPos(c, at(x, 2, i)) end end");
+    const auto choose = [&](const char* peer)
+    {
+        session.run(10);
+        const std::string before = evaluate("d.name");
+        run(std::string("onCustomCommand('?farther', ") + peer + ", false, false, '?farther')");
+        return evaluate("d.name") != before;
+    };
+    run("setPlayerPos(1, at(-3000, 1, 0))");
+    EXPECT_TRUE(choose("77")) << "the crates are on the dock";
+    run("put(-3010)");
+    EXPECT_TRUE(choose("1"));
+    EXPECT_FALSE(choose("77")) << "a player who isn't there";
+    run("setPlayerPos(1, at(3000, 1, 0))");
+    EXPECT_TRUE(choose("77")) << "nobody is with the crates";
 }
 
 TEST_F(income_slow, players_read_once_which_stop_another_player_has_chosen)

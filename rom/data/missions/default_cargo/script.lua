@@ -15,6 +15,8 @@ local CHOICE_DELAY = 10 * 60 -- ticks; until then only the player who chose a st
 local MINUTE = 60 * 60 -- ticks
 local MAX_UNTOUCHED = 60 -- minutes of play; then crates are lost even if they are on a vehicle
 local EVERYONE, SERVER = -1, 0 -- as peers
+local NEAR = 500 -- meters from a player to the crates or the stop in front of them
+local DOCK_RADIUS = 15 -- meters around the crates that wait there
 
 -- The first crates wait for a new world's first players.
 g_savedata = {countdown = 0, vehicles = {}} -- vehicles: each that has been loaded, by id
@@ -58,6 +60,28 @@ local function choose_next_stop(peer)
     delivery.chooser, delivery.choice_age = peer, 0
 end
 
+local function get_dock()
+    return matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 25)
+end
+
+local function find_player_near(place)
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < NEAR then return player end
+    end
+end
+
+-- Returns the name of somebody who is under way with crates, unless the player `peer` is with them.
+local function find_other_carrier(peer)
+    local own_place = server.getPlayerPos(peer)
+    for _, crate in ipairs(g_savedata.delivery.crates) do
+        local place, exists = server.getObjectPos(crate)
+        if exists and matrix.distance(place, get_dock()) >= DOCK_RADIUS and matrix.distance(place, own_place) >= NEAR then
+            local carrier = find_player_near(place)
+            if carrier then return carrier.name end
+        end
+    end
+end
+
 local function announce_choice_to_others()
     local delivery = g_savedata.delivery
     if not delivery.choice_age then return end
@@ -74,19 +98,12 @@ local function end_delivery()
     g_savedata.delivery = nil
 end
 
-local function is_player_near(place)
-    for _, player in pairs(server.getPlayers()) do
-        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < 500 then return true end
-    end
-    return false
-end
-
 -- Players who bring crates to a stop may have missed that somebody has chosen a farther one.
 local function explain_refusal(place, stop)
     local delivery = g_savedata.delivery
     if delivery.refused_at == stop.name then return end
     for _, player in pairs(server.getPlayers()) do
-        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < 500 then
+        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < NEAR then
             delivery.refused_at = stop.name
             server.notify(player.id, "Cargo", "These crates are for " .. delivery.name .. ", not for " .. stop.name ..
                 '. Type "?farther" to choose another stop.', 7)
@@ -101,10 +118,6 @@ end
 
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
 function onVehicleDespawn(vehicle) get_vehicles()[vehicle] = nil end
-
-local function get_dock()
-    return matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 25)
-end
 
 -- Crates stay where their carrier leaves the game, for when the player returns.
 function onPlayerLeave(account, name, peer)
@@ -133,7 +146,7 @@ end
 local function find_keeper(crate, place)
     local _, height = matrix.position(place)
     if height < -10 then return nil end -- sunk
-    if matrix.distance(place, get_dock()) < 15 then return "on the boat yard's dock" end
+    if matrix.distance(place, get_dock()) < DOCK_RADIUS then return "on the boat yard's dock" end
     for vehicle in pairs(get_vehicles()) do
         local vehicle_place, exists = server.getVehiclePos(vehicle)
         if exists and matrix.distance(place, vehicle_place) < 40 then -- half a large ship
@@ -153,7 +166,7 @@ local function count_untouched_minutes()
     if delivery.ticks % MINUTE ~= 0 or #server.getPlayers() < 2 then return end
     delivery.untouched = delivery.untouched or {}
     for _, crate in ipairs(delivery.crates) do
-        delivery.untouched[crate] = is_player_near((server.getObjectPos(crate))) and 0 or (delivery.untouched[crate] or 0) + 1
+        delivery.untouched[crate] = find_player_near((server.getObjectPos(crate))) and 0 or (delivery.untouched[crate] or 0) + 1
     end
 end
 
@@ -163,7 +176,7 @@ local function give_up_lost_crates(peer)
     local answer
     for i = #crates, 1, -1 do
         local place, exists = server.getObjectPos(crates[i])
-        if exists and is_player_near(place) then
+        if exists and find_player_near(place) then
             answer = "There are still crates to deliver near you or another player."
         else
             local minutes = MAX_UNTOUCHED - ((g_savedata.delivery.untouched or {})[crates[i]] or 0)
@@ -210,7 +223,15 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then
         server.announce("Cargo", '"?cargo" replaces lost crates. "?farther" chooses a stop that pays more.', peer)
     end
-    if command == "?farther" and g_savedata.delivery then choose_next_stop(peer) end
+    if command == "?farther" and g_savedata.delivery then
+        local carrier = find_other_carrier(peer)
+        if carrier then
+            server.notify(peer, "Cargo", carrier .. " is taking crates to " .. (g_savedata.delivery.name or "their stop") ..
+                ". Only players who are with them can choose another one.", 7)
+        else
+            choose_next_stop(peer)
+        end
+    end
     if command ~= "?cargo" then return end
     local had_crates = g_savedata.delivery ~= nil
     local answer = had_crates and give_up_lost_crates(peer)
