@@ -102,7 +102,6 @@ struct c_follow_state
     mm_ring_queue<c_follow_waypoint> waypoints; // oldest first
     uint32_t stuck_ticks = 0;
     bool approach = false; // it hasn't come near its leader yet, so distance doesn't make it give up
-    bool gave_up = false;
 };
 
 struct c_character_debug_line

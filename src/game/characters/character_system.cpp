@@ -24,10 +24,6 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
-#include "platform/text/localization.h"
-#include "platform/text/text_ids.h"
-#include "scene/events/logic_to_game_events.h"
-#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -238,20 +234,6 @@ void update_parachute(const c_character_context& context, c_scene_object_charact
     character.parachute_sound.update(record.is_parachute_open, character.get_position(), record.parachute_factor);
 }
 
-// Shows the player at the head of the chain that this follower gives up.
-void tell_leader_left_behind(const c_character_context& context, const c_scene_object_character& follower)
-{
-    const c_scene_object_character* leader = follower.follow.leader;
-    while (leader && leader->is_following())
-        leader = leader->follow.leader;
-    if (!leader || !leader->is_local)
-        return;
-    const mm_string& name = follower.record->network_name;
-    post_event(context.logic_to_game,
-               c_event_logic_to_game_notification{name.empty() ? get_localized_text(e_text::survivor) : name,
-                                                  "Stopped following you and stays behind.", notification_warning});
-}
-
 // Lets the character of a player who has left sleep while it stays where it is. Returns whether it sleeps in this tick.
 bool update_rest(const c_character_context& context, const c_scene_object_character& character)
 {
@@ -291,11 +273,6 @@ void c_character_system::prepare_characters(const c_character_context& context)
             if (update_rest(context, character))
                 return;
             prepare_held_equipment(context, character);
-            if (character.follow.gave_up)
-            {
-                tell_leader_left_behind(context, character);
-                stop_following(context.physics, character);
-            }
             if (!character.is_wardrobe &&
                 character.visual_data.special_outfit_mesh != character.record->visual_data.special_outfit_mesh)
                 character.load_outfit_models(*context.scene.skeletons);

@@ -4,7 +4,10 @@
 
 #include "characters/character_actions.h"
 #include "foundation/math/values.h"
+#include "network/events/character_events.h"
+#include "network/network_api.h"
 #include "physics/physics_scene_object.h"
+#include "platform/role.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -54,6 +57,8 @@ void record_path(const c_scene& scene, c_scene_object_character& leader)
                                        .position = leader.get_position()});
 }
 
+static constexpr double max_distance_to_leader = 8; // meters
+
 static bool wants_to_move(const c_scene_object_character& character, double to_leader, double to_waypoint)
 {
     const c_follow_state& follow = character.follow;
@@ -88,6 +93,22 @@ static bool has_reached_waypoint(const c_scene_object_character& character, doub
     default:
         return to_waypoint < 0.5 || (is_below_or_above && character.is_swimming());
     }
+}
+
+// Sends the decision to all players. Their own copies of the characters move a little differently.
+static void give_up(const c_character_context& context, const c_scene_object_character& character)
+{
+    if (g_is_server)
+        context.network.send_to_all<c_server_to_client_event_character_follow_character>(
+            c_pseudo_object::no_peer, c_pseudo_object::no_id, character.record->id);
+}
+
+// Returns whether the leader sits nearby where the follower can't get any closer, for example in a closed cab.
+static bool waits_for_seated_leader(const c_scene_object_character& character, double to_leader)
+{
+    constexpr uint32_t approach_ticks = 120;
+    return character.follow.leader->is_seated() && character.follow.stuck_ticks >= approach_ticks &&
+           to_leader <= max_distance_to_leader;
 }
 
 static void take_waypoint(const c_character_context& context, c_scene_object_character& character)
@@ -145,7 +166,6 @@ static void rejoin_path(c_scene_object_character& character)
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character)
 {
     constexpr uint32_t max_stuck_ticks = 240;
-    constexpr double max_distance = 8;
 
     c_follow_state& follow = character.follow;
     if (!character.is_following())
@@ -153,16 +173,15 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     for (c_follow_waypoint& waypoint : follow.waypoints)
         update_waypoint_position(context.scene, waypoint);
     if (follow.stuck_ticks > max_stuck_ticks)
-    {
-        follow.gave_up = true;
-        return;
-    }
+        return give_up(context, character);
 
     const bool has_path = !follow.waypoints.empty();
     const mm_vec3d offset = follow.leader->get_position() - character.get_position();
     const mm_vec3d target = has_path ? follow.waypoints[0].position : follow.leader->get_position();
     const double to_leader = vec3d_length(offset);
     const double to_waypoint = has_path ? vec3d_distance(target, character.get_position()) : DBL_MAX;
+    if (waits_for_seated_leader(character, to_leader))
+        return;
     const bool moves = wants_to_move(character, to_leader, to_waypoint);
     const bool waits_for_ladder = has_path && follow.waypoints[0].type == c_follow_waypoint::mount_ladder;
     // Without a path, as in water, only the speed shows whether the follower gets on.
@@ -170,13 +189,10 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     const bool gets_on = !has_path && vec3_length(character.velocity) > slowest;
     follow.stuck_ticks = moves && !waits_for_ladder && !gets_on ? follow.stuck_ticks + 1 : 0;
 
-    if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance)
+    if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)
         follow.approach = false;
     else if (!follow.approach)
-    {
-        follow.gave_up = true;
-        return;
-    }
+        return give_up(context, character);
 
     if (moves)
         character.set_move_target(follow.waypoints.size() > 8 || to_leader > 2.5, target);

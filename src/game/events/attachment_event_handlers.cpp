@@ -6,7 +6,10 @@
 #include "game/interaction/interaction.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
 #include "vehicle/components/crew/seat.h"
@@ -134,24 +137,39 @@ void apply_event(const c_session& session, c_server_to_client_event_attach_chara
     pickup_character(*session.scene.physics, *carrier, *carried);
 }
 
-// Toggles: a character that already follows someone stops.
+// Notifies the local player if the follower at the end of their chain stays behind.
+static void report_left_behind(const c_session& session, const c_scene_object_character& follower)
+{
+    const c_scene_object_character* leader = follower.follow.leader;
+    while (leader && leader->is_following())
+        leader = leader->follow.leader;
+    if (!leader || !leader->is_local)
+        return;
+    const mm_string& name = follower.record->network_name;
+    post_event(session.logic_to_game,
+               c_event_logic_to_game_notification{name.empty() ? get_localized_text(e_text::survivor) : name,
+                                                  "Stopped following you and stays behind.", notification_warning});
+}
+
 void apply_event(const c_session& session, c_server_to_client_event_character_follow_character& event)
 {
     c_scene_object_character* const leader = session.scene.dynamics->find_character(event.leader_id);
     c_scene_object_character* const follower = session.scene.dynamics->find_character(event.follower_id);
-    if (!leader || !follower || leader == follower)
+    if (!follower || leader == follower)
         return;
-    if (follower->is_following())
-        stop_following(*session.scene.physics, *follower);
-    else
+    if (event.peer_id == c_pseudo_object::no_peer && event.leader_id == c_pseudo_object::no_id)
+        report_left_behind(session, *follower);
+    stop_following(*session.scene.physics, *follower);
+    if (leader)
     {
         leave_ladder(session.scene, *follower, {});
         start_following(*session.scene.physics, *follower, *leader);
     }
-    if (!leader->is_local)
+    const c_scene_object_character* const player = session.scene.get_local_character();
+    if (!player || player->peer_id != event.peer_id)
         return;
     interactable_tooltip_data tooltip;
-    compose_interaction_prompt(session, *leader, tooltip);
+    compose_interaction_prompt(session, *player, tooltip);
     post_event(session.logic_to_game, c_event_logic_to_game_set_interactable_label{tooltip.text});
 }
 

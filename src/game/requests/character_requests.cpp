@@ -91,14 +91,18 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         sender.peer_id, request.carrier_id, request.carried_id);
 }
 
+// A character that already follows somebody stops.
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_character_follow_character& request)
 {
     const c_pseudo_object* const follower = session.scene.dynamics->find_object(request.follower_id);
-    if (acts_as(sender, request.leader_id) && follower && follower->is_living_thing() &&
-        follower->char_type == e_char_type::npc)
-        session.network.send_to_all<c_server_to_client_event_character_follow_character>(
-            sender.peer_id, request.leader_id, request.follower_id);
+    if (!acts_as(sender, request.leader_id) || !follower || !follower->is_living_thing() ||
+        follower->char_type != e_char_type::npc)
+        return;
+    const c_scene_object_character* const character = follower->get_character();
+    session.network.send_to_all<c_server_to_client_event_character_follow_character>(
+        sender.peer_id, character && character->is_following() ? c_pseudo_object::no_id : request.leader_id,
+        request.follower_id);
 }
 
 void handle_request(const c_session& session, mm_network_peer&,

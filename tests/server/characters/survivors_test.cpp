@@ -51,6 +51,54 @@ TEST_F(survivors, follows_on_the_ground_a_player_who_comes_down_from_a_deck)
     EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
 }
 
+TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
+{
+    const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
+    const auto count_following = [&]
+    {
+        return std::ranges::count_if(machines,
+                                     [&](simulated_machine* machine) { return copy_on(*machine, id).is_following(); });
+    };
+    const auto press_key = [&](simulated_machine& client)
+    {
+        client.ask<c_client_to_server_request_character_follow_character>(id_of(client), id);
+        session.run(20);
+    };
+    constexpr uint32_t too_long = 1000; // ticks without getting on
+    press_key(ada);
+    copy_on(bob, id).follow.stuck_ticks = too_long;
+    session.run(20);
+    EXPECT_EQ(count_following(), 3);
+    press_key(bob);
+    EXPECT_EQ(count_following(), 0);
+    press_key(bob);
+    EXPECT_EQ(count_following(), 3);
+    copy_on(session.server, id).follow.stuck_ticks = too_long;
+    session.run(20);
+    EXPECT_EQ(count_following(), 0);
+}
+
+TEST_F(survivors, waits_below_a_high_cab_and_follows_its_driver_afterwards)
+{
+    constexpr mm_vec3i seat = {0, 8, 0};
+    const mm_vec3d place = origin + mm_vec3d{20, 0.13, 0};
+    const uint32_t truck = session.place_vehicle(
+        make_rigid_transform(place, {}), vehicle_design().add("seat", seat).fill({-4, 0, -4}, {4, 7, 4}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(truck));
+    teleport(ada, place + mm_vec3d{0.5, 3, 0});
+    const uint32_t survivor = add_survivor(place + mm_vec3d{3, 1, 0});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{truck, 0, seat});
+    session.run(600);
+    ASSERT_TRUE(own(ada).is_seated());
+    EXPECT_TRUE(copy_on(bob, survivor).is_following());
+    ada.ask<c_client_to_server_request_detach_character_from_seat>(id_of(ada));
+    session.run(20);
+    teleport(ada, place + mm_vec3d{5, 1, 4});
+    session.run(300);
+    EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
+}
+
 TEST_F(survivors, an_incapacitated_one_is_carried_away_and_revived)
 {
     const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
