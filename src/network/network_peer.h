@@ -34,8 +34,11 @@ struct mm_network_peer_info
     bool has_transform = false;
     c_relayed_animation_state animation;
 
-    std::array<uint32_t, 5> statistics = {}; // reported by the player's client
-    uint32_t round_trip_ms = 0;
+    // Returns whether the player's client has stopped answering, long before the connection counts as lost.
+    bool is_silent() const { return round_trip_ms >= 10000; }
+
+    std::array<uint32_t, 5> statistics = {};               // reported by the player's client
+    uint32_t round_trip_ms = 0;                            // or how long the client hasn't answered, if that is longer
     mm_shared_ptr<mm_player_audio_stream> platform_object; // the player's voice; set in mm_network_api::players
 };
 

@@ -110,7 +110,8 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
     if (character.is_on_ladder())
         return refuse("");
     text = hint(seat_key);
-    if (find_absent_players_seat(state.find_target_component(context.scene), nullptr) && !character.carried_object)
+    if (find_absent_players_seat(context.network, state.find_target_component(context.scene), nullptr) &&
+        !character.carried_object)
         return append_tail(seat);
     if (is_carrying_someone(character))
     {

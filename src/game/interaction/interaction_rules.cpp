@@ -119,13 +119,21 @@ bool is_short_enough_to_detach(const c_rope& rope)
     return vec3d_distance(nodes[0].position, nodes[nodes.size() - 1].position) < c_rope::default_max_length;
 }
 
-const c_scene_vehicle_component_seat* find_absent_players_seat(c_scene_vehicle_component_base* target,
-                                                               c_scene_object* hovered)
+bool is_player_absent(mm_network_api& network, const c_pseudo_object& character)
+{
+    if (character.char_type != e_char_type::player)
+        return has_player_left(character);
+    const mm_network_peer_info* const player = network.find_player(character.char_network_peer_id);
+    return player && player->is_silent();
+}
+
+const c_scene_vehicle_component_seat*
+find_absent_players_seat(mm_network_api& network, c_scene_vehicle_component_base* target, c_scene_object* hovered)
 {
     const c_scene_vehicle_component_seat* seat = target ? target->as_seat() : nullptr;
     if (const c_scene_object_character* const occupant = hovered ? hovered->as_character() : nullptr; occupant && !seat)
         seat = occupant->seat;
-    return seat && seat->character && has_player_left(*seat->character->record) ? seat : nullptr;
+    return seat && seat->character && is_player_absent(network, *seat->character->record) ? seat : nullptr;
 }
 
 const char* find_editing_obstacle(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& zone)

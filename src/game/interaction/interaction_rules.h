@@ -36,10 +36,12 @@ bool is_fixed_connector(c_scene_vehicle_component_base& component); // a gripper
 // Returns whether the component is a handle that the character can reach from where it is.
 bool can_hold_handle(const c_scene_object_character& character, c_scene_vehicle_component_base& component);
 
-// Returns the seat of a player who has left the session, if the player aims at it or at them. Others may take it, also
-// from another seat: a passenger who got up in flight to replace the pilot could fall out.
-const c_scene_vehicle_component_seat* find_absent_players_seat(c_scene_vehicle_component_base* target,
-                                                               c_scene_object* hovered);
+// Returns whether the character belongs to a player who has left the session or whose connection is silent.
+bool is_player_absent(mm_network_api& network, const c_pseudo_object& character);
+// Returns the seat of an absent player, if the player aims at it or at them. Others may take it, also from another
+// seat: a passenger who got up in flight to replace the pilot could fall out.
+const c_scene_vehicle_component_seat*
+find_absent_players_seat(mm_network_api& network, c_scene_vehicle_component_base* target, c_scene_object* hovered);
 
 // Returns whether the workbench key operates the held item instead: both actions may have the same key.
 bool is_workbench_key_taken(const c_item_data& held);

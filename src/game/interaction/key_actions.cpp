@@ -139,7 +139,7 @@ void c_key_handler::return_to_workbench() const
 
 void c_key_handler::use_seat() const
 {
-    if (const c_scene_vehicle_component_seat* const left = find_absent_players_seat(target, hovered);
+    if (const c_scene_vehicle_component_seat* const left = find_absent_players_seat(context.network, target, hovered);
         left && (character.is_seated() || is_free()))
         return send_record<c_client_to_server_request_attach_character_to_seat>(context.network.requests, record.id,
                                                                                 left->get_address());

@@ -81,7 +81,7 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
         text += name + "\n";
 
     if (const c_scene_vehicle_component_seat* const left =
-            shows_hints ? find_absent_players_seat(nullptr, record.get_character()) : nullptr)
+            shows_hints ? find_absent_players_seat(context.network, nullptr, record.get_character()) : nullptr)
         text += seat_key + left->get_tooltip_name({}) + "\n";
     if (shows_hints && (!character.seat || can_carry_someone(character)))
     {

@@ -4,6 +4,7 @@
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/characters/attachments.h"
+#include "game/interaction/interaction_rules.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"
@@ -53,10 +54,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     const auto seat_somebody = [&](uint32_t id, uint16_t peer_id, const c_component_address& seat)
     { session.network.send_to_all<c_server_to_client_event_attach_character_to_seat>(id, peer_id, seat); };
 
-    // A player who has left the session gives the seat to another one.
+    // An absent player gives the seat to another one.
     c_scene_vehicle_component_base* const component = find_linked_component(session.scene, request.component);
     const c_scene_vehicle_component_seat* const seat = component ? component->as_seat() : nullptr;
-    if (is_carried_by_sender || !seat || !seat->character || !has_player_left(*seat->character->record))
+    if (is_carried_by_sender || !seat || !seat->character ||
+        !is_player_absent(session.network, *seat->character->record))
         return seat_somebody(request.character_id, sender.peer_id, request.component);
     const uint32_t absent_id = seat->character->record->id;
     const c_scene_vehicle_component_seat* const other_seat =

@@ -269,11 +269,14 @@ void mm_network_object_host::handle_acknowledged_ping(mm_network_connection& con
     const mm_network_record* ping = connection.channels.control().find_unacknowledged(received.sequence);
     if (!ping || ping->type != e_network_record_type::ping)
         return;
-    connection.round_trip_ms = now - ping->last_send_ms;
     connection.last_heard_ms = now;
-    post_event({.type = e_network_host_event::round_trip,
-                .connection_id = connection.id,
-                .round_trip_ms = connection.round_trip_ms});
+    report_round_trip(connection, now - ping->last_send_ms);
+}
+
+void mm_network_object_host::report_round_trip(const mm_network_connection& connection, uint32_t milliseconds)
+{
+    post_event(
+        {.type = e_network_host_event::round_trip, .connection_id = connection.id, .round_trip_ms = milliseconds});
 }
 
 void mm_network_object_host::update_connection(mm_network_connection& connection, uint32_t now)
@@ -282,6 +285,8 @@ void mm_network_object_host::update_connection(mm_network_connection& connection
     {
         connection.last_ping_ms = now;
         connection.channels.control().push_ping();
+        if (const uint32_t silence = now - connection.last_heard_ms; silence > 2 * ping_interval_ms)
+            report_round_trip(connection, silence);
     }
     if (connection.closing)
         connection.repeat_disconnect(now);

@@ -58,7 +58,6 @@ struct mm_network_connection : mm_network_link
     uint32_t closing_start_ms = 0;
     uint32_t last_ping_ms = 0;
     uint32_t last_heard_ms = 0; // when it was made, or acknowledged a ping
-    uint32_t round_trip_ms = 0;
 };
 
 class mm_network_object_host
@@ -111,6 +110,7 @@ private:
     void receive_packets(uint32_t now);
     [[nodiscard]] bool handle_packet(mm_network_connection& connection, uint32_t now); // false if it was removed
     void handle_acknowledged_ping(mm_network_connection& connection, const mm_network_record& received, uint32_t now);
+    void report_round_trip(const mm_network_connection& connection, uint32_t milliseconds);
     void update_connection(mm_network_connection& connection, uint32_t now);
     [[nodiscard]] bool update_shutdown(uint32_t now);
     void deliver(mm_network_connection& connection);

@@ -15,7 +15,44 @@ struct absent_riders : shared_world
         ASSERT_TRUE(session.run_until([&] { return session.network.count_players() == 1; }, 600));
         session.run(300);
     }
+
+    // Ada takes the front seat of a hovering vehicle and Bob the one behind it. Then Bob takes hers.
+    void replace_pilot(const std::function<void()>& lose_pilot);
+
+    static constexpr mm_vec3i front = {0, 0, 3}, back = {0, 0, -3};
+    const uint32_t pilot = id_of(ada);
 };
+
+void absent_riders::replace_pilot(const std::function<void()>& lose_pilot)
+{
+    const mm_vec3d place = origin + mm_vec3d{0, 20, 0};
+    const uint32_t vehicle = session.place_vehicle(make_rigid_transform(place, {}), vehicle_design()
+                                                                                        .add("seat", front)
+                                                                                        .add("seat_passenger", back)
+                                                                                        .fill({-8, -1, -8}, {8, -1, 8})
+                                                                                        .make_static()
+                                                                                        .to_xml());
+    ASSERT_TRUE(session.run_until_loaded(vehicle));
+    teleport(ada, place + mm_vec3d{1.2, 1, 0.75});
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(pilot, c_component_address{vehicle, 0, front});
+    ASSERT_TRUE(session.run_until([&] { return is_seated_everywhere(pilot); }, 600));
+    lose_pilot();
+
+    // A passenger who got up first could fall out.
+    teleport(bob, place + mm_vec3d{1.2, 1, -0.75});
+    bob.ask<c_client_to_server_request_attach_character_to_seat>(id_of(bob), c_component_address{vehicle, 0, back});
+    ASSERT_TRUE(session.run_until([&] { return is_seated_everywhere(id_of(bob)); }, 600));
+    player_controls controls{session, bob};
+    const std::string prompt = controls.look_at(place + mm_vec3d{0, 0.3, 0.5});
+    EXPECT_NE(prompt.find(player_controls::label(action_use_seat)), std::string::npos) << prompt;
+    controls.tap(action_use_seat);
+    session.run(60);
+    for (simulated_machine* const machine : {&session.server, &bob})
+    {
+        EXPECT_EQ(copy_on(*machine, id_of(bob)).seat_link.voxel_position, front);
+        EXPECT_EQ(copy_on(*machine, pilot).seat_link.voxel_position, back);
+    }
+}
 } // namespace
 
 TEST_F(absent_riders, keep_their_seat_in_flight_and_get_up_once_the_vehicle_is_parked)
@@ -47,36 +84,23 @@ TEST_F(absent_riders, keep_their_seat_in_flight_and_get_up_once_the_vehicle_is_p
         [&] { return !copy_on(session.server, rider).is_seated() && !copy_on(bob, rider).is_seated(); }, 300));
 }
 
-// If the pilot's connection fails, a passenger has to steer.
 TEST_F(absent_riders, give_their_seat_to_a_player_who_wants_it_and_take_another)
 {
-    constexpr mm_vec3i front = {0, 0, 3}, back = {0, 0, -3};
-    const mm_vec3d place = origin + mm_vec3d{0, 20, 0};
-    const uint32_t vehicle = session.place_vehicle(make_rigid_transform(place, {}), vehicle_design()
-                                                                                        .add("seat", front)
-                                                                                        .add("seat_passenger", back)
-                                                                                        .fill({-8, -1, -8}, {8, -1, 8})
-                                                                                        .make_static()
-                                                                                        .to_xml());
-    ASSERT_TRUE(session.run_until_loaded(vehicle));
-    const uint32_t pilot = id_of(ada);
-    teleport(ada, place + mm_vec3d{1.2, 1, 0.75});
-    ada.ask<c_client_to_server_request_attach_character_to_seat>(pilot, c_component_address{vehicle, 0, front});
-    ASSERT_TRUE(session.run_until([&] { return is_seated_everywhere(pilot); }, 600));
-    leave(ada);
+    replace_pilot([&] { leave(ada); });
+}
 
-    // A passenger who got up first could fall out.
-    teleport(bob, place + mm_vec3d{1.2, 1, -0.75});
-    bob.ask<c_client_to_server_request_attach_character_to_seat>(id_of(bob), c_component_address{vehicle, 0, back});
-    ASSERT_TRUE(session.run_until([&] { return is_seated_everywhere(id_of(bob)); }, 600));
-    player_controls controls{session, bob};
-    const std::string prompt = controls.look_at(place + mm_vec3d{0, 0.3, 0.5});
-    EXPECT_NE(prompt.find(player_controls::label(action_use_seat)), std::string::npos) << prompt;
-    controls.tap(action_use_seat);
-    session.run(60);
-    for (simulated_machine* const machine : {&session.server, &bob})
-    {
-        EXPECT_EQ(copy_on(*machine, id_of(bob)).seat_link.voxel_position, front);
-        EXPECT_EQ(copy_on(*machine, pilot).seat_link.voxel_position, back);
-    }
+// A crash or a cut line ends the connection only after a minute.
+TEST_F(absent_riders, give_their_seat_while_their_connection_is_silent)
+{
+    const auto client = std::ranges::find(session.clients, &ada, &std::unique_ptr<simulated_machine>::get);
+    std::unique_ptr<simulated_machine> silent;
+    replace_pilot(
+        [&]
+        {
+            silent = std::move(*client);
+            session.clients.erase(client);
+            session.run(660);
+        });
+    session.clients.push_back(std::move(silent));
+    EXPECT_TRUE(session.run_until([&] { return own(ada).seat_link.voxel_position == back; }, 600));
 }
