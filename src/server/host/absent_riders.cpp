@@ -54,35 +54,36 @@ static bool is_under_way(const c_scene& scene, const c_scene_object_character& c
            (vec3_length(seat->body->physics_object->linear_velocity) > max_parked_speed || is_hovering(scene, *seat));
 }
 
-c_attachment_vehicle c_absent_riders::find_seat_to_keep(const c_session& session,
-                                                        const c_scene_object_character& character)
+c_attachment_vehicle find_seat_to_keep(const c_session& session, const c_scene_object_character& character)
 {
     return is_under_way(session.scene, character) ? character.seat_link : c_attachment_vehicle();
 }
 
-void c_absent_riders::keep(const c_session& session, uint32_t character_id, const c_attachment_vehicle& seat)
+void keep_in_seat(const c_session& session, c_pseudo_object& character, const c_attachment_vehicle& seat)
 {
     session.network.send_to_all<c_server_to_client_event_attach_character_to_seat>(
-        character_id, c_pseudo_object::no_peer, make_component_address(seat));
-    character_ids.push_back(character_id);
+        character.id, c_pseudo_object::no_peer, make_component_address(seat));
+    character.leave_seat_tick = session.network.network_tick;
 }
 
-void c_absent_riders::update(const c_session& session)
+void update_absent_riders(const c_session& session)
 {
-    constexpr uint32_t period = 60; // updates
-    if (character_ids.empty() || ++update_count % period != 0)
+    constexpr uint32_t period = 60, never = UINT32_MAX; // ticks
+    const uint32_t now = session.network.network_tick;
+    if (now % period != 0)
         return;
-    std::erase_if(character_ids,
-                  [&](uint32_t id)
-                  {
-                      const c_pseudo_object* const record = session.scene.dynamics->find_object(id);
-                      if (!record || !has_player_left(*record))
-                          return true;
-                      const c_scene_object_character* const character = record->get_character();
-                      if (!character || is_under_way(session.scene, *character)) // or unloaded with the vehicle
-                          return false;
-                      session.network.send_to_all<c_server_to_client_event_detach_character_from_seat>(
-                          c_pseudo_object::no_peer, id);
-                      return true;
-                  });
+    for (c_pseudo_object* const record : session.scene.dynamics->live_objects)
+    {
+        if (now < record->leave_seat_tick)
+            continue;
+        const c_scene_object_character* const character = record->get_character();
+        if (!has_player_left(*record))
+            record->leave_seat_tick = never;
+        else if (character && character->seat && !is_under_way(session.scene, *character)) // the seat may load later
+        {
+            record->leave_seat_tick = never;
+            session.network.send_to_all<c_server_to_client_event_detach_character_from_seat>(c_pseudo_object::no_peer,
+                                                                                             record->id);
+        }
+    }
 }

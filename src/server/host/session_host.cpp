@@ -33,6 +33,7 @@
 #include "serialisation/game_settings.h"
 #include "server/application/application_state_game.h"
 #include "server/client/session_client.h"
+#include "server/host/absent_riders.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -326,7 +327,7 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         c_attachment_vehicle kept_seat;
         if (c_scene_object_character* const body = character->get_character())
         {
-            kept_seat = c_absent_riders::find_seat_to_keep(session, *body);
+            kept_seat = find_seat_to_keep(session, *body);
             get_up(session, *body);
         }
         release_player_character(session.scene, *character);
@@ -338,7 +339,7 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
             session.scene.range_table->request_purge();
         }
         else if (kept_seat.is_attached)
-            absent_riders.keep(session, character->id, kept_seat);
+            keep_in_seat(session, *character, kept_seat);
     }
-    absent_riders.update(session);
+    update_absent_riders(session);
 }

@@ -9,7 +9,6 @@
 #include "network/account_budget.h"
 #include "network/record_list.h"
 #include "platform/p2p/p2p_callback.h"
-#include "server/host/absent_riders.h"
 #include "server/host/held_buttons.h"
 
 class c_application_state_game;
@@ -59,7 +58,6 @@ private:
     uint32_t peer_transform_period = 10;
     c_refusal_log_limit refusal_log_limit;
     c_held_buttons held_buttons;
-    c_absent_riders absent_riders;
     locked_queue<uint64_t> auth_failed_ids; // accounts whose ticket was rejected
     record_list<c_network_message_client_to_server_request> received_request_messages;
     record_list<c_network_message_client_to_server_request_spawn_vehicle> received_spawn_vehicle_messages;

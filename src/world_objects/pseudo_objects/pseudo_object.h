@@ -173,7 +173,8 @@ public:
     bool is_parachute_active = false;
     float parachute_factor = 0;
     uint16_t char_network_peer_id = no_peer;
-    uint64_t char_steam_id = UINT64_MAX; // the account of its player, or of whoever placed the bomb
+    uint32_t leave_seat_tick = UINT32_MAX; // from then on, a player who has left gets up once the vehicle is parked
+    uint64_t char_steam_id = UINT64_MAX;   // the account of its player, or of whoever placed the bomb
     mm_string network_name;
     bool is_local_character = false; // played on this machine
     bool is_flashlight = false;

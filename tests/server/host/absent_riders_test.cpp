@@ -84,6 +84,38 @@ TEST_F(absent_riders, keep_their_seat_in_flight_and_get_up_once_the_vehicle_is_p
         [&] { return !copy_on(session.server, rider).is_seated() && !copy_on(bob, rider).is_seated(); }, 300));
 }
 
+TEST_F(absent_riders, get_up_if_they_stay_away_after_a_restart)
+{
+    const uint32_t vehicle = session.place_vehicle(make_rigid_transform(origin + mm_vec3d{0, 0.5, 0}, {}),
+                                                   vehicle_design().add("seat", front).make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(vehicle));
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(pilot, c_component_address{vehicle, 0, front});
+    ASSERT_TRUE(session.run_until([&] { return is_seated_everywhere(pilot); }, 600));
+    session.server.save();
+    session.restart_server();
+    add_floor(session.server);
+
+    simulated_machine& neighbor = session.start_client(12);
+    const auto is_seated = [&](simulated_machine& machine)
+    {
+        const c_scene_object_character* const rider = scene_of(machine).dynamics->find_character(pilot);
+        return rider && rider->is_seated();
+    };
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            scene_of(neighbor).is_local_appearance_ready = true;
+            return is_playing(neighbor) && is_seated(neighbor);
+        },
+        3000));
+    session.run(300);
+    EXPECT_TRUE(is_seated(neighbor));
+    uint32_t& leave_tick = copy_on(session.server, pilot).record->leave_seat_tick;
+    EXPECT_EQ(leave_tick, 5 * 60 * 60);
+    leave_tick = session.network.network_tick;
+    EXPECT_TRUE(session.run_until([&] { return !is_seated(session.server) && !is_seated(neighbor); }, 120));
+}
+
 TEST_F(absent_riders, give_their_seat_to_a_player_who_wants_it_and_take_another)
 {
     replace_pilot([&] { leave(ada); });
