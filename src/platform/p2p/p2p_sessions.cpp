@@ -344,6 +344,30 @@ void mm_p2p_sessions::drop_pending_client()
     pending.erase(std::ranges::find(pending, crowded, [](const pending_client& client) { return client.address.ip; }));
 }
 
+// Ends the longest-silent unprotected session of the IP address that has the most of them, for the same reason. A
+// client on a slow line is silent for longer than those that flood the server. Returns false if all are protected.
+bool mm_p2p_sessions::evict_session()
+{
+    std::unordered_map<uint32_t, uint32_t> counts;
+    std::vector<session*> evictable;
+    for (const auto& [id, candidate] : sessions)
+    {
+        if (!protected_accounts.contains(id))
+        {
+            evictable.push_back(candidate.get());
+            ++counts[candidate->address.ip];
+        }
+    }
+    if (evictable.empty())
+    {
+        return false;
+    }
+    const auto get_order = [&](const session* candidate)
+    { return std::pair(UINT32_MAX - counts[candidate->address.ip], candidate->last_heard); };
+    erase(**std::ranges::min_element(evictable, {}, get_order));
+    return true;
+}
+
 void mm_p2p_sessions::receive_key(const mm_udp_datagram& datagram)
 {
     session* with = find(datagram.from);
@@ -423,15 +447,8 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
     }
     else
     {
-        if (sessions.size() == max_sessions)
-        {
-            const auto eviction_order = [this](const auto& entry)
-            { return std::pair(protected_accounts.contains(entry.first), entry.second->last_heard); };
-            const auto silent = std::ranges::min_element(sessions, {}, eviction_order);
-            if (protected_accounts.contains(silent->first))
-                return;
-            erase(*silent->second);
-        }
+        if (sessions.size() == max_sessions && !evict_session())
+            return;
         opened = sessions.emplace(owner.id, std::make_unique<session>()).first->second.get();
         opened->id = owner.id;
     }

@@ -80,6 +80,7 @@ private:
     void receive(const mm_udp_datagram& datagram);
     void receive_hello(const mm_udp_datagram& datagram);
     void drop_pending_client();
+    [[nodiscard]] bool evict_session();
     void receive_cookie(const mm_udp_datagram& datagram);
     void receive_key(const mm_udp_datagram& datagram);
     void receive_proof(const mm_udp_datagram& datagram);
@@ -106,7 +107,7 @@ private:
 
     mm_p2p_event_queue& events;
     mm_udp_socket socket;
-    const size_t max_sessions;           // beyond this, the longest-silent unprotected session is evicted
+    const size_t max_sessions;           // beyond this, an unprotected session is evicted
     const mm_account* account = nullptr; // a client's own
     bool is_server = false;
     uint64_t now = 0;

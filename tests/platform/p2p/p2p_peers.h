@@ -175,14 +175,14 @@ struct test_client : test_peer
 // A relay between one client and a server. The client connects to the relay's address.
 struct test_relay : test_part
 {
-    explicit test_relay(const test_server& server)
+    explicit test_relay(const test_server& server, uint32_t client_ip = loopback_ip) // as the server sees it
         : server_address{loopback_ip, server.port},
           port(find_free_port(
               [this](uint16_t tried) {
                   return client_side.open({loopback_ip, tried});
               }))
     {
-        EXPECT_TRUE(server_side.open({loopback_ip, 0}));
+        EXPECT_TRUE(server_side.open({client_ip, 0}));
     }
 
     void turn() override

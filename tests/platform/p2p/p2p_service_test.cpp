@@ -584,6 +584,23 @@ TEST(p2p_service, evicts_the_longest_silent_session_that_is_not_protected)
         EXPECT_EQ(server.service.SendP2PPacket(clients[i].id, byte_list{1}, 0), i != 1) << i;
 }
 
+TEST(p2p_service, evicts_sessions_of_the_address_that_has_the_most)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_relay line(server, loopback_ip + 1);
+    test_client distant(time, 1);
+    EXPECT_TRUE(distant.service.SendP2PPacket(line.id, byte_list{1}, 0));
+    pass(time, 500, {&server, &line, &distant});
+    EXPECT_EQ(read_all(server.service, 0).size(), 1);
+    test_client crowd[] = {test_client(time, 2), test_client(time, 3), test_client(time, 4)};
+    for (test_client& client : crowd)
+        meet(time, server, client);
+    EXPECT_TRUE(server.service.SendP2PPacket(distant.id, byte_list{1}, 0));
+    for (size_t i = 0; i < std::size(crowd); ++i)
+        EXPECT_EQ(server.service.SendP2PPacket(crowd[i].id, byte_list{1}, 0), i != 0) << i;
+}
+
 // 10,000 hellos a second, and a client on a line of 400 ms. They come from 200 forged addresses, or from three real
 // ones that return the server's cookies.
 TEST(p2p_service, lets_a_client_in_during_a_flood_of_hellos)
