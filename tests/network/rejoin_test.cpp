@@ -85,7 +85,8 @@ struct router : test_relay
 // One run of a client, which sends its ticket as soon as it is connected.
 struct playing_client : test_part
 {
-    playing_client(const uint64_t& passing, uint64_t server_id) : time(passing), peer(passing, 1), server(server_id)
+    playing_client(const uint64_t& passing, uint64_t server_id, int account = 1)
+        : time(passing), peer(passing, account), server(server_id)
     {
         client.post_connect(server);
     }
@@ -164,6 +165,21 @@ TEST(network_link, keeps_one_client_of_an_account_that_joins_twice)
         const size_t received = server.tickets.size();
         EXPECT_TRUE(play_until([&] { return server.tickets.size() > received; }, 1000));
     }
+}
+
+// Otherwise, many accounts that fall silent would leave the server far more connections than sessions.
+TEST(network_link, connection_ends_with_its_evicted_session)
+{
+    uint64_t time = 1000;
+    playing_server server(time);
+    for (int account = 1; account <= 4; ++account)
+    {
+        playing_client client(time, server.peer.id, account);
+        pass(time, 500, {&client, &server});
+        EXPECT_EQ(server.players.size(), account);
+    }
+    pass(time, 3000, {&server});
+    EXPECT_EQ(server.players, (std::vector<uint16_t>{2, 3, 4}));
 }
 
 // Despite packet loss, the server must learn that the player left, or it would refuse the rejoin as a duplicate.

@@ -128,9 +128,7 @@ void mm_network_object_host::run_commands(uint32_t now)
 
 void mm_network_object_host::run_command(mm_network_host_command& command, uint32_t now)
 {
-    mm_network_connection* connection = command.type == e_network_host_command::session_failed
-                                            ? find_connection_of(command.account)
-                                            : find_connection(command.connection_id);
+    mm_network_connection* const connection = find_connection(command.connection_id);
     switch (command.type)
     {
     case e_network_host_command::start:
@@ -169,9 +167,15 @@ void mm_network_object_host::run_command(mm_network_host_command& command, uint3
         packet.carrier.protect_session(connection->account, true);
         break;
     case e_network_host_command::close_connection:
-    case e_network_host_command::session_failed:
         if (connection)
             start_closing(*connection, now);
+        break;
+    case e_network_host_command::session_failed:
+        for (mm_network_connection& failed : connections)
+        {
+            if (failed.account == command.account)
+                start_closing(failed, now);
+        }
         break;
     }
 }

@@ -13,7 +13,7 @@ enum class e_p2p_event : uint32_t
     auth_ticket_response = 143,    // `account`'s ticket was checked, `result` 0 accepts it
     join_requested = 337,          // the player wants to join what `connect_text` names
     session_request = 1202,        // `account` sends packets; they wait until its session is accepted
-    session_connect_fail = 1203    // setting up a session with `account` failed
+    session_connect_fail = 1203    // setting up a session with `account` failed, or a server has evicted it
 };
 
 struct mm_p2p_event

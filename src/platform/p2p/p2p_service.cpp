@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <utility>
 
 #include <sodium.h>
 
@@ -115,9 +116,14 @@ bool mm_p2p_service::IsP2PPacketAvailable(uint32_t& size, uint16_t channel)
     const mm_p2p_packet* packet = sessions->unread_packets().first(channel);
     if (packet == nullptr)
     {
-        sessions->update(now());
-        answer_queries();
-        packet = sessions->unread_packets().first(channel);
+        // A server has a channel for each client, and a system call for each of them would be slow.
+        const uint64_t time = now();
+        if (!last_update || std::exchange(*last_update, time) != time)
+        {
+            sessions->update(time);
+            answer_queries();
+            packet = sessions->unread_packets().first(channel);
+        }
     }
     size = packet != nullptr ? packet->size : 0;
     return packet != nullptr;
@@ -145,6 +151,7 @@ void mm_p2p_service::wait_for_packets(uint32_t at_most_ms)
     {
         const std::lock_guard guard(lock);
         handle = sessions->flush();
+        last_update = 0;
     }
     reader_wait.wait(handle, at_most_ms);
 }

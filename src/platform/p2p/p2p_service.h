@@ -15,6 +15,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -119,6 +120,7 @@ private:
     mm_server_registration registration;
     mm_udp_socket query_socket;
     uint64_t last_query_check = 0;
+    std::optional<uint64_t> last_update; // of the sessions; 0 after each wait_for_packets, empty before the first
 
     std::recursive_mutex callback_lock; // held while a callback runs, so that close can wait for it
     std::vector<mm_p2p_callback*> callbacks;

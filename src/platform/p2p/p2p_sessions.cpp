@@ -364,7 +364,9 @@ bool mm_p2p_sessions::evict_session()
     }
     const auto get_order = [&](const session* candidate)
     { return std::pair(UINT32_MAX - counts[candidate->address.ip], candidate->last_heard); };
-    erase(**std::ranges::min_element(evictable, {}, get_order));
+    session& evicted = **std::ranges::min_element(evictable, {}, get_order);
+    events.post({e_p2p_event::session_connect_fail, evicted.id}); // the owner has connections over it
+    erase(evicted);
     return true;
 }
 
