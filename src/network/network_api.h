@@ -98,7 +98,7 @@ public:
     mm_network_peer_info* find_player(uint16_t id);
     mm_network_peer_info& find_or_add_player(uint16_t id, const mm_string& name, bool is_host, bool is_admin,
                                              bool is_authorized);
-    uint32_t count_players() const;         // all connected players, joined or not
+    uint32_t count_players() const;         // all admitted players, joined or not
     void remove_peer(uint16_t id);          // the last peer takes its place
     void admit_peer(mm_network_peer& peer); // after a valid handshake: lifts the limits of unadmitted peers
     void disconnect_peer(uint16_t id, e_leave_reason reason);

@@ -130,8 +130,8 @@ mm_network_peer_info& mm_network_api::find_or_add_player(uint16_t id, const mm_s
 
 uint32_t mm_network_api::count_players() const
 {
-    return static_cast<uint32_t>(
-        std::count_if(peers.begin(), peers.end(), [](const auto& peer) { return !peer->is_host; }));
+    const auto is_player = [](const auto& peer) { return !peer->is_host && peer->state != mm_network_peer::connected; };
+    return static_cast<uint32_t>(std::count_if(peers.begin(), peers.end(), is_player));
 }
 
 void mm_network_api::remove_peer(uint16_t id)

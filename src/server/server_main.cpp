@@ -125,7 +125,7 @@ void run(tidewright_server::data& server, uint32_t content_mask)
         const c_server_settings& settings = network.settings;
         update_steam_server_values(!settings.password.empty(), settings.max_players, settings.name,
                                    settings.infinite_money);
-        service.SetBotPlayerCount(network.peers.size() - 1);
+        service.SetBotPlayerCount(network.count_players());
         server.application_state->tick(server, *server.application_data);
 
         const int32_t passed = static_cast<int32_t>(get_time_milliseconds() - mark);

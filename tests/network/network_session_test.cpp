@@ -87,9 +87,11 @@ TEST_F(network_session, announces_a_joined_players_departure)
     join(2);
     join(3);
     network.add_peer(4, 1004).state = mm_network_peer::accepted;
+    network.add_peer(5, 1005); // not admitted
     network.find_peer(0)->is_host = true;
     EXPECT_EQ(network.count_players(), 4u);
 
+    network.disconnect_peer(5, e_leave_reason::disconnected);
     network.disconnect_peer(4, e_leave_reason::disconnected);
     network.disconnect_peer(99, e_leave_reason::disconnected);
     EXPECT_TRUE(network.find_peer(1)->list_queue.empty());
