@@ -5,6 +5,7 @@
 #include "foundation/threads/world_access.h"
 #include "network/account_budget.h"
 #include "network/packet_logger.h"
+#include "network/stranger_log.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
 #include "network/transport/packet_carrier.h"
@@ -14,7 +15,8 @@ mm_network_api::mm_network_api(mm_p2p_service& used)
     : mm_thread_object("network"),
       packet_logger(std::make_unique<c_network_packet_logger>()),
       service(used),
-      carrier(std::make_unique<mm_p2p_packet_carrier>(used))
+      carrier(std::make_unique<mm_p2p_packet_carrier>(used)),
+      stranger_log(std::make_unique<c_stranger_log>())
 {
     fill_network_type_names(*packet_logger);
     start();

@@ -12,13 +12,14 @@
 #include "network/requests/request.h"
 #include "network/server_settings.h"
 
+class c_stranger_log;
 class mm_network_object_client;
 class mm_network_object_host;
 class mm_p2p_packet_carrier;
 class mm_p2p_service;
-struct c_account_budget;
 struct mm_network_client_event;
 struct mm_network_host_event;
+struct c_account_budget;
 struct c_network_packet_logger;
 
 mm_p2p_service& get_p2p_service();
@@ -106,6 +107,9 @@ public:
     c_account_budget& get_budget(const mm_network_peer& peer); // see account_budget.h
     // Logs what the peer does, such as exceeding a limit, at most once in ten seconds per account.
     void warn_about_peer(const mm_network_peer& peer, const char* action);
+    std::string describe_account(const mm_network_peer& peer) const; // for the log: the account's id and address
+    // Returns whether a log line about the peer, who isn't admitted, is within the limit.
+    [[nodiscard]] bool take_stranger_line(const mm_network_peer& peer);
 
     // ---- Administrator actions (admin_actions.cpp). Each is announced to all players and, except for a kick, saved to
     // the config at once. Administrators can't be kicked or banned ----
@@ -167,7 +171,8 @@ private:
     mm_p2p_service& service;
     const std::unique_ptr<mm_p2p_packet_carrier> carrier;
     std::map<uint64_t, std::unique_ptr<c_account_budget>> budgets; // by account
-    uint64_t connected_server = 0;                                 // the target of the last create_client
+    const std::unique_ptr<c_stranger_log> stranger_log;
+    uint64_t connected_server = 0; // the target of the last create_client
 
     std::mutex lock; // guards `hosts`, `clients` and the network thread's use of their elements
     mm_ring_queue<mm_network_object_host*> hosts;

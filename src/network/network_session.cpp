@@ -3,6 +3,7 @@
 #include "network/account_budget.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/stranger_log.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
 #include "platform/p2p/p2p_service.h"
@@ -170,8 +171,19 @@ void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* ac
     if (network_tick < budget.next_warning_tick)
         return;
     budget.next_warning_tick = network_tick + interval_ticks;
-    log_line("Peer %u (%s, account %s) %s.", peer.peer_id, peer.name.c_str(), std::to_string(peer.steam_id).c_str(),
-             action);
+    if (peer.state != mm_network_peer::connected || take_stranger_line(peer))
+        log_line("Peer %u (%s, %s) %s.", peer.peer_id, peer.name.c_str(), describe_account(peer).c_str(), action);
+}
+
+bool mm_network_api::take_stranger_line(const mm_network_peer& peer)
+{
+    return stranger_log->take(network_tick, service.get_address(peer.steam_id));
+}
+
+std::string mm_network_api::describe_account(const mm_network_peer& peer) const
+{
+    const std::string address = service.get_address(peer.steam_id);
+    return "account " + std::to_string(peer.steam_id) + (address.empty() ? "" : ", address " + address);
 }
 
 void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)

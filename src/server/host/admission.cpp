@@ -9,7 +9,6 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/player_text.h"
-#include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "scene/scene.h"
@@ -170,9 +169,8 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     peer.name = clean_player_name(name, get_names_of_others(session.network, peer));
     if (!peer.is_loopback && !peer.admitted_tick)
     {
-        const std::string address = get_p2p_service().get_address(peer.steam_id);
-        log_line("Admitted peer %u, account %s%s%s: %s", peer.peer_id, std::to_string(peer.steam_id).c_str(),
-                 address.empty() ? "" : ", address ", address.c_str(), peer.name.c_str());
+        log_line("Admitted peer %u, %s: %s", peer.peer_id, session.network.describe_account(peer).c_str(),
+                 peer.name.c_str());
         static_cast<void>(session.network.get_budget(peer).admissions.take(session.network.network_tick));
     }
     session.network.admit_peer(peer);
@@ -185,7 +183,7 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
 
 // Returns false if the account's previous connection has to be closed first.
 bool handle_handshake(const c_session& session, const c_application_state_game& application, mm_network_peer& peer,
-                      const c_network_message_client_to_server_handshake& handshake, c_refusal_log_limit& log_limit)
+                      const c_network_message_client_to_server_handshake& handshake)
 {
     if (peer.state == mm_network_peer::joined && !peer.is_loopback)
         return true;
@@ -201,9 +199,9 @@ bool handle_handshake(const c_session& session, const c_application_state_game& 
         return false;
     if (refusal == admitted)
         return admit(session, peer, handshake.name), true;
-    if (log_limit.take(session.network.network_tick))
-        log_line("Refused account %s, because %s: %s", std::to_string(peer.steam_id).c_str(), get_refusal_text(refusal),
-                 clean_player_name(handshake.name).c_str());
+    if (session.network.take_stranger_line(peer))
+        log_line("Refused %s, because %s: %s", session.network.describe_account(peer).c_str(),
+                 get_refusal_text(refusal), clean_player_name(handshake.name).c_str());
     const mm_ring_queue<uint64_t>& blacklist = session.network.settings.blacklist;
     const auto times = refusal == banned ? std::count(blacklist.begin(), blacklist.end(), peer.steam_id) : 1;
     for (auto i = times; i > 0; --i)
@@ -281,8 +279,7 @@ void c_session_host::process_peer_messages()
             {
             case network_record_id<c_network_message_client_to_server_handshake>:
                 if (!handle_handshake(session, application, *peer,
-                                      static_cast<const c_network_message_client_to_server_handshake&>(*message),
-                                      refusal_log_limit))
+                                      static_cast<const c_network_message_client_to_server_handshake&>(*message)))
                     peer->incoming.push_front(std::move(message)); // it has to wait now
                 break;
             case network_record_id<c_network_message_client_to_server_set_loaded>:

@@ -6,7 +6,6 @@
 #include "foundation/math/vector.h"
 #include "foundation/threads/locked_queue.h"
 #include "game/session.h"
-#include "network/account_budget.h"
 #include "network/record_list.h"
 #include "platform/p2p/p2p_callback.h"
 #include "server/host/held_buttons.h"
@@ -15,9 +14,6 @@ class c_application_state_game;
 struct c_network_message_client_to_server_request;
 struct c_network_message_client_to_server_request_spawn_vehicle;
 struct mm_network_peer;
-
-// Log lines about refused players: 32 at once, then one per second.
-using c_refusal_log_limit = c_rate_limit<32, 1, 62>;
 
 class c_session_host
 {
@@ -56,7 +52,6 @@ private:
     uint32_t net_stats_counter = 0;      // updates since the statistics were sent
     uint32_t peer_transform_counter = 0; // updates since the players' transforms were sent
     uint32_t peer_transform_period = 10;
-    c_refusal_log_limit refusal_log_limit;
     c_held_buttons held_buttons;
     locked_queue<uint64_t> auth_failed_ids; // accounts whose ticket was rejected
     record_list<c_network_message_client_to_server_request> received_request_messages;
