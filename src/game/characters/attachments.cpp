@@ -8,6 +8,8 @@
 #include "game/interaction/interaction_state.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/objects/marker_objects.h"
 #include "scene/occupants.h"
@@ -61,18 +63,27 @@ bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_con
     };
     for (uint32_t axis = 0; axis < c_seat_controls::axis_count; ++axis)
         append(seat.get_axis_hint(axis, use_control_names));
-    append(seat.get_trigger_hint(use_control_names));
+    const auto append_switch = [&](const mm_string& hint, uint32_t index)
+    {
+        const bool is_latched = seat.get_latched_switches() >> index & 1;
+        append(is_latched && !hint.empty() ? "<1>" + hint + ": " + get_localized_text(e_text::on) + "<0>" : hint);
+    };
+    append_switch(seat.get_trigger_hint(use_control_names), c_seat_controls::hotkey_count);
     for (uint32_t hotkey = 0; hotkey < c_seat_controls::hotkey_count; ++hotkey)
-        append(seat.get_hotkey_hint(hotkey, use_control_names));
+        append_switch(seat.get_hotkey_hint(hotkey, use_control_names), hotkey);
     return !lines.empty();
 }
 
-void post_seat_hints(const c_character_context& context, const c_scene_object_character& character)
+void post_seat_hints(const c_character_context& context, const c_scene_object_character& character,
+                     bool shows_new_switches)
 {
-    c_event_logic_to_game_update_pilot_seat_labels labels;
+    c_event_logic_to_game_update_pilot_seat_labels labels = {.shows_new_switches = shows_new_switches};
     if (character.seat)
+    {
         labels.visible =
             compose_seat_hints(*character.seat, /*use_control_names*/ false, labels.label_1, labels.label_2);
+        context.local_player.shown_switches = character.seat->get_latched_switches();
+    }
     post_event(context.logic_to_game, std::move(labels));
 }
 

@@ -42,8 +42,10 @@ bool can_be_carried(const c_pseudo_object& object);
 // Returns the controls of the character's seat or active remote control, or null.
 c_seat_controls* find_operated_controls(const c_scene_object_character& character);
 
-// Composes one line per labeled control. Returns whether there is any.
+// Composes one line per labeled control, which says if a toggle is on. Returns whether there is any.
 bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_control_names, mm_string& seat_name,
                         mm_string& lines);
-// Sends the hints of the local character's seat to the interface, or clears them.
-void post_seat_hints(const c_character_context& context, const c_scene_object_character& character);
+// Sends the hints of the local character's seat to the interface, or clears them. With `shows_new_switches` the
+// interface keeps its panel as it is and only replaces the lines.
+void post_seat_hints(const c_character_context& context, const c_scene_object_character& character,
+                     bool shows_new_switches = false);

@@ -216,6 +216,8 @@ void update_local_player(const c_character_context& context)
     set_local_sleeping(context, character->in_bed && !player.is_incapacitated_screen);
     if (!character->seat)
         post_event(context.logic_to_game, c_event_logic_to_game_update_pilot_seat_labels{});
+    else if (character->seat->get_latched_switches() != player.shown_switches)
+        post_seat_hints(context, *character, /*shows_new_switches*/ true);
     update_incapacitation(context, *character);
     context.logic.interaction->update(context, *character);
     player.bomb_placement = find_bomb_placement(context, *character);

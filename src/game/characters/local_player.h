@@ -73,6 +73,7 @@ struct c_local_player
     float geiger_click_accumulator = 0;
     uint32_t refusal_tick = 0; // when explain_refusal last showed something
     c_bomb_placement bomb_placement;
+    uint64_t shown_switches = 0; // the latched switches in the list of the seat's controls
 
     // Photo mode.
     bool is_roll_with_player = false;

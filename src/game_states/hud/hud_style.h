@@ -6,7 +6,7 @@
 namespace hud_color
 {
 
-inline constexpr mm_color8 green = {60, 244, 130, 255};
+inline constexpr mm_color8 green = ui_color::good;
 inline constexpr mm_color8 yellow = {244, 226, 60, 255};
 inline constexpr mm_color8 pink = {244, 60, 160, 255};
 inline constexpr mm_color8 cyan = {60, 244, 244, 255};

@@ -9,7 +9,7 @@
 #include "ui/widgets/ui_helpers.h"
 #include "ui/widgets/ui_style.h"
 
-inline constexpr mm_color8 affordable_color = {60, 244, 130, 255};
+inline constexpr mm_color8 affordable_color = ui_color::good;
 
 // Adds a round button whose tooltip is the text with that id.
 inline c_ui_element_point_button& add_icon_button(c_ui_element_composite_ext& parent, mm_ui_draw_context& ui,

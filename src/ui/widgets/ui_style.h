@@ -19,6 +19,7 @@ inline constexpr mm_color8 grey = {82, 81, 79, 255};
 inline constexpr mm_color8 dark = {42, 41, 39, 255};
 inline constexpr mm_color8 pure_white = {255, 255, 255, 255};
 inline constexpr mm_color8 faint = {255, 255, 255, 50}; // Separator lines.
+inline constexpr mm_color8 good = {60, 244, 130, 255};
 inline constexpr mm_color8 error = {255, 104, 88, 255};
 inline constexpr mm_color8 backdrop = {22, 22, 20, 235};
 

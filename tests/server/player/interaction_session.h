@@ -20,6 +20,8 @@ struct player_controls
                 tooltip = update->data;
             else if (const auto* const notification = event.get_if<c_event_logic_to_game_notification>())
                 notifications.push_back(notification->text.c_str());
+            else if (const auto* const list = event.get_if<c_event_logic_to_game_update_pilot_seat_labels>())
+                seat_controls = list->label_2.c_str();
             else if (const auto* const screen = event.get_if<c_event_logic_to_game_show_island_purchase_screen>())
                 offer = *screen;
         };
@@ -69,6 +71,7 @@ struct player_controls
     interactable_tooltip_data tooltip;
     std::optional<c_event_logic_to_game_show_island_purchase_screen> offer;
     std::vector<std::string> notifications;
+    std::string seat_controls; // the list that is shown while the player sits
 };
 
 struct interaction : shared_world

@@ -41,7 +41,7 @@ void c_ui_vehicle_component_data_table::add_heading(mm_ui_draw_context& ui, cons
     auto& heading =
         add<c_ui_element_text>(ui, {0, -cursor}, {size.x, table_row_height}, e_ui_anchor::top_left, text, look);
     heading.geometry.styles[1].color = {0, 0, 0, 160};
-    heading.geometry.styles[2].color = {60, 244, 130, 255};
+    heading.geometry.styles[2].color = ui_color::good;
     heading.geometry.styles[3].color = ui_color::error;
     heading.update_layout(ui);
     cursor += heading.size.y;

@@ -49,6 +49,7 @@ void c_ui_driving_controls::init(mm_ui_draw_context& ui)
     const float text_width = size.x - 3 * seat_panel_margin; // Up to the clip container's right edge.
     title_text = add_text(0, text_width, "", ui_color::orange, 0.0005f, 0.8f);
     body_text = add_text(0.1f, text_width, "", ui_color::light, 0.00042f, 0.88f);
+    body_text->geometry.styles[1].color = ui_color::good;
     hint_text = add_text(0, 1, get_hint(), ui_color::muted, 0.00042f, 0.8f);
     separator = &clip_container->add<c_ui_element_rectangle>(ui, {seat_panel_margin, 0}, {size.x - 0.1f, ui_size::line},
                                                              corner, ui_color::grey);
@@ -59,12 +60,23 @@ void c_ui_driving_controls::set_content(mm_ui_draw_context& ui, const mm_string&
     body_text->set_text(ui, body);
     title_text->set_text(ui, to_capitals(title));
     hint_text->set_text(ui, get_hint()); // The player may have changed the key.
+    stack_texts(ui);
+    restore_opacity(ui);
+}
+
+void c_ui_driving_controls::replace_lines(mm_ui_draw_context& ui, const mm_string& body)
+{
+    body_text->set_text(ui, body);
+    stack_texts(ui);
+}
+
+void c_ui_driving_controls::stack_texts(mm_ui_draw_context& ui)
+{
     separator->position.y = body_text->position.y + body_text->size.y + 0.05f;
     title_text->position.y = separator->position.y + 0.02f;
     expanded_height = title_text->position.y + title_text->size.y + 0.1f;
     height_blend = make_height_blend(collapsed ? seat_panel_collapsed_height : expanded_height);
     set_size(ui, {size.x, height_blend.current});
-    restore_opacity(ui);
 }
 
 void c_ui_driving_controls::restore_opacity(mm_ui_draw_context& ui)

@@ -12,6 +12,7 @@ public:
     c_ui_driving_controls(mm_vec2 position, e_ui_anchor anchor);
 
     void set_content(mm_ui_draw_context& ui, const mm_string& title, const mm_string& body);
+    void replace_lines(mm_ui_draw_context& ui, const mm_string& body); // Leaves a collapsed panel as it is.
     bool is_collapsed() const { return collapsed; }
     void set_collapsed(mm_ui_draw_context& ui, bool is_now_collapsed); // Ignored while the height is still changing.
 
@@ -26,6 +27,7 @@ public:
 private:
     mm_string get_hint() const;
     void restore_opacity(mm_ui_draw_context& ui);
+    void stack_texts(mm_ui_draw_context& ui); // Call after changing them.
 
     c_ui_element_text *title_text = nullptr, *body_text = nullptr, *hint_text = nullptr;
     c_ui_element_composite_ext *separator = nullptr, *background = nullptr, *clip_container = nullptr;

@@ -67,6 +67,14 @@ void c_seat_controls::set_switch_inputs(uint64_t inputs)
     direct_input = is_set(hotkey_count + 1);
 }
 
+uint64_t c_seat_controls::get_toggles() const
+{
+    uint64_t toggles = uint64_t{trigger_mode == e_hotkey_mode::toggle} << hotkey_count;
+    for (uint32_t i = 0; i < hotkey_count; ++i)
+        toggles |= uint64_t{hotkey_modes[i] == e_hotkey_mode::toggle} << i;
+    return toggles;
+}
+
 void c_seat_controls::update_controls()
 {
     for (uint32_t i = 0; i < axis_count; ++i)
@@ -84,9 +92,7 @@ void c_seat_controls::update_controls()
 
     constexpr uint64_t all_switches = (uint64_t{1} << (hotkey_count + 1)) - 1;
     const uint64_t inputs = get_switch_inputs() & all_switches;
-    uint64_t toggles = uint64_t{trigger_mode == e_hotkey_mode::toggle} << hotkey_count;
-    for (uint32_t i = 0; i < hotkey_count; ++i)
-        toggles |= uint64_t{hotkey_modes[i] == e_hotkey_mode::toggle} << i;
+    const uint64_t toggles = get_toggles();
     const uint64_t rising = inputs & ~std::exchange(previous_switch_inputs, inputs);
     switch_states = (inputs & ~toggles) | ((switch_states ^ rising) & toggles);
 }

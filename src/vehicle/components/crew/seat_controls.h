@@ -62,6 +62,11 @@ struct c_seat_controls
 
     bool is_hotkey_on(uint32_t hotkey) const { return switch_states >> hotkey & 1; }
     bool is_trigger_on() const { return is_hotkey_on(hotkey_count); }
+    // Returns the switches that stay on without being held, in the order of switch_states.
+    uint64_t get_latched_switches() const { return switch_states & get_toggles(); }
 
     uint64_t previous_switch_inputs = 0; // without direct_input; a toggle flips when its input goes on
+
+private:
+    uint64_t get_toggles() const; // the switches in toggle mode
 };
