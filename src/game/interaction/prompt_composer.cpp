@@ -39,7 +39,8 @@ c_prompt_composer::c_prompt_composer(const c_character_context& character_contex
       both_keys(get_key_label(action_interact_right) + left_key),
       seat_key(get_key_label(action_use_seat) + " "),
       workbench_key(get_key_label(action_return_to_workbench) + " "),
-      equipment_key(get_key_label(action_equipment_use) + " ")
+      equipment_key(get_key_label(action_equipment_use) + " "),
+      drop_key(get_key_label(action_equipment_drop) + " ")
 {
 }
 

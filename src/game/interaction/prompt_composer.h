@@ -75,5 +75,5 @@ private:
     const uint32_t detail;
     const bool shows_hints;
     // Key labels in brackets, each followed by a blank.
-    const mm_string right_key, left_key, both_keys, seat_key, workbench_key, equipment_key;
+    const mm_string right_key, left_key, both_keys, seat_key, workbench_key, equipment_key, drop_key;
 };

@@ -235,8 +235,8 @@ TEST_F(interaction_slow, grabs_a_handle_and_takes_a_seat)
 
 TEST_F(interaction, list_of_a_seats_controls_says_which_toggles_are_on)
 {
-    build(vehicle_design().add("seat", {},
-                               "control_label_0='Rudder' control_label_8='Magnet' hotkey_0='1' control_label_9='Horn'"));
+    build(vehicle_design().add(
+        "seat", {}, "control_label_0='Rudder' control_label_8='Magnet' hotkey_0='1' control_label_9='Horn'"));
     ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
     const std::string off = "[a/d] Rudder\n[1] Magnet\n[2] Horn", on = "[a/d] Rudder\n<1>[1] Magnet: On<0>\n[2] Horn";
     EXPECT_TRUE(session.run_until([&] { return player.seat_controls == off; }, 60)) << player.seat_controls;
@@ -254,6 +254,21 @@ TEST_F(interaction, list_of_a_seats_controls_says_which_toggles_are_on)
     EXPECT_EQ(player.seat_controls, "");
     ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
     EXPECT_TRUE(session.run_until([&] { return player.seat_controls == on; }, 60)) << player.seat_controls;
+}
+
+TEST_F(interaction, prompt_of_a_locker_names_the_key_that_frees_the_hands_of_a_shell)
+{
+    constexpr mm_vec3i first_aid = {}, shells = {4, 0, 0};
+    build(
+        vehicle_design().add("inventory_equipment_first_aid", first_aid).add("inventory_equipment_shell_l_he", shells));
+    const std::string offer = look_at(first_aid);
+    look_at(shells);
+    player.tap(action_interact_right);
+    EXPECT_EQ(look_at(first_aid),
+              "First Aid Kit\n" + player.label(action_equipment_drop) + " Drop Equipment\n<2>x<2>4");
+    EXPECT_FALSE(player.tooltip.can_interact);
+    player.tap(action_equipment_drop);
+    EXPECT_EQ(look_at(first_aid), offer);
 }
 
 TEST_F(interaction, a_player_who_dies_releases_the_button_that_they_hold)
