@@ -519,6 +519,7 @@ protected:
     };
     static constexpr const char* electric_not_connected = "Electric not connected";
     virtual std::vector<required_link> list_required_links() const { return {}; }
+    mm_string get_input_suffix(const required_link& link) const;
     // Returns whether one of the required electric slots has no power.
     virtual bool lacks_power() const;
 

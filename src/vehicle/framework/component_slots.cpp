@@ -119,11 +119,22 @@ bool c_scene_vehicle_component_extended_base::has_missing_input() const
     return std::ranges::any_of(list_required_links(), lacks_link, &required_link::slot);
 }
 
+// Names an input whose message only says what type it has.
+mm_string c_scene_vehicle_component_extended_base::get_input_suffix(const required_link& link) const
+{
+    const std::span nodes = definition->logic_nodes;
+    const auto node = std::ranges::find_if(nodes, [&](const auto& candidate) { return &candidate == link.slot->node; });
+    const bool is_named = node == nodes.end() || node->type == e_logic_node_type::electric ||
+                          std::string_view(link.message).find(node->label.view()) != std::string_view::npos;
+    return is_named ? mm_string()
+                    : ": " + get_localised_label(definition->name, static_cast<uint32_t>(node - nodes.begin()));
+}
+
 void c_scene_vehicle_component_extended_base::update_error_tooltip(mm_string& text) const
 {
     for (const required_link& link : list_required_links())
         if (lacks_link(link.slot))
-            text += mm_string(text.empty() ? "" : "\n") + link.message;
+            text += mm_string(text.empty() ? "" : "\n") + link.message + get_input_suffix(link);
 }
 
 bool c_scene_vehicle_component_extended_base::lacks_power() const

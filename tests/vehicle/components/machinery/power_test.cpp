@@ -1,6 +1,7 @@
 // Small machines with limited batteries and fuel, each with the result that physics or its description promises.
 #include "support/every_definition.h"
 
+#include "platform/text/localization.h"
 #include "scene/track_graph.h"
 #include "serialisation/game_settings.h"
 #include "support/turned.h"
@@ -212,11 +213,12 @@ TEST_F(power, plants_name_what_they_lack)
 
 TEST_F(power, editor_warns_of_every_link_that_a_part_cannot_work_without)
 {
-    const std::pair<const char*, const char*> cases[] = {{"motor_small", "Electric not connected\nMissing Number"},
+    fill_localization_table(files);
+    const std::pair<const char*, const char*> cases[] = {{"motor_small", "Electric not connected\nMissing Number: Throttle"},
                                                          {"fluid_pump", "Electric not connected\nMissing On/Off"},
-                                                         {"steam_firebox", "Missing On/Off"},
-                                                         {"engine_fuel_intake", "Missing Number"},
-                                                         {"clutch", "Missing Number"},
+                                                         {"steam_firebox", "Missing On/Off: Light"},
+                                                         {"engine_fuel_intake", "Missing Number: Throttle"},
+                                                         {"clutch", "Missing Number: Engagement"},
                                                          {"gearbox", ""},
                                                          {"reactor_fuel_rod", ""}};
     for (const auto& [part, warning] : cases)
