@@ -12,7 +12,6 @@
 namespace
 {
 constexpr uint32_t component_flag_stretches_x = 0x8; // the next two bits are y and z
-constexpr uint8_t surface_shape_round_port = 3;
 
 // By the side that a surface faces: the rotation that points a part's y axis that way.
 constexpr mm_mat3i surface_rotations[6] = {{{{0, 0, -1}, {1, 0, 0}, {0, -1, 0}}}, {{{0, 0, 1}, {-1, 0, 0}, {0, -1, 0}}},

@@ -17,9 +17,7 @@ namespace
 {
 // ---- Finding slots that touch ----
 
-constexpr uint32_t connection_shape = 3; // of the surfaces that slots connect through
 constexpr uint32_t torque_connection = 1;
-constexpr uint32_t fluid_connection = 2;
 
 // A side of a voxel, in the body.
 struct voxel_side
@@ -75,7 +73,7 @@ void build_networks(const c_scene_vehicle_body& body, uint32_t connection,
     for (c_scene_vehicle_component_dynamic_base* component : body.dynamic_components)
         for (const c_vehicle_component_surface& surface : component->get_surfaces())
         {
-            if (surface.shape != connection_shape || surface.trans_type != connection)
+            if (surface.shape != surface_shape_round_port || surface.trans_type != connection)
                 continue;
             if (slot_type* slot = find_slot(*component, surface, static_cast<network_type*>(nullptr)))
             {
@@ -104,7 +102,7 @@ void build_networks(const c_scene_vehicle_body& body, uint32_t connection,
             {
                 std::vector<voxel_side> ends;
                 for (const c_vehicle_component_surface& surface : neighbour->get_surfaces())
-                    if (surface.shape == connection_shape)
+                    if (surface.shape == surface_shape_round_port)
                         ends.push_back(side_of(*neighbour, surface));
                 const auto entry = std::find(ends.begin(), ends.end(), facing);
                 if (entry == ends.end() || !visited_lines.insert(neighbour).second)
@@ -326,7 +324,7 @@ void build_slot_networks(const c_scene_vehicle_body& body, c_fluid_network_list&
 {
     build_networks<c_vehicle_torque_slot>(body, torque_connection, shafts);
     const uint32_t first = fluids.size();
-    build_networks<c_vehicle_fluid_slot>(body, fluid_connection, fluids);
+    build_networks<c_vehicle_fluid_slot>(body, surface_passes_fluids, fluids);
     for (uint32_t i = first; i < fluids.size(); ++i)
         place_in_body(*fluids[i], body);
 }

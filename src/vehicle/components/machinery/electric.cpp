@@ -159,6 +159,14 @@ void c_scene_vehicle_component_electric::produce(float charge)
         electrics[0].network->pool->charge += finite_or_zero(charge);
 }
 
+mm_string c_scene_vehicle_component_electric::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    const mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    if (!is_battery() || number_outputs.empty() || detail > 1) // Above that, the values of its nodes show it.
+        return text;
+    return text + mm_string::from_float(number_outputs[0].value * 100, "\n%.0f%%");
+}
+
 int c_scene_vehicle_component_electric::push_lua_data(lua_State* lua) const
 {
     const int table = c_machinery_component::push_lua_data(lua);

@@ -14,6 +14,7 @@
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/surrounding_water.h"
 #include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/framework/component_list.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -332,6 +333,60 @@ int c_scene_vehicle_component_water::push_lua_data(lua_State* lua) const
     lua_pushnumber(lua, fluid_type);
     lua_setfield(lua, table, "fluid_type");
     return table;
+}
+
+// Returns whether a pipe, valve or the like turns its connection to the opening of a port, which joins no pipes.
+bool c_scene_vehicle_component_water::opens_onto_pipe() const
+{
+    if (get_kind() != e_water_kind::port || !body)
+        return false;
+    const mm_vec3i voxel = to_body_voxel(get_settings().compartment_sample_pos * definition->get_mirror_signs());
+    const c_scene_vehicle_component_base* const part = body->find_component_at_voxel(voxel);
+    const c_vehicle_component_surface* const surface =
+        part ? part->find_surface_at(part->to_definition_voxel(voxel),
+                                     vector_to_voxel_direction(to_body_voxel({}) - voxel))
+             : nullptr;
+    constexpr auto pipe = static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_transmission_line);
+    return surface && surface->shape == surface_shape_round_port &&
+           (surface->trans_type == surface_passes_fluids || part->get_type() == pipe);
+}
+
+static constexpr const char* wrong_side_connected = "Pipes connect at the other side";
+
+bool c_scene_vehicle_component_water::has_missing_input() const
+{
+    return opens_onto_pipe() || c_machinery_component::has_missing_input();
+}
+
+void c_scene_vehicle_component_water::update_error_tooltip(mm_string& text) const
+{
+    c_machinery_component::update_error_tooltip(text);
+    if (opens_onto_pipe())
+        text += mm_string(text.empty() ? "" : "\n") + wrong_side_connected;
+}
+
+static mm_string describe_contents(const c_vehicle_fluid_contents& store, float capacity)
+{
+    constexpr float min_share = 0.01f; // of what is named
+    mm_string text =
+        mm_string::from_float(store.vol_total * 10, "\n%.0f") + mm_string::from_float(capacity * 10, " / %.0f L");
+    const char* separator = " ";
+    for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
+        if (store.vol[fluid] > min_share * store.vol_total)
+            text += std::exchange(separator, ", ") + get_fluid_name(fluid);
+    return text;
+}
+
+mm_string c_scene_vehicle_component_water::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_machinery_component::get_tooltip_text(point, detail);
+    if (is_tank())
+        text += describe_contents(contents, get_capacity());
+    else if (get_kind() == e_water_kind::compartment_tank && compartment)
+        text += describe_contents(compartment->contents, compartment->capacity);
+    if (opens_onto_pipe())
+        propulsion::append_fault(text, wrong_side_connected);
+    return text;
 }
 
 void c_scene_vehicle_component_water::refund_contents(c_component_refund& refund)

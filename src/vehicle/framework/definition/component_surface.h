@@ -9,6 +9,10 @@
 class mm_archive;
 struct c_mesh_build_data;
 
+// The round ports, through which shafts and pipes connect, and the trans_type of those that pass fluids.
+inline constexpr uint8_t surface_shape_round_port = 3;
+inline constexpr uint8_t surface_passes_fluids = 2;
+
 const mm_mat3i& build_surface_matrix(uint32_t orientation, uint32_t rotation);
 
 struct c_vehicle_component_surface

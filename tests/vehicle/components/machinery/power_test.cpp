@@ -214,19 +214,58 @@ TEST_F(power, plants_name_what_they_lack)
 TEST_F(power, editor_warns_of_every_link_that_a_part_cannot_work_without)
 {
     fill_localization_table(files);
-    const std::pair<const char*, const char*> cases[] = {{"motor_small", "Electric not connected\nMissing Number: Throttle"},
-                                                         {"fluid_pump", "Electric not connected\nMissing On/Off"},
-                                                         {"steam_firebox", "Missing On/Off: Light"},
-                                                         {"engine_fuel_intake", "Missing Number: Throttle"},
-                                                         {"clutch", "Missing Number: Engagement"},
-                                                         {"gearbox", ""},
-                                                         {"reactor_fuel_rod", ""}};
+    const std::pair<const char*, const char*> cases[] = {
+        {"motor_small", "Electric not connected\nMissing Number: Throttle"},
+        {"fluid_pump", "Electric not connected\nMissing On/Off"},
+        {"steam_firebox", "Missing On/Off: Light"},
+        {"engine_fuel_intake", "Missing Number: Throttle"},
+        {"clutch", "Missing Number: Engagement"},
+        {"gearbox", ""},
+        {"reactor_fuel_rod", ""}};
     for (const auto& [part, warning] : cases)
     {
         c_scene_vehicle& vehicle = spawn(vehicle_design().add(part, {}), above_the_sea);
         mm_string text;
         get_component<c_machinery_component>(vehicle, {}).update_error_tooltip(text);
         EXPECT_EQ(text, warning) << part;
+        remove(vehicle);
+    }
+}
+
+TEST_F(power, prompts_show_what_tanks_and_batteries_hold)
+{
+    fill_localization_table(files);
+    const mm_vec3i tank = {}, battery = {8, 0, 0};
+    const c_scene_vehicle& vehicle = spawn(
+        vehicle_design().add("fluid_tank_small", tank).add("battery_small", battery).make_static(), above_the_sea);
+    auto& water = get_component<c_scene_vehicle_component_water>(vehicle, tank);
+    auto& electric = get_component<c_scene_vehicle_component_electric>(vehicle, battery);
+    electric.set_charge(0.25f);
+    water.set_level(5, fluid_diesel);
+    tick(2);
+    EXPECT_EQ(water.get_tooltip_text({}, 1), water.get_name() + "\n50 / 125 L Diesel");
+    EXPECT_EQ(electric.get_tooltip_text({}, 1), electric.get_name() + "\n25%");
+    water.contents.vol[fluid_sea_water] = 2;
+    water.contents.vol[fluid_air] = 0.01f;
+    water.contents.update_total();
+    EXPECT_EQ(water.get_tooltip_text({}, 1), water.get_name() + "\n70 / 125 L Diesel, Sea Water");
+    water.contents.clear();
+    EXPECT_EQ(water.get_tooltip_text({}, 1), water.get_name() + "\n0 / 125 L");
+}
+
+TEST_F(power, port_whose_opening_faces_a_pipe_says_so)
+{
+    const mm_vec3i port = {}, above = {0, 1, 0};
+    const std::pair<const char*, bool> parts[] = {{"fluid_port", true}, {"01_block", false}, {"fluid_pump", false}};
+    for (const auto& [part, is_wrong] : parts)
+    {
+        c_scene_vehicle& vehicle =
+            spawn(vehicle_design().add("fluid_port", port).add(part, above).make_static(), above_the_sea);
+        const auto& water = get_component<c_scene_vehicle_component_water>(vehicle, port);
+        mm_string warning;
+        water.update_error_tooltip(warning);
+        EXPECT_EQ(warning, is_wrong ? "Pipes connect at the other side" : "") << part;
+        EXPECT_EQ(water.has_missing_input(), is_wrong) << part;
         remove(vehicle);
     }
 }
