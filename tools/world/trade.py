@@ -226,7 +226,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         local carrier = find_other_carrier(peer)
         if carrier then
             server.notify(peer, "Cargo", carrier .. " is taking crates to " .. (g_savedata.delivery.name or "their stop") ..
-                ". Only players who are with them can choose another one.", 7)
+                ". Only players near the crates can choose another stop.", 7)
         else
             choose_next_stop(peer)
         end
