@@ -143,17 +143,27 @@ mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_characte
     constexpr mm_vec3d up = {0, c_scene_object_character::half_height, 0};
     constexpr mm_vec3d directions[] = {{0, 0, 1}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 1, 0}};
 
+    constexpr double max_drop = 2; // m
+    struct c_search
+    {
+        bool needs_floor, is_over_walls;
+    };
+    // In flight, crews stay aboard. They leave over a wall only where nobody can stand up.
+    constexpr c_search searches[] = {{true, false}, {false, false}, {false, true}};
+
     const mm_vec3d& seat = seat_frame.columns[3].xyz;
     const mm_vec3d knee = find_knee(physics, character, seat);
     mm_raycast_hit hit;
-    for (const bool is_over_walls : {false, true}) // only where nobody can stand up
+    for (const c_search& search : searches)
     {
         for (const mm_vec3d& direction : directions)
         {
             const mm_vec3d beside = seat_frame * direction;
-            const bool needs_leg_room = !is_over_walls && direction.y == 0;
+            const bool needs_leg_room = !search.is_over_walls && direction.y == 0;
             if (cast_character_ray(physics, character, {seat, beside}, hit) ||
-                (needs_leg_room && cast_character_ray(physics, character, {seat + knee, beside + knee}, hit)))
+                (needs_leg_room && cast_character_ray(physics, character, {seat + knee, beside + knee}, hit)) ||
+                (search.needs_floor &&
+                 !cast_character_ray(physics, character, {beside, beside - mm_vec3d{0, max_drop, 0}}, hit)))
                 continue;
             // A seat is lower than a standing character, so the exit is lifted to stand on the floor.
             const mm_vec3d exit =

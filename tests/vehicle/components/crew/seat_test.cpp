@@ -99,6 +99,34 @@ TEST(seat_exit, captains_stay_in_the_wheelhouse_at_sea)
     EXPECT_TRUE(std::abs(place.x) < 0.75 && place.z > -2 && place.z < 0.75) << place.x << " " << place.z;
 }
 
+TEST(seat_exit, crews_of_aircraft_stay_aboard_in_flight)
+{
+    for (const std::string name : {"helicopter", "plane"})
+    {
+        vehicle_rig rig;
+        mm_mat4d frame;
+        frame.columns[3].xyz = {0, 100, 0};
+        std::stringstream text;
+        text << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
+        c_scene_vehicle& aircraft = rig.spawn(text.str(), frame);
+        rig.tick(1);
+        c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+        player.create_physics_body(rig.physics, false);
+        for (c_scene_vehicle_component_dynamic_base* const part : aircraft.bodies[0]->dynamic_components)
+        {
+            auto* const seat = dynamic_cast<crew_seat*>(part);
+            if (!seat)
+                continue;
+            ASSERT_TRUE(attach_character_to_seat(rig.physics, player, *seat));
+            ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
+            const mm_vec3d place = player.get_position();
+            mm_raycast_hit floor;
+            EXPECT_TRUE(cast_character_ray(rig.physics, player, {place, place - mm_vec3d{0, 2, 0}}, floor))
+                << name << " " << place.x << " " << place.z;
+        }
+    }
+}
+
 TEST_F(seated_player, axes_follow_accumulate_and_trim)
 {
     hold({character_button_right, character_button_down});
