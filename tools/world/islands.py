@@ -260,11 +260,12 @@ def make_start_island(models, wildlife):
 
     add_dock(tile, models, -38)
     add_base(tile, models, "Boat Yard", arrival=(0, YARD, 0), sign=(4, YARD, 4))
-    # Boats leave with the bow to the sea, and other vehicles towards the runway.
+    # Boats leave with the bow to the sea, and other vehicles along 100 m of open ground, where planes can take off.
     add_workbench(tile, models, (1.5, YARD, -44), (7.25, 1, -50), SMALL_BOAT, bench_yaw=math.pi, area_yaw=math.pi,
                   label="Boat Workbench")
-    add_workbench(tile, models, (6, YARD, -12), (21, YARD + 3.1, -5), SMALL_HANGAR, prefix="land_", label="Land Workbench")
-    add_pavement(tile, "vehicle_pad", (12, -15, 30, 5))
+    add_workbench(tile, models, (6, YARD, -12), (21, YARD + 3.1, -5), SMALL_HANGAR, area_yaw=math.pi / 2, prefix="land_",
+                  label="Land Workbench")
+    add_pavement(tile, "vehicle_pad", (11, -14, 31, 4))
     add_shed(tile, models, -12, YARD, 20)
     add_fuel_station(tile, -46, DIESEL)
 

@@ -425,10 +425,21 @@ TEST_F(example_rides_slow, helicopter)
     EXPECT_TRUE(session.run_until( // back, and to a halt above the meadow
         [&]
         {
-            const double way = 45 - get_hull().transform.columns[3].xyz.z;
-            const double excess = get_hull().linear_velocity.z - std::clamp(way * 0.1, -20.0, 20.0);
-            hold(std::abs(excess) < 1 ? std::set<std::string>{} : std::set<std::string>{excess > 0 ? "s" : "w"});
-            return std::abs(way) < 10 && vec3_length(get_hull().linear_velocity) < 1.5f;
+            constexpr mm_vec2 meadow = {40, 20};
+            const mm_vec3d& place = get_hull().transform.columns[3].xyz;
+            const mm_vec3& velocity = get_hull().linear_velocity;
+            std::set<std::string> keys;
+            const auto approach = [&keys](double way, double speed, const char* slower, const char* faster)
+            {
+                const double excess = speed - std::clamp(way * 0.1, -20.0, 20.0);
+                if (std::abs(excess) > 1)
+                    keys.insert(excess > 0 ? slower : faster);
+                return std::abs(way) < 10;
+            };
+            const bool is_near_x = approach(meadow.x - place.x, velocity.x, "s", "w"); // It faces east.
+            const bool is_near_z = approach(meadow.y - place.z, velocity.z, "d", "a");
+            hold(keys);
+            return is_near_x && is_near_z && vec3_length(velocity) < 1.5f;
         },
         12000))
         << get_distance();
