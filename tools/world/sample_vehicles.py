@@ -391,8 +391,8 @@ def build_plane():
     sinks gently, flares and brakes when they close the throttle."""
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
-                    "An electric plane for two that flies 40 km on full batteries. Roll slowly to the runway, turn along it and "
-                    "hold the throttle key until it takes off. It flies level while you let go of the keys. To land, turn "
+                    "An electric plane for two that flies 40 km on full batteries. It needs 100 m of level ground ahead: hold the "
+                    "throttle key until it takes off. It flies level while you let go of the keys. To land, turn "
                     "toward the runway at a height of 30 m and close the throttle half a kilometer before it: the plane "
                     "sinks, touches down and brakes by itself.",
                     (0, -2, 0.75))
@@ -438,12 +438,12 @@ def build_plane():
     wanted_climb = combine("Wanted Climb", "max(0-6*x-clamp(3-6*y,0,3),max(0-0.5-z/2.5,0-2.4-z/6))"
                            "+clamp(y*10-6,0,1)*clamp(3-z*0.1,0,3)", (seat, "Axis 2"), throttle, height)
     # The lift depends on the speed alone, so that the speed holds the climb. A bank needs more.
-    wanted_speed = combine("Wanted Speed", "42+clamp(0.9*(x-y),0-4,8)+600*z*z", wanted_climb, climb, bank)
-    flying = combine("Power in the Air", "clamp(0.56+(x-y)*0.3,0,1)", wanted_speed, airspeed)
+    wanted_speed = combine("Wanted Speed", "45+clamp(0.9*(x-y),0-4,8)+600*z*z", wanted_climb, climb, bank)
+    flying = combine("Power in the Air", "clamp(0.28+(x-y)*0.15,0,1)", wanted_speed, airspeed)
     # On the ground, the throttle sets the speed. A closed one brakes.
-    rolling = combine("Power on the Ground", "clamp((x*(20+40*max(x,0))-y)*0.5-max(0.03-x,0)*200,-5,1)", throttle, ground_speed)
+    rolling = combine("Power on the Ground", "clamp((x*(20+28*max(x,0))-y)*0.5-max(0.03-x,0)*200,-5,1)", throttle, ground_speed)
     power = combine("Power", "clamp(lerp(y,x,clamp(z*0.9-0.45,0,1)),0,1)", flying, rolling, height)
-    for x in (-8, 8):
+    for x in (-17, -8, 8, 17):
         motor = plane.add("motor_large", (x, 1, 5), TURNED_AROUND)
         plane.link(*power, motor, "Throttle")
         # The propellers push toward their mounts, so these pull with reversed blades.
@@ -466,10 +466,10 @@ def build_plane():
     rudders = [(plane.add("control_surface_medium", (0, 2, z)), "Rotation") for z in (tail, tail + 3)]
     plane.compute("0-x", place(2), gyro, "Stabilized Yaw", *rudders, custom_name="Rudders")
 
-    # A lower grip lets them roll more easily, so that the runway is long enough.
-    main_wheels, nose_wheels = ([plane.add("wheel_medium", (side * x, -2, z), WHEEL, MIRROR_Y if side > 0 else 0, grip_factor=grip)
-                                 for side in (-1, 1)] for x, z, grip in ((4, -6, 0.8), (1, 9, 0.2)))
-    plane.fill(span((-3, -2, -6), (3, -2, -6)) + [(0, -1, -6), (0, -2, 9), (0, -1, 9)], color=DARK)
+    # They hold the nose up, so that it takes off early. A lower grip lets them roll more easily.
+    main_wheels, nose_wheels = ([plane.add("wheel_medium", (side * x, y, z), WHEEL, MIRROR_Y if side > 0 else 0, grip_factor=grip)
+                                 for side in (-1, 1)] for x, y, z, grip in ((4, -2, -6, 0.8), (1, -3, 9, 0.2)))
+    plane.fill(span((-3, -2, -6), (3, -2, -6)) + [(0, -1, -6), (0, -3, 9), (0, -2, 9), (0, -1, 9)], color=DARK)
     steering = combine("Nose Wheels", "clamp(x+y,-1,1)*min(0.6,15/max(z*z,1))", (seat, "Axis 1"), (seat, "Axis 3"), ground_speed)
     for wheel in nose_wheels:
         plane.link(*steering, wheel, "Steering")

@@ -358,6 +358,7 @@ TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_
 TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
 {
     constexpr float ground = 10, runway = 280;
+    constexpr float open_ground = 110; // ahead of the start island's workbench
     (void)physics.create_box({0, ground - 10, 0}, {10000, 10, 10000}, 0, 0, 0, false, false);
     c_game_mode_settings& rules = get_game_mode_settings();
     rules.override_weather = rules.override_wind = true;
@@ -374,7 +375,7 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         const auto get_height = [&] { return place_of(*vehicle).y - start.y; };
         hold({climb});
         ASSERT_TRUE(run_until([&] { return get_height() > 1; }, 900));
-        EXPECT_LT(place_of(*vehicle).z - start.z, runway * 2 / 3);
+        EXPECT_LT(place_of(*vehicle).z - start.z, open_ground);
         hold({climb, back});
         ASSERT_TRUE(run_until([&] { return get_height() > 80; }, 1800)) << get_height();
 
