@@ -127,7 +127,7 @@ def make_effects():
         "ash__dome": add_ellipsoid(Mesh(), (0, 0, 0), (1, 1, 1), (60, 58, 56), 16, 32, lowest=0),
         "equipment_handitem_compass_needle": Mesh().add_box((-0.002, -0.02, -0.001), (0.002, 0, 0.001), WHITE)
                                                    .add_box((-0.002, 0, -0.001), (0.002, 0.02, 0.001), (220, 40, 40)),
-        "equipment_handitem_pistol_slide": Mesh().add_box((-0.22, 0.008, -0.07), (-0.06, 0.032, -0.045), DARK),
+        "equipment_handitem_pistol_slide": Mesh().add_box((-0.019, 0.03, -0.02), (0.019, 0.052, 0.11), DARK),
         "equipment_coal": add_ellipsoid(Mesh(), (0, 0, 0), (0.08, 0.06, 0.07), (25, 25, 28), roughness=0.2),
         "geiger_dial": Mesh().add_box((-0.001, 0, -0.025), (0.001, 0.002, 0), DARK),
         "geiger_screen": screen,

@@ -263,7 +263,7 @@ private:
     mm_mat4 root;
 };
 
-// A first-person player doesn't see their own body, but what it lights up.
+// A first-person player sees neither their own body nor what it carries, but what that lights up.
 void draw_own_strobe_lights(const c_world_build& build, const c_scene_object_character& character)
 {
     const mm_mat4d& hand = character.held_item_transform;
@@ -283,7 +283,11 @@ void draw_character(const c_world_build& build, c_pseudo_object& record, uint32_
     if (is_visible)
         drawer.draw(ordinal);
     else if (character->is_local && build.is_world_view)
+    {
         draw_own_strobe_lights(build, *character);
+        if (character->is_first_person)
+            draw_hand_in_view(build, *character);
+    }
     if (!build.is_frozen)
         character->draw_state->was_drawn = is_visible;
     drawer.draw_lamp();

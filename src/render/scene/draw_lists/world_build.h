@@ -84,6 +84,8 @@ void draw_character(const c_world_build& build, c_pseudo_object& record, uint32_
 // `right_hand` is the bone's world transform in this frame and the previous one.
 void draw_character_items(const c_world_build& build, const c_pseudo_object& record, const c_draw_placement& body,
                           const mm_mat4& root, const c_draw_placement& right_hand);
+// Draws the right hand and what it holds at a fixed place of a first-person player's view.
+void draw_hand_in_view(const c_world_build& build, c_scene_object_character& character);
 void draw_loose_object(const c_world_build& build, c_pseudo_object& record);
 void draw_birds_and_fish(const c_world_build& build);
 void draw_placement_preview(const c_world_build& build);

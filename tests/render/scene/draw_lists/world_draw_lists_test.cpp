@@ -382,5 +382,28 @@ TEST_F(world_draw_lists, first_person_player_sees_the_flash_of_their_strobe_ligh
     strobe.is_active = true;
     const c_draw_list_set set = build();
     EXPECT_EQ(set.omni_lights.size(), other_lights + 1);
-    EXPECT_TRUE(set.skinned_items.empty());
+}
+
+TEST_F(world_draw_lists, first_person_player_sees_the_hand_with_the_item_that_they_use)
+{
+    c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
+    c_scene_object_character& character = *record.get_character();
+    character.visual_data.is_generated = character.is_local = character.is_first_person = true;
+    record.inventory = {};
+    record.inventory.active_item_index = 2;
+    c_item_data& held = record.inventory.get_active_item();
+    const auto count_hands = [&] { return build().skinned_items.size(); };
+    EXPECT_EQ(count_hands(), 0u) << "with nothing in it";
+    const uint32_t shadow_casters = build().shadow_casters.size();
+    held.item = c_item_data::inventory_equipment_binoculars;
+    EXPECT_EQ(count_hands(), 1u);
+    EXPECT_EQ(build().shadow_casters.size(), shadow_casters);
+    EXPECT_TRUE(build().skinned_shadow_casters.empty());
+    held.is_active = true;
+    EXPECT_EQ(count_hands(), 0u) << "with raised binoculars";
+    held.is_active = false;
+    held.is_surpressed = true;
+    EXPECT_EQ(count_hands(), 0u) << "on a ladder";
+    held.is_surpressed = character.is_first_person = false;
+    EXPECT_EQ(count_hands(), 0u) << "from outside, where the frame's flags show the whole body";
 }
