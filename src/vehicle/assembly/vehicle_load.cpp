@@ -177,8 +177,8 @@ bool passes_torque_on(const c_scene_vehicle_body& body)
 }
 
 // Joints are only stable between bodies of similar mass. Makes light bodies heavier at the expense of the others, and
-// adjusts each one's gravity so that it keeps its weight. Returns the total mass.
-float balance_cluster(const c_scene_vehicle& vehicle, const std::vector<uint32_t>& cluster)
+// adjusts each one's gravity so that it keeps its weight.
+void balance_cluster(const c_scene_vehicle& vehicle, const std::vector<uint32_t>& cluster)
 {
     struct part
     {
@@ -227,7 +227,6 @@ float balance_cluster(const c_scene_vehicle& vehicle, const std::vector<uint32_t
         // Without this, the joints of a small body would yield to the torque.
         body.min_inertia = passes_torque_on(body) ? total * voxel_size * voxel_size : 0;
     }
-    return total;
 }
 
 uint32_t count_components(const c_scene_vehicle& vehicle)
@@ -459,9 +458,13 @@ void c_scene_vehicle::balance_body_masses()
 {
     if (!bodies.empty())
         bodies[0]->is_static = is_static;
-    total_mass = 0;
     for (const std::vector<uint32_t>& cluster : find_joined_bodies(*this, false))
-        total_mass += balance_cluster(*this, cluster);
+        balance_cluster(*this, cluster);
+
+    total_mass = 0;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        for (const std::unique_ptr<c_scene_vehicle_component_base>& component : body->components)
+            total_mass += body->is_static ? 0 : component->get_total_mass();
 
     heaviest_body_mass = 0;
     heaviest_body_index = 0;

@@ -130,6 +130,7 @@ TEST(every_definition, weighs_in_play_what_the_editor_shows)
         constexpr float block_mass = 1;
         EXPECT_NEAR(get_mass_in_play(*rig.scene.tech_tree, *definition), weigh() - before - block_mass, 0.01f)
             << definition->name;
+        EXPECT_NEAR(vehicle.total_mass, weigh() - before, 0.01f) << definition->name;
         rig.remove(vehicle);
     }
 }
