@@ -95,9 +95,7 @@ void c_equipment_use::toggle()
 
 void c_equipment_use::use_parachute()
 {
-    constexpr float min_fall_speed = 20;
-    if (is_primary_press() && item.uses >= 1 && !character.is_grounded && character.submersion <= 0 &&
-        character.velocity.y < -min_fall_speed)
+    if (is_primary_press() && can_open_parachute(character))
     {
         item.is_active = true;
         --item.uses;
@@ -314,6 +312,14 @@ void c_equipment_use::dispatch()
 }
 
 } // namespace
+
+bool can_open_parachute(const c_scene_object_character& character)
+{
+    constexpr float min_fall_speed = 20;
+    const c_item_data& outfit = character.record->inventory.get_outfit_item();
+    return outfit.item == c_item_data::inventory_outfit_parachute && outfit.uses >= 1 && !character.is_grounded &&
+           character.submersion <= 0 && character.velocity.y < -min_fall_speed;
+}
 
 void use_equipment(const c_character_context& context, c_scene_object_character& character, uint32_t slot, bool pressed,
                    bool primary, const mm_vec3& view_direction)

@@ -19,6 +19,7 @@
 #include "scene/events/logic_to_game_events.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
+#include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
@@ -61,6 +62,7 @@ public:
     void handle(int32_t action, int32_t key_state);
 
 private:
+    void use_item(bool is_press, bool is_primary) const;
     static constexpr c_component_address no_component = {UINT32_MAX, -1, {}};
 
     template <class request, class... field> void send(const field&... fields) const
@@ -440,6 +442,18 @@ void c_key_handler::release_button(c_interaction_state::key& key, const c_intera
                                                             button->get_tooltip_name(key.held_button_point));
 }
 
+// In a fall, empty hands open the parachute on the player's back.
+void c_key_handler::use_item(bool is_press, bool is_primary) const
+{
+    const bool needs_parachute = is_press && is_primary && is_free() && can_open_parachute(character);
+    const uint32_t slot =
+        needs_parachute && held.item == c_item_data::inventory_none ? c_character_inventory::outfit_slot : held_slot;
+    use_equipment(context, character, slot, is_press, is_primary, context.local_player.get_view_direction());
+    if (needs_parachute && slot != c_character_inventory::outfit_slot)
+        explain_refusal(context, get_item_definition(c_item_data::inventory_outfit_parachute).name,
+                        "Select it or an empty slot to open it.");
+}
+
 void c_key_handler::handle(int32_t action, int32_t key_state)
 {
     constexpr int32_t key_released = 0, key_pressed = 1;
@@ -458,8 +472,7 @@ void c_key_handler::handle(int32_t action, int32_t key_state)
     case action_equipment_use:
     case action_equipment_secondary:
         if (is_press || key_state == key_released)
-            use_equipment(context, character, held_slot, is_press, action == action_equipment_use,
-                          context.local_player.get_view_direction());
+            use_item(is_press, action == action_equipment_use);
         break;
     case action_equipment_drop:
         if (held.item != c_item_data::inventory_none && start_cooldown())

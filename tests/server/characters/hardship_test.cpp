@@ -172,6 +172,7 @@ TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
     press(action_equipment_use);
     EXPECT_FALSE(record.is_parachute_open) << "not on the ground";
 
+    press(action_equipment_cycle_next); // to the empty first slot
     teleport(ada, origin + mm_vec3d{0, 300, 0});
     ASSERT_TRUE(session.run_until([&] { return own(ada).velocity.y < -21; }, 300));
     press(action_equipment_use);
