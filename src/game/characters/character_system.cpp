@@ -345,6 +345,8 @@ void c_character_system::update_character(const c_character_context& context, c_
         update_character_survival(context, character, health_sync_counter == 0);
     else if (g_is_server && character.is_driven)
         update_unreported_survival(context, character);
+    if (character.has_survival_step() || character.is_local) // a script kills players also where nothing hurts them
+        report_death(context, character);
     if (character.record->pseudo_health > 0)
         character.end_ragdoll(context.physics);
     else if (character.action_state != e_character_action::seized)

@@ -401,7 +401,11 @@ void update_character_survival(const c_character_context& context, c_scene_objec
     if (old_health != get_health() || (has_new_oxygen && (oxygen == 0 || oxygen == 100)) ||
         (is_sync_due && (has_new_oxygen || old_temperature != record.pseudo_temp)))
         send_character_health(context, character);
+}
 
+void report_death(const c_character_context& context, c_scene_object_character& character)
+{
+    const c_pseudo_object& record = *character.record;
     const bool has_died = record.pseudo_health <= 0 && std::exchange(character.previous_health, 0.0f) > 0;
     character.previous_health = record.pseudo_health;
     if (!has_died || !can_collapse(character))

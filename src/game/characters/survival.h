@@ -23,6 +23,9 @@ enum e_debuff : uint32_t
 void update_character_survival(const c_character_context& context, c_scene_object_character& character,
                                bool is_sync_due);
 
+// Lets a character whose health has run out collapse, and reports a death once.
+void report_death(const c_character_context& context, c_scene_object_character& character);
+
 // Updates what a remote player's own process doesn't report, and the server saves: the air in their tank, and their
 // radiation.
 void update_unreported_survival(const c_character_context& context, c_scene_object_character& character);

@@ -1,6 +1,7 @@
 #include "network/events/character_events.h"
 #include "network/events/object_events.h"
 #include "serialisation/characters/item_definition.h"
+#include "server/addons/script_session.h"
 #include "server/characters/shared_world.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/machinery/machinery_registry.h"
@@ -302,4 +303,21 @@ TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
     session.run(10);
     for (simulated_machine* const machine : {&session.server, &ada, &again})
         EXPECT_FALSE(copy_on(*machine, id).is_held());
+}
+
+TEST_F(survivors, scripts_learn_of_a_death_that_they_cause_even_without_damage)
+{
+    test_addon addon(*server.scripts);
+    connect_addon(session, addon);
+    for (simulated_machine* const player : {&ada, &bob})
+    {
+        for (simulated_machine* const machine : machines)
+            machine->settings.difficulty.player_damage = player == &ada;
+        addon.take_calls();
+        evaluate_on_server(session, addon,
+                           "server.setCharacterData(" + std::to_string(id_of(*player)) + ", 0, true, false)");
+        session.run(60);
+        EXPECT_EQ(addon.take_calls("onPlayerDie").size(), 1u);
+        EXPECT_TRUE(own(*player).is_ragdoll);
+    }
 }
