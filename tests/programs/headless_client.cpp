@@ -484,11 +484,12 @@ bool act(const std::string& line, c_application_state_game& application, player_
         drop_item(words, *application.scene, network);
     else if (action == "take")
     {
-        constexpr int32_t slot = 3;
         int32_t kind = 0;
         words >> kind;
-        send_record<c_client_to_server_request_sync_item_slot>(network.requests, slot,
-                                                               make_full_item(c_item_data::e_item(kind)));
+        const c_item_data item = make_full_item(c_item_data::e_item(kind));
+        const bool is_outfit = get_item_definition(item.item).category == e_item_category::outfit;
+        const int32_t slot = is_outfit ? c_character_inventory::outfit_slot : 3;
+        send_record<c_client_to_server_request_sync_item_slot>(network.requests, slot, item);
     }
     else if (action == "inventory" && application.scene->local_player)
     {
