@@ -121,13 +121,15 @@ TEST_F(trains_at_work_slow, train_reaches_the_siding_that_a_second_player_has_sw
     drive_to(at_depot(-100, 0, 0), 20);
     c_scene& other = *join_second_player().application.scene;
     drive_to(at_depot(45, 6, 0), 5, /*top_speed*/ 6);
+    constexpr double max_delay = 0.3; // seconds between a train's place on the server and on a player's screen
     for (const uint32_t car : cars)
     {
         const mm_vec3d place = get_body(car).transform.columns[3].xyz;
         const double across = vec3d_dot(place - end, {-0.70710678, 0, 0.70710678});
         EXPECT_NEAR(across, 6, 1) << "the siding is on the right";
         for (const c_scene* const world : {&seen(), &other})
-            EXPECT_LT(vec3d_distance(place, find_vehicle(*world, car)->transform.columns[3].xyz), 2);
+            EXPECT_LT(vec3d_distance(place, find_vehicle(*world, car)->transform.columns[3].xyz),
+                      max_delay * get_speed());
     }
     EXPECT_TRUE(is_coupled(scene) && is_coupled(seen()) && is_coupled(other));
 }

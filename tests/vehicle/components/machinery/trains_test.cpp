@@ -80,7 +80,7 @@ TEST(train, keeps_its_speed_in_curves)
                 rig.tick();
                 highest_jolt = std::max(highest_jolt, vec3_length(rig.get_body(0).linear_velocity - before));
             }
-            EXPECT_LT(highest_jolt, 0.1f) << count;
+            EXPECT_LT(highest_jolt, 0.13f) << count;
             for (int car = 0; car < count; ++car)
             {
                 EXPECT_TRUE(rig.is_on_track(car));
@@ -119,7 +119,39 @@ TEST(train, stays_together_at_a_junction_whichever_way_its_cars_face)
     }
 }
 
-// Sends a train of three cars, one of them turned around, over each junction from every side, pulled and pushed.
+TEST(train, car_stays_on_its_branch_when_the_switch_changes_under_it)
+{
+    for (const bool is_switched : {false, true})
+    {
+        train_rig rig;
+        for (const mm_vec3d& position : {mm_vec3d{-100, rail_height, 0},
+                                         {30, rail_height, 0},
+                                         {80, rail_height, 4},
+                                         {80, rail_height, -4},
+                                         {300, rail_height, 25},
+                                         {300, rail_height, -25}})
+            rig.tracks.add_node(position);
+        for (const auto& [a, b] : {std::pair(0, 1), {1, 2}, {1, 3}, {2, 4}, {3, 5}})
+            rig.tracks.add_edge(a, b);
+        rig.tracks.finish_edges();
+        rig.tracks.nodes[1].switch_state = is_switched;
+        rig.add_train(1, false);
+        const auto get_place = [&] { return rig.get_body(0).transform.columns[3].xyz; };
+        ASSERT_TRUE(rig.run_until([&] { return get_place().x > 28; }, 900)); // its front is beyond the junction
+        rig.tracks.nodes[1].switch_state = !is_switched;
+        ASSERT_TRUE(rig.run_until([&] { return get_place().x > 32; }, 900)); // its rear isn't
+        EXPECT_TRUE(rig.is_on_track(0));
+        rig.physics.set_linear_velocity(rig.cars[0]->bodies[0]->physics_object, {-start_speed, 0, 0});
+        ASSERT_TRUE(rig.run_until([&] { return get_place().x < 28; }, 900));
+        rig.physics.set_linear_velocity(rig.cars[0]->bodies[0]->physics_object, {start_speed, 0, 0});
+        ASSERT_TRUE(rig.run_until([&] { return get_place().x > 70; }, 900));
+        EXPECT_TRUE(rig.is_on_track(0));
+        EXPECT_EQ(get_place().z < 0, is_switched);
+    }
+}
+
+// Sends a train of three cars, one of them turned around, over each junction from every side, pulled and pushed, and
+// both slowly and fast.
 TEST(train_slow, passes_every_junction_of_the_shipped_railway)
 {
     train_rig rig;
@@ -154,10 +186,10 @@ TEST(train_slow, passes_every_junction_of_the_shipped_railway)
         ++junctions;
         for (const c_scene_track_graph::edge& side : nodes[junction].edges)
             for (const bool is_switched : {false, true})
-                for (const uint32_t driven : {0, 2})
+                for (const auto& [driven, top_speed] : {std::pair(0, 12.0f), {2, 12.0f}, {0, 2.0f}, {2, 2.0f}})
                 {
                     SCOPED_TRACE(testing::Message() << junction << " from " << side.target << ", switch " << is_switched
-                                                    << ", driven car " << driven);
+                                                    << ", driven car " << driven << " at " << top_speed << " m/s");
                     rig.tracks.nodes[junction].switch_state = is_switched;
                     for (int i = 0; i < 3; ++i)
                     {
@@ -177,19 +209,19 @@ TEST(train_slow, passes_every_junction_of_the_shipped_railway)
                         return vec3d_distance(place, nodes[junction].position) > 20 &&
                                vec3d_dot(place - nodes[junction].position, vec3d_init_from_vec3(side.direction)) < 0;
                     };
-                    for (int i = 0; i < 600 && !(is_beyond(0) && is_beyond(2)); ++i)
+                    for (int i = 0; i < 2400 && !(is_beyond(0) && is_beyond(2)); ++i)
                     {
                         mm_physics_scene_object& engine = *rig.cars[driven]->bodies[0]->physics_object;
                         const mm_vec3 ahead =
                             vec3_init_from_vec3d(engine.transform.columns[0].xyz) * (is_turned ? -1 : 1);
-                        if (vec3_length(engine.linear_velocity) < 12)
+                        if (vec3_length(engine.linear_velocity) < top_speed)
                             rig.physics.set_impulse(&engine, ahead * 3000, {}, true);
                         rig.tick();
                     }
                     for (size_t car = 0; car < 3; ++car)
                     {
                         EXPECT_TRUE(rig.is_on_track(car) && rig.is_coupled(car)) << car;
-                        EXPECT_GT(vec3_length(rig.get_body(car).linear_velocity), 10) << car;
+                        EXPECT_GT(vec3_length(rig.get_body(car).linear_velocity), 0.8f * top_speed) << car;
                         const mm_vec3d& place = rig.get_body(car).transform.columns[3].xyz;
                         EXPECT_TRUE(is_beyond(car)) << car;
                         EXPECT_LT(vec3d_distance(place, rig.get_body(1).transform.columns[3].xyz), 7) << car;

@@ -27,10 +27,17 @@ const track_edge* find_track_edge(const c_scene_track_graph& tracks, uint32_t fr
     return found;
 }
 
-// Chooses the track that continues beyond a node. `sense` is 1 to go on along `direction` and -1 to go against it.
-const track_edge* choose_continuation(const c_scene_track_graph::node& node, uint32_t came_from,
-                                      const mm_vec3& direction, float sense)
+using track_branch = c_scene_vehicle_component_train::track_branch;
+
+// Chooses the track that continues beyond a node. `sense` is 1 to go on along `direction` and -1 to go against it. At a
+// junction, the branch that the car's end has taken counts, or else the switch.
+const track_edge* choose_continuation(const c_scene_track_graph& tracks, uint32_t node_index, uint32_t came_from,
+                                      const mm_vec3& direction, float sense, const track_branch& taken)
 {
+    const c_scene_track_graph::node& node = tracks.nodes[node_index];
+    if (taken.junction == node_index && taken.target != came_from)
+        if (const track_edge* const edge = find_track_edge(tracks, node_index, taken.target))
+            return edge;
     const track_edge* first = nullptr;
     for (const track_edge& edge : node.edges)
     {
@@ -100,6 +107,31 @@ track_point get_track_point(const c_scene_track_graph& tracks, uint32_t source, 
             vec3_normalized(vec3_init_from_vec3d(slope))};
 }
 
+// Returns the point of the track at a distance from the edge's source, which may lie beyond the edge. That is where an
+// end of a car belongs. `taken` is the branch that it took, if it is beyond a junction.
+mm_vec3d find_point_ahead(const c_scene_track_graph& tracks, uint32_t source, const track_edge* edge, double along,
+                          track_branch& taken)
+{
+    track_branch passed;
+    while (along > edge->length)
+    {
+        const uint32_t node = edge->target;
+        const track_edge* const next = choose_continuation(tracks, node, source, edge->direction, 1, taken);
+        along -= edge->length;
+        if (!next)
+        {
+            taken = passed;
+            return tracks.nodes[node].position + vec3d_init_from_vec3(edge->direction) * along;
+        }
+        if (tracks.nodes[node].edges.size() > 2)
+            passed = {node, next->target};
+        source = node;
+        edge = next;
+    }
+    taken = passed;
+    return get_track_point(tracks, source, *edge, along).position;
+}
+
 // Returns whether the wheels climb the rail at a kink. They do from 27 degrees on up to 20 m/s, and from proportionally
 // smaller angles on above that.
 bool derails_at_kink(const c_scene_vehicle_component_train& train, const mm_vec3& before, const mm_vec3& after)
@@ -109,6 +141,16 @@ bool derails_at_kink(const c_scene_vehicle_component_train& train, const mm_vec3
     const float limit = max_angle * (speed == 0 ? 1 : clamped(safe_speed / speed, 0.0f, 1.0f));
     return get_difficulty_settings().vehicle_damage &&
            std::acos(clamped(std::abs(vec3_dot(before, after)), 0.0f, 1.0f)) > limit;
+}
+
+// Returns how far a car reaches from its body's origin along an axis of the body, up to where it meets its neighbor.
+double get_reach(const c_scene_vehicle_body& body, const mm_vec3& axis)
+{
+    constexpr double least_reach = 0.5, half_coupling_gap = 0.125; // meters
+    const mm_vec3d direction = vec3d_init_from_vec3(axis);
+    const mm_aabb& bounds = body.bounds_about_center;
+    return std::max({vec3d_dot(bounds.max, direction), vec3d_dot(bounds.min, direction), least_reach}) +
+           half_coupling_gap;
 }
 
 void follow_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world)
@@ -129,8 +171,9 @@ void follow_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_s
     if (is_behind || along > edge->length + overrun)
     {
         const uint32_t node = is_behind ? train.node_a : train.node_b;
-        const track_edge* const next = choose_continuation(tracks.nodes[node], is_behind ? train.node_b : train.node_a,
-                                                           edge->direction, is_behind ? -1 : 1);
+        const uint32_t came_from = is_behind ? train.node_b : train.node_a;
+        const track_edge* const next = choose_continuation(tracks, node, came_from, edge->direction, is_behind ? -1 : 1,
+                                                           is_behind ? train.rear_branch : train.front_branch);
         const bool is_derailed = next && derails_at_kink(train, edge->direction, next->direction);
         if (is_derailed)
             train.rerail_cooldown = ticks_until_rerail;
@@ -138,20 +181,30 @@ void follow_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_s
         {
             train.node_a = is_behind ? next->target : node;
             train.node_b = is_behind ? node : next->target;
+            (is_behind ? train.front_branch : train.rear_branch) = {node, came_from};
         }
         set_train_track(train, world, next && !is_derailed);
         edge = find_track_edge(tracks, train.node_a, train.node_b);
     }
     if (!train.slider_constraint || !edge)
         return;
-    // All wheel sets of a body follow the point at the body's origin. If each followed its own, they would turn the
-    // body in different directions. Bullet closes a fifth of a constraint's error per substep, so the body trails the
-    // track by five of them. Without a lead, the couplings would resist that, and brake the train in curves.
-    constexpr double delay = 0.003; // seconds; by this long, the commands are late
-    const double lead = vec3_dot(train.body->physics_object->linear_velocity, edge->direction) *
-                        (5 * world.physics.last_substep + delay);
-    const track_point place = get_track_point(tracks, train.node_a, *edge, get_distance() + lead);
-    train.move_track(world.physics, place.position, place.direction);
+    // Both ends of a car lie on the track, so that it meets its neighbors there. Otherwise the couplings would hold a
+    // slow train where the curvature changes. All wheel sets of a body start from its origin, or they would turn it in
+    // different directions. Bullet closes a fifth of a constraint's error per substep, so the body trails the track by
+    // five of them. Without a lead, the couplings would resist that, and brake the train in curves.
+    constexpr double delay = 0.006; // seconds; by this long, the commands are late
+    constexpr double max_lead = 10; // meters
+    const double lead = clamped(vec3_dot(train.body->physics_object->linear_velocity, edge->direction) *
+                                    (5 * world.physics.last_substep + delay),
+                                -max_lead, max_lead);
+    const double place = get_distance() + lead;
+    const mm_vec3 axis = mat3i_to_mat3(train.rotation) * mm_vec3{1, 0, 0}; // from node_a to node_b
+    const double front_reach = get_reach(*train.body, axis), rear_reach = get_reach(*train.body, -axis);
+    const mm_vec3d front = find_point_ahead(tracks, train.node_a, edge, place + front_reach, train.front_branch);
+    const mm_vec3d rear = find_point_ahead(tracks, train.node_b, find_track_edge(tracks, train.node_b, train.node_a),
+                                           edge->length - place + rear_reach, train.rear_branch);
+    train.move_track(world.physics, rear + (front - rear) * (rear_reach / (front_reach + rear_reach)),
+                     vec3_normalized(vec3_init_from_vec3d(front - rear)));
 }
 
 // Puts the wheel set on the closest track. All wheel sets of a body choose by the body's origin, or those of a car that

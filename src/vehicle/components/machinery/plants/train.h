@@ -33,7 +33,15 @@ public:
     // Returns the point at which the wheels touch the rails, in the body's physics object.
     mm_vec3 get_rail_point() const;
 
+    // The branch that an end of the body took at a junction, as track graph indices.
+    struct track_branch
+    {
+        uint32_t junction = 0, target = 0; // equal if the end is at no junction
+        bool operator==(const track_branch&) const = default;
+    };
+
     uint32_t node_a = 0, node_b = 0;                    // the current segment, as track graph indices
+    track_branch front_branch, rear_branch;             // beyond node_b and node_a
     mm_physics_constraint* slider_constraint = nullptr; // on the server, exactly while on a track
     mm_vec3d track_point;
     mm_vec3 track_direction = {0, 0, 1};
