@@ -361,7 +361,9 @@ def make_volcano(models, wildlife):
     wildlife.add_herds(tile, ground, 300, {GOAT: 5, HARE: 3})
     square = [(-45, lake, -45), (45, lake, -45), (45, lake, 45), (-45, lake, 45)]
     Mesh().add_polygon(square, (255, 90, 10)).write("meshes/tiles/lava_lake.mesh")
-    write_collision("meshes/tiles/lava_lake.phys", [[square[i] for i in (0, 1, 2, 0, 2, 3)]])
+    # Lava doesn't hold anybody up. A layer in each meter down to the ground burns those who sink.
+    layers = [(square[i][0], lake - depth, square[i][2]) for depth in range(15) for i in (0, 1, 2, 0, 2, 3)]
+    write_collision("meshes/tiles/lava_lake.phys", [layers])
     tile.add("meshes", file_name="meshes/tiles/lava_lake.mesh", is_volcanic_additive=True)
     tile.add("physics_meshes", file_name="meshes/tiles/lava_lake.phys", physics_material_type=1)
 
