@@ -633,7 +633,9 @@ def build_train():
     add_rail_car(train, -15, 25, WOOD)
     for x in (-2, 2):
         train.add("seat_passenger", (x, 2, -20))
-    train.fill([(x, y, z) for x, y, z in span((-4, 2, -39), (4, 4, -15)) if abs(x) == 4 and z != -27 or z in (-39, -15)], color=WOOD)
+    # Passengers reach the seats from the ground through low parts of the walls.
+    train.fill([(x, y, z) for x, y, z in span((-4, 2, -39), (4, 4, -15))
+                if abs(x) == 4 and (y == 2 or not -23 <= z <= -18) or z in (-39, -15)], color=WOOD)
     train.connect_electrics()
     return train
 
