@@ -253,6 +253,19 @@ TEST_F(power, prompts_show_what_tanks_and_batteries_hold)
     EXPECT_EQ(water.get_tooltip_text({}, 1), water.get_name() + "\n0 / 125 L");
 }
 
+TEST_F(power, prompt_of_a_hopper_shows_what_it_holds)
+{
+    fill_localization_table(files);
+    c_scene_vehicle& vehicle =
+        spawn(vehicle_design().add("coal_hopper", {}, "fill_fraction='0'").make_static(), above_the_sea);
+    auto& hopper = get_component<c_scene_vehicle_component_steam>(vehicle, {});
+    hopper.coal_island->capacity = 200;
+    EXPECT_EQ(hopper.get_tooltip_text({}, 1), hopper.get_name() + "\n0 / 200");
+    hopper.coal_island->amount[c_vehicle_coal_island::coal] = 30;
+    hopper.coal_island->amount[c_vehicle_coal_island::uranium_ingot] = 2;
+    EXPECT_EQ(hopper.get_tooltip_text({}, 1), hopper.get_name() + "\n32 / 200 Coal, Uranium Ingot");
+}
+
 TEST_F(power, port_whose_opening_faces_a_pipe_says_so)
 {
     const mm_vec3i port = {}, above = {0, 1, 0};

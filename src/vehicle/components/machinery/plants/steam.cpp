@@ -412,6 +412,17 @@ mm_mat4d c_scene_vehicle_component_steam::get_moving_part_pose() const
     return propulsion::make_frame({}, {0, get_settings().piston_cam * std::sin(2 * pi * phase), 0});
 }
 
+static mm_string describe_materials(const c_vehicle_coal_island& store)
+{
+    mm_string text = mm_string::from_int(static_cast<int32_t>(store.get_total()), "\n%d") +
+                     mm_string::from_int(static_cast<int32_t>(store.capacity), " / %d");
+    const char* separator = " ";
+    for (uint32_t material = 0; material < store.material_count; ++material)
+        if (store.amount[material] > 0)
+            text += std::exchange(separator, ", ") + get_resource_item_name(static_cast<int32_t>(material));
+    return text;
+}
+
 mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     constexpr float min_volume = 0.01f; // boiling and expansion leave a rest
@@ -436,6 +447,10 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
     case e_steam_kind::piston:
         if (fluids.empty() || !fluids[0].network || fluids[0].network->contents.vol[fluid_steam] < min_volume)
             propulsion::append_fault(text, "No steam");
+        break;
+    case e_steam_kind::hopper:
+        if (coal_island)
+            text += describe_materials(*coal_island);
         break;
     default:
         break;
