@@ -143,6 +143,34 @@ TEST(engine, tooltip_names_what_keeps_it_from_running)
     }
 }
 
+// Builders saw nothing wrong until their boat was on fire.
+TEST(engine, tooltip_names_missing_coolant_where_the_engine_will_overheat)
+{
+    const struct
+    {
+        float rps_limit;
+        bool has_damage, has_pipes, is_named;
+    } cases[] = {{20, true, false, true}, {20, true, true, false}, {20, false, false, false}, {8, true, false, false}};
+    propulsion_rig rig;
+    for (const auto& row : cases)
+    {
+        get_game_mode_settings().engine_overheating = true;
+        get_difficulty_settings().vehicle_damage = row.has_damage;
+        vehicle_design design;
+        design.add("engine", {});
+        for (int32_t x = -1; row.has_pipes && x <= 1; ++x)
+            design.add("trans_omni", {x, -1, 2});
+        c_scene_vehicle& vehicle = rig.spawn(design.make_static(), {0, 5, 0});
+        rig.tick(2);
+        engine_part& engine = get_component<engine_part>(vehicle, {});
+        engine.rps_limit = row.rps_limit;
+        const std::string text = engine.get_tooltip_text({}, 1).c_str();
+        EXPECT_EQ(text.find("Coolant not connected") != std::string::npos, row.is_named)
+            << row.rps_limit << ' ' << row.has_damage << ' ' << row.has_pipes;
+        rig.remove(vehicle);
+    }
+}
+
 TEST(engine, keeps_its_coolant_level_when_it_is_loaded)
 {
     propulsion_rig rig;

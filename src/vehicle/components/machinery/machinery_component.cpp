@@ -192,8 +192,7 @@ float c_machinery_component::draw_working_power(float wanted)
 bool c_machinery_component::update_overheating(float temperature, float limit)
 {
     constexpr uint32_t ticks_per_damage = 300;
-    if (!(temperature > limit) || damage >= max_damage || !get_game_mode_settings().engine_overheating ||
-        !get_difficulty_settings().vehicle_damage)
+    if (!(temperature > limit) || damage >= max_damage || !propulsion::is_damaged_by_heat())
         return false;
     const bool takes_damage = overheated_ticks == 0;
     overheated_ticks = (overheated_ticks + 1) % ticks_per_damage;

@@ -158,6 +158,11 @@ void append_fault(mm_string& tooltip, const char* fault)
     tooltip += mm_string("\n<3>") + fault;
 }
 
+bool is_damaged_by_heat()
+{
+    return get_game_mode_settings().engine_overheating && get_difficulty_settings().vehicle_damage;
+}
+
 void pass_fluid(c_vehicle_fluid_slot& a, c_vehicle_fluid_slot& b, const mm_vec3d& position, float opening)
 {
     c_vehicle_fluid_contents moved;

@@ -136,6 +136,8 @@ void pass_fluid(c_vehicle_fluid_slot& a, c_vehicle_fluid_slot& b, const mm_vec3d
 
 // Adds a colored line to a component's tooltip that names why it doesn't work.
 void append_fault(mm_string& tooltip, const char* fault);
+// Returns whether the world's rules let engines and power plants take damage when they are too hot.
+bool is_damaged_by_heat();
 
 inline void bind_sound(const component& part, c_audio_loop_emitter& sound, uint32_t vehicle_id, std::string_view name)
 {

@@ -192,7 +192,7 @@ TEST_F(power, plants_name_what_they_lack)
     expect_faults(cold_boiler, "\n<3>No heat");
     expect_faults(starter, "\n<3>No power\n<3>Crankshaft not connected");
     expect_faults(cylinder, "\n<3>Crankshaft not connected\n<3>Air Intake not connected\n<3>Fuel Intake not connected"
-                            "\n<3>Exhaust Outlet not connected");
+                            "\n<3>Exhaust Outlet not connected\n<3>Coolant Port not connected");
 
     vehicle.coal_islands[0]->amount[c_vehicle_coal_island::coal] = 10;
     set_input(vehicle, firebox, true);

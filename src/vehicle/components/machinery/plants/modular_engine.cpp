@@ -64,6 +64,8 @@ mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_ve
             propulsion::append_fault(text, "Fuel Intake not connected");
         if (manifold_island->exhausts.empty())
             propulsion::append_fault(text, "Exhaust Outlet not connected");
+        if (manifold_island->coolant_ports.empty() && propulsion::is_damaged_by_heat())
+            propulsion::append_fault(text, "Coolant Port not connected");
     }
     if (is_cylinder() && temperature > max_cylinder_temperature)
         propulsion::append_fault(text, "Overheating");

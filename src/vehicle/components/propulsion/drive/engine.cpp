@@ -9,6 +9,7 @@ using namespace propulsion;
 
 static constexpr float coolant_capacity = 20;
 static constexpr float overheated = 115;
+static constexpr float heat_per_rps = 0.0075f, heat_loss = 0.001f; // per tick
 
 void c_scene_vehicle_component_engine::bind_definition_nodes()
 {
@@ -188,7 +189,7 @@ void c_scene_vehicle_component_engine::burn_fuel(const mm_vec3d& position)
 
 void c_scene_vehicle_component_engine::update_temperature(const c_component_tick& context, const mm_vec3d& position)
 {
-    temperature += std::abs(rps) * 0.0075f;
+    temperature += std::abs(rps) * heat_per_rps;
 
     c_vehicle_fluid_contents moved_out, moved_in;
     coolant_outlet.exchange_with_reservoir(
@@ -207,13 +208,13 @@ void c_scene_vehicle_component_engine::update_temperature(const c_component_tick
     if (context.tick % 16 == 0 && context.emitters.may_sample_heat())
         ambient.set_target(get_local_temperature(position, context.emitters, context.ocean, context.weather, false));
     ambient.update();
-    temperature = finite_or_zero(temperature + (ambient.get() - temperature) * 0.001f);
+    temperature = finite_or_zero(temperature + (ambient.get() - temperature) * heat_loss);
 }
 
 void c_scene_vehicle_component_engine::update_overheating(const c_component_tick& context, const mm_vec3d& position)
 {
     constexpr uint32_t ticks_per_damage = 300;
-    if (!get_game_mode_settings().engine_overheating || !get_difficulty_settings().vehicle_damage)
+    if (!is_damaged_by_heat())
         return;
     if (temperature > overheated)
     {
@@ -292,6 +293,9 @@ mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& poin
         if (!exhausts[0].network && !exhausts[1].network)
             append_fault(text, "Exhaust not connected");
     }
+    const bool needs_coolant = ambient.get() + rps_limit * heat_per_rps / heat_loss > overheated;
+    if (is_damaged_by_heat() && needs_coolant && (!coolant_inlet.network || !coolant_outlet.network))
+        append_fault(text, "Coolant not connected");
     if (temperature > overheated)
         append_fault(text, "Overheating");
     return text;
