@@ -95,12 +95,17 @@ static bool has_reached_waypoint(const c_scene_object_character& character, doub
     }
 }
 
-// Sends the decision to all players. Their own copies of the characters move a little differently.
-static void give_up(const c_character_context& context, const c_scene_object_character& character)
+// Stops following on all machines. Only the server decides that. A client's copy moves a little differently, so it
+// leaves the path on which it is stuck, and walks on from where the server's corrections put it.
+static void give_up(const c_character_context& context, c_scene_object_character& character)
 {
     if (g_is_server)
-        context.network.send_to_all<c_server_to_client_event_character_follow_character>(
+        return context.network.send_to_all<c_server_to_client_event_character_follow_character>(
             c_pseudo_object::no_peer, c_pseudo_object::no_id, character.record->id);
+    character.follow.stuck_ticks = 0;
+    character.follow.approach = true;
+    while (!character.follow.waypoints.empty())
+        pass_waypoint_to_follower(character, character.follow.waypoints.pop_front());
 }
 
 // Returns whether the leader sits nearby where the follower can't get any closer, for example in a closed cab.

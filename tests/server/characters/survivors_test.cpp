@@ -70,6 +70,7 @@ TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
     copy_on(bob, id).follow.stuck_ticks = too_long;
     session.run(20);
     EXPECT_EQ(count_following(), 3);
+    EXPECT_LT(copy_on(bob, id).follow.stuck_ticks, too_long) << "it has to walk on";
     press_key(bob);
     EXPECT_EQ(count_following(), 0);
     press_key(bob);
