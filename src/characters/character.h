@@ -312,7 +312,7 @@ public:
     float damage_rates[4] = {}; // health per second, by e_damage_rate; harm is negative
     float direct_damage = 0;    // harm is positive
     float pending_oxygen = 0;
-    float previous_health; // after the last survival step
+    float previous_health; // when report_death last ran
     int32_t impact_cooldown = 0;
     uint32_t emp_ticks = 0;
     bool is_sheltered = false;

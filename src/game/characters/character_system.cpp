@@ -345,7 +345,7 @@ void c_character_system::update_character(const c_character_context& context, c_
         update_character_survival(context, character, health_sync_counter == 0);
     else if (g_is_server && character.is_driven)
         update_unreported_survival(context, character);
-    if (character.has_survival_step() || character.is_local) // a script kills players also where nothing hurts them
+    if (character.has_survival_step() || character.is_local) // scripts can kill players even with damage off
         report_death(context, character);
     if (character.record->pseudo_health > 0)
         character.end_ragdoll(context.physics);
