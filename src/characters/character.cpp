@@ -79,6 +79,7 @@ void c_scene_object_character::create_physics_body(mm_physics_scene& physics, bo
     is_driven = driven;
     is_crouching = can_tilt = has_friction = false;
     velocity = previous_velocity = body_velocity = {};
+    ground_ray = {}; // the physics world may be another one
     clear_damage_inputs();
     mat4d_set_rotation(transform, {});
 

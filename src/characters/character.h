@@ -16,6 +16,7 @@
 #include "characters/ragdoll.h"
 #include "foundation/containers/ring_queue.h"
 #include "physics/physics_user_record.h"
+#include "physics/solid_ray.h"
 #include "scene/ladder_list.h"
 #include "scene/objects/scene_object.h"
 #include "serialisation/characters/char_type.h"
@@ -245,7 +246,8 @@ public:
     bool is_crouching = false;
     bool is_grounded = false;
     c_body_link ground;
-    mm_vec3 ground_velocity; // kept while in the air
+    mm_vec3 ground_velocity;  // kept while in the air
+    mm_ray_memory ground_ray; // cast in each tick
 
     // The vehicle compartment that it is in; the vehicle id is 0 outside.
     struct

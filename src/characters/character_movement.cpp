@@ -138,7 +138,9 @@ void c_character_movement::sense_ground()
 
     mm_raycast_hit hit;
     // In the air above its deck it stays in the vehicle's frame, or the other players would see it fall behind.
-    const bool is_hit = cast(position, {0, old_ground.vehicle_id != 0 ? -deck_reach : -reach, 0}, hit);
+    const mm_vec3d below = position - mm_vec3d{0, old_ground.vehicle_id != 0 ? deck_reach : reach, 0};
+    const bool is_hit =
+        raycast_solid_past(physics, {position, below}, &character.user_record, hit, character.ground_ray);
     const c_physics_user_record* const owner = is_hit && hit.object ? hit.object->owner : nullptr;
     const bool is_vehicle =
         owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component);

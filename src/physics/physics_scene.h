@@ -325,6 +325,7 @@ private:
     template <class record> void remove_all_constraints(mm_ring_queue<std::unique_ptr<record>>& constraints);
     void clear_contacts(mm_physics_scene_object* object, mm_physics_scene_object* other);
     void set_ignored(mm_physics_scene_object* object, mm_physics_scene_object* other, bool ignore);
+    void note_static_change(btRigidBody& body);
 
     std::unique_ptr<library> bullet;
     // Destroyed during the current apply_commands(); later commands in the queue may still refer to them.

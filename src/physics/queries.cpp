@@ -74,6 +74,12 @@ struct mm_nearest_hit_callback : mm_hits_callback
     mm_raycast_hit& nearest;
 };
 
+bool is_static_body(const btCollisionObject& object)
+{
+    const btRigidBody* const body = btRigidBody::upcast(&object);
+    return body && body->isStaticObject() && body->getInvMass() == 0;
+}
+
 // Skips ghosts, objects without contact response and those of one owner, before testing their shapes.
 template <class callback> struct mm_solid_raycast_callback final : callback
 {
@@ -83,12 +89,15 @@ template <class callback> struct mm_solid_raycast_callback final : callback
     {
         const auto* const candidate = static_cast<const btCollisionObject*>(proxy->m_clientObject);
         const mm_physics_scene_object* const object = object_of(candidate);
-        return callback::needsCollision(proxy) && candidate->hasContactResponse() &&
-               candidate->getInternalType() != btCollisionObject::CO_GHOST_OBJECT &&
-               !(object && skipped_owner && object->owner == skipped_owner);
+        const bool is_needed = callback::needsCollision(proxy) && candidate->hasContactResponse() &&
+                               candidate->getInternalType() != btCollisionObject::CO_GHOST_OBJECT &&
+                               !(object && skipped_owner && object->owner == skipped_owner);
+        has_met_moving |= is_needed && !is_static_body(*candidate);
+        return is_needed;
     }
 
     const c_physics_user_record* skipped_owner = nullptr;
+    mutable bool has_met_moving = false;
 };
 
 struct mm_body_raycast_callback final : mm_nearest_hit_callback
@@ -159,6 +168,34 @@ bool raycast_solid_past(mm_physics_scene& physics, const mm_ray& ray, const c_ph
     set_filter(result, collision::ray_group, collision::ray_mask);
     result.skipped_owner = owner;
     return cast(*physics.library_world(), result);
+}
+
+bool raycast_solid_past(mm_physics_scene& physics, const mm_ray& ray, const c_physics_user_record* owner,
+                        mm_raycast_hit& hit, mm_ray_memory& last)
+{
+    physics.wait_for_step();
+    btSoftRigidDynamicsWorld& world = *physics.library_world();
+    const auto& broadphase = static_cast<const mm_broadphase&>(*world.getBroadphase());
+    btVector3 min = to_bt_vector(ray.from), max = min;
+    min.setMin(to_bt_vector(ray.to));
+    max.setMax(to_bt_vector(ray.to));
+    const bool is_current = last.change_count && ray.from == last.ray.from && ray.to == last.ray.to &&
+                            broadphase.get_last_change(min, max) <= *last.change_count;
+    if (!is_current)
+    {
+        mm_raycast_hit nearest;
+        mm_solid_raycast_callback<mm_nearest_hit_callback> result(ray, nearest);
+        set_filter(result, collision::ray_group, collision::ray_mask);
+        result.skipped_owner = owner;
+        last = {ray, {}, broadphase.get_change_count()};
+        if (cast(world, result))
+            last.hit = nearest;
+        if (result.has_met_moving)
+            last.change_count.reset();
+    }
+    if (last.hit)
+        hit = *last.hit;
+    return last.hit.has_value();
 }
 
 bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,

@@ -5,17 +5,28 @@
 #include <functional>
 #include <optional>
 
-class mm_physics_scene;
+#include "foundation/math/geometry.h"
+#include "physics/physics_scene.h"
+
 struct c_physics_user_record;
-struct mm_physics_scene_object;
-struct mm_ray;
-struct mm_raycast_hit;
-struct mm_vec3d;
+
+// The last result of a ray that is cast in each tick. It stays valid while neither the ray nor anything near it
+// changes, such as below somebody who stands on the ground.
+struct mm_ray_memory
+{
+    mm_ray ray;
+    std::optional<mm_raycast_hit> hit;
+    std::optional<uint64_t> change_count; // of the broadphase at the cast; nothing if a moving object was near
+};
 
 // Finds the nearest hit of mm_physics_scene::raycast_all_solid past the owner's objects, whose shapes aren't tested.
 // Returns false and leaves `hit` unchanged if there is none.
 bool raycast_solid_past(mm_physics_scene& physics, const mm_ray& ray, const c_physics_user_record* owner,
                         mm_raycast_hit& hit);
+
+// The same for a ray that always has the same owner.
+bool raycast_solid_past(mm_physics_scene& physics, const mm_ray& ray, const c_physics_user_record* owner,
+                        mm_raycast_hit& hit, mm_ray_memory& last);
 
 // The same for rigid bodies for which `is_skipped` returns false.
 bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,

@@ -157,6 +157,58 @@ TEST(raycast, nearest_hit_skips_objects_on_request)
     EXPECT_EQ(hit.object, middle) << "unchanged";
 }
 
+// A ray with a memory casts again whenever a cast would find something else.
+TEST(raycast, remembers_a_hit_until_something_near_changes)
+{
+    ticking_world world;
+    mm_physics_scene& physics = world.physics;
+    const auto create_plate = [&](double height, float mass) {
+        return physics.create_box({0, height, 0}, {1, 0.1f, 1}, mass, 0, 0, false, false);
+    };
+    physics.destroy_box(physics.anchor_box);
+    auto* const lowest = create_plate(-9, 0);
+    auto* const low = create_plate(-5, 0);
+    auto* const high = create_plate(0, 0);
+    mm_physics_scene_object_box* added = nullptr;
+
+    struct step
+    {
+        const char* change;
+        std::function<void()> make;
+        const mm_physics_scene_object* hit; // null for `added`
+    };
+    const step steps[] = {
+        {"nothing", [] {}, high},
+        {"appears", [&] { added = create_plate(3, 0); }, nullptr},
+        {"moves away", [&] { physics.set_transform(added, at(50, 3, 0)); }, high},
+        {"comes back", [&] { physics.set_transform(added, at(0, 3, 0)); }, nullptr},
+        {"moves a little", [&] { physics.set_transform(added, at(0, 3.05, 0)); }, nullptr},
+        {"disappears", [&] { physics.destroy_box(added); }, high},
+        {"lets everything through",
+         [&] { physics.set_collision_flags(high, physics_flag_static | physics_flag_no_contact_response); }, low},
+        {"is hidden from rays", [&] { physics.set_collision_masks(low, collision::fixed, 0); }, lowest},
+        {"collides again", [&] { physics.set_collision_flags(high, physics_flag_static); }, high},
+        {"begins to fall", [&] { physics.set_mass(10, high); }, high},
+        {"is passed by a falling one", [&] { added = create_plate(3, 10); }, nullptr},
+    };
+    mm_ray_memory memory;
+    for (const step& step : steps)
+    {
+        step.make();
+        for (int i = 0; i < 10; ++i)
+        {
+            world.tick();
+            mm_raycast_hit expected, hit;
+            ASSERT_TRUE(raycast_solid_past(physics, down, nullptr, expected));
+            ASSERT_TRUE(raycast_solid_past(physics, down, nullptr, hit, memory)) << step.change;
+            ASSERT_EQ(hit.object, step.hit ? step.hit : added) << step.change;
+            ASSERT_EQ(hit.object, expected.object) << step.change;
+            ASSERT_EQ(hit.point, expected.point) << step.change << ", tick " << i;
+        }
+        EXPECT_EQ(memory.change_count.has_value(), memory.hit->object->mass == 0) << step.change;
+    }
+}
+
 TEST(raycast, passes_through_triangles_from_behind)
 {
     ticking_world world;

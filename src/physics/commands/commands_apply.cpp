@@ -369,6 +369,14 @@ void mm_physics_scene::event_destroy_constraint_hinge::apply(mm_physics_scene& p
 
 // ---- settings of bodies ----
 
+// Has the next step look again for what touches a static object, and queries that keep their results cast again.
+void mm_physics_scene::note_static_change(btRigidBody& body)
+{
+    mark_as_moved(body);
+    const btBroadphaseProxy& bounds = *body.getBroadphaseHandle();
+    bullet->broadphase.note_change(bounds.m_aabbMin, bounds.m_aabbMax);
+}
+
 void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
 {
     btRigidBody* body = body_of(object);
@@ -385,7 +393,7 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
     if (has_moved_far || object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
         physics.bullet->world.update_bounds(*body);
     if (object->mass == 0)
-        mark_as_moved(*body); // triangles may have moved within the same bounds
+        physics.note_static_change(*body); // triangles may have moved within the same bounds
 }
 
 void mm_physics_scene::event_set_transform_kinematic::apply(mm_physics_scene&)
@@ -409,7 +417,7 @@ void mm_physics_scene::event_set_friction::apply(mm_physics_scene&)
         body->setFriction(finite_or_zero(friction));
 }
 
-void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene&)
+void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene& physics)
 {
     btRigidBody* const body = body_of(object);
     if (!body)
@@ -421,6 +429,8 @@ void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene&)
         !(flags & physics_flag_custom_material))
         flags |= physics_flag_custom_material | physics_flag_two_sided;
     const int changed = flags ^ body->getCollisionFlags();
+    if (changed != 0 && object->mass == 0)
+        physics.note_static_change(*body);
     if (!(flags & physics_flag_passive))
         body->setCollisionFlags(flags);
     else // Bullet simulates no kinematic body, and doesn't look for the motion of a sleeping one

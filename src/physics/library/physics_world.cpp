@@ -381,12 +381,14 @@ btBroadphaseProxy* mm_broadphase::createProxy(const btVector3& min, const btVect
                                               int group, int mask, btDispatcher* dispatcher)
 {
     searched.reset();
+    note_change(min, max);
     return btDbvtBroadphase::createProxy(min, max, shape_type, object, group, mask, dispatcher);
 }
 
 void mm_broadphase::destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher)
 {
     searched.reset();
+    note_change(proxy->m_aabbMin, proxy->m_aabbMax);
     btDbvtBroadphase::destroyProxy(proxy, dispatcher);
 }
 
@@ -404,13 +406,45 @@ void mm_broadphase::setAabb(btBroadphaseProxy* proxy, const btVector3& min, cons
     if (object.getInternalType() != btCollisionObject::CO_SOFT_BODY)
     {
         if (min != proxy->m_aabbMin || max != proxy->m_aabbMax)
+        {
             mark_as_moved(object);
+            note_change(proxy->m_aabbMin, proxy->m_aabbMax);
+            note_change(min, max);
+        }
         return btDbvtBroadphase::setAabb(proxy, min, max, dispatcher);
     }
     constexpr btScalar margin = 0.5;
     const btVector3 room(margin, margin, margin);
     if (!is_inside(min, max, proxy->m_aabbMin, proxy->m_aabbMax))
         btDbvtBroadphase::setAabb(proxy, min - room, max + room, dispatcher);
+}
+
+// Calls `visit` with the index of each square that the box touches. Returns false if there are too many.
+template <class function> bool mm_broadphase::visit_cells(const btVector3& min, const btVector3& max, function visit)
+{
+    constexpr btScalar farthest = 1e9;
+    const btVector3 size = max - min;
+    if (!(size.x() < cell_size * cells_per_side && size.z() < cell_size * cells_per_side &&
+          btFabs(min.x()) < farthest && btFabs(min.z()) < farthest))
+        return false;
+    const auto get_cell = [](btScalar position) { return static_cast<int>(std::floor(position / cell_size)); };
+    for (int z = get_cell(min.z()); z <= get_cell(max.z()); ++z)
+        for (int x = get_cell(min.x()); x <= get_cell(max.x()); ++x)
+            visit((z & (cells_per_side - 1)) * cells_per_side + (x & (cells_per_side - 1)));
+    return true;
+}
+
+void mm_broadphase::note_change(const btVector3& min, const btVector3& max)
+{
+    ++change_count;
+    if (!visit_cells(min, max, [&](int cell) { cell_changes[cell] = change_count; }))
+        last_wide_change = change_count;
+}
+
+uint64_t mm_broadphase::get_last_change(const btVector3& min, const btVector3& max) const
+{
+    uint64_t last = last_wide_change;
+    return visit_cells(min, max, [&](int cell) { last = std::max(last, cell_changes[cell]); }) ? last : change_count;
 }
 
 // Has the processor load the bounds of a node's children into its cache. They are spread over the memory, and waiting

@@ -41,6 +41,12 @@ struct mm_broadphase final : btDbvtBroadphase
     void rayTest(const btVector3& from, const btVector3& to, btBroadphaseRayCallback& callback,
                  const btVector3& shape_min, const btVector3& shape_max) override;
 
+    // Returns the number of changes when the bounds of an object last changed near the box. An object may still have
+    // moved within its bounds, unless it is static.
+    uint64_t get_last_change(const btVector3& min, const btVector3& max) const;
+    uint64_t get_change_count() const { return change_count; }
+    void note_change(const btVector3& min, const btVector3& max);
+
 private:
     struct box
     {
@@ -60,10 +66,17 @@ private:
     };
 
     void find_leaves(const box& bounds);
+    template <class function> static bool visit_cells(const btVector3& min, const btVector3& max, function visit);
 
     std::vector<const btDbvtNode*> unvisited = std::vector<const btDbvtNode*>(64); // by the current find_leaves
     std::vector<leaf> leaves;                                                      // in `searched`
     std::optional<box> searched; // until an object appears, moves or disappears
+
+    // When something last changed in each square of the map. The pattern of squares repeats.
+    static constexpr int cells_per_side = 128;
+    static constexpr btScalar cell_size = 2; // meters
+    std::vector<uint64_t> cell_changes = std::vector<uint64_t>(cells_per_side * cells_per_side);
+    uint64_t change_count = 0, last_wide_change = 0;
 };
 
 // Lets pairs of large shapes take turns if they are too slow for one substep, such as hundreds of bodies that reach
