@@ -181,6 +181,27 @@ template <class library_constraint> static btScalar get_tear(const mm_physics_jo
     return length <= max_gap ? 0 : length;
 }
 
+bool is_torn(const mm_physics_joint& joint)
+{
+    if (!joint.constraint)
+        return false;
+    switch (joint.constraint->getConstraintType())
+    {
+    case D6_SPRING_2_CONSTRAINT_TYPE:
+        return get_tear<btFixedConstraint>(joint) != 0;
+    case POINT2POINT_CONSTRAINT_TYPE:
+        return get_tear<btPoint2PointConstraint>(joint) != 0;
+    case CONETWIST_CONSTRAINT_TYPE:
+        return get_tear<btConeTwistConstraint>(joint) != 0;
+    case HINGE_CONSTRAINT_TYPE:
+        return get_tear<btHingeConstraint>(joint) != 0;
+    case SLIDER_CONSTRAINT_TYPE:
+        return get_tear<btSliderConstraint>(joint) != 0;
+    default:
+        return true; // the search for all torn joints knows
+    }
+}
+
 template <class library_constraint, class record>
 static bool has_torn_joint(const mm_ring_queue<std::unique_ptr<record>>& joints)
 {

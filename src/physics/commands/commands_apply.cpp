@@ -385,8 +385,9 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
     constexpr btScalar far_squared = 1; // square meters
     const btTransform target = to_bt_transform(transform);
     const bool has_moved_far = target.getOrigin().distance2(body->getWorldTransform().getOrigin()) > far_squared;
-    physics.may_have_torn_joints |= !object->constraints.empty();
     body->setCenterOfMassTransform(target);
+    physics.may_have_torn_joints |=
+        std::ranges::any_of(object->constraints, [](const mm_physics_joint* joint) { return is_torn(*joint); });
     object->driven_target = transform; // a driven body would return to its old target, and fling what is on its way
     if (has_moved_far) // Bullet would keep the old contacts for a while, and push the body back out of them
         physics.bullet->world.mark_pairs_of(*body);

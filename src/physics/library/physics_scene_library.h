@@ -13,6 +13,9 @@
 // island's bounds are large, so a compound shape without a triangle near it is left out.
 void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
 
+// Returns whether the ends of a joint are so far apart that it must be released.
+bool is_torn(const mm_physics_joint& joint);
+
 // The collision flag of a triangle mesh that pushes bodies to the side that they are on, not to its front.
 inline constexpr int32_t physics_flag_two_sided = 8192;
 
