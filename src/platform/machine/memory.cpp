@@ -13,6 +13,15 @@ void keep_freed_memory()
     mallopt(M_MMAP_THRESHOLD, 32 << 20); // otherwise the line above would fix it at 128 KB
 }
 
+void prepare_free_memory()
+{
+    constexpr size_t size = 8 << 20, smallest_page = 4096;
+    void* const block = std::malloc(size); // at the end of the heap, unless a freed part is as large
+    for (size_t i = 0; block && i < size; i += smallest_page)
+        static_cast<volatile char*>(block)[i] = 0;
+    std::free(block); // the C library keeps it, see keep_freed_memory
+}
+
 void restart_with_huge_pages(char** arguments)
 {
     if (std::getenv("GLIBC_TUNABLES"))

@@ -8,6 +8,7 @@
 #include "network/events/object_events.h"
 #include "network/events/tile_events.h"
 #include "network/network_api.h"
+#include "platform/machine/memory.h"
 #include "scene/scene.h"
 #include "scene/streaming/buried_vehicles.h"
 #include "scene/streaming/vehicle_streaming.h"
@@ -125,7 +126,11 @@ c_server_to_client_event_load_env_state make_ropes_event(const c_scene& scene)
 
 void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
-    scene.local_vehicles->jobs.finish_done();
+    c_vehicle_local_container& vehicles = *scene.local_vehicles;
+    vehicles.jobs.finish_done();
+    constexpr uint32_t ticks_between_preparations = 60;
+    if (network.network_tick % ticks_between_preparations == 0)
+        vehicles.jobs.start(*vehicles.save_thread, prepare_free_memory, [] {});
     serve_vehicle_requests(scene, files, network);
     if (scan_countdown > 0)
         --scan_countdown;

@@ -10,6 +10,7 @@
 #include "logic/lua/script_schedule.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "platform/machine/memory.h"
 #include "platform/role.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "serialisation/world/component_address.h"
@@ -45,6 +46,7 @@ public:
         mm_string state_file;
         vehicle.load_failed =
             !read(vehicle_file, state_file) || !vehicle.load(context, vehicle_file, e_archive_format::xml);
+        prepare_free_memory(); // for the bodies, scripts and states that the logic thread builds
         if (vehicle.load_failed || !is_server)
             return;
         vehicle.plain_text = std::make_shared<const c_vehicle_plain_text>(vehicle);
