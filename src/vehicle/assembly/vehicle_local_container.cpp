@@ -6,7 +6,6 @@
 #include "foundation/log.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
-#include "logic/lua/script_account.h"
 #include "logic/lua/script_schedule.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
@@ -243,23 +242,6 @@ void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_servi
     tick_thread->push_tasks(tasks);
 }
 
-// Scripts of vehicles without an owner count as those of a player of their own.
-static void schedule_scripts(const mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>>& entries)
-{
-    c_script_schedule& schedule = get_script_schedule();
-    schedule.begin_tick();
-    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : entries)
-    {
-        if (entry->state != e_vehicle_entry_state::ready)
-            continue;
-        std::shared_ptr<c_script_account>& account = entry->vehicle->script_account;
-        if (!account)
-            account = std::make_shared<c_script_account>();
-        if (!account->share)
-            account->join(schedule.get_share(account->owner != 0 ? account->owner : entry->vehicle->vehicle_id));
-    }
-}
-
 void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 {
     const uint64_t start = get_thread_time_nanoseconds();
@@ -280,7 +262,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     services.emitters.engine_noises.clear();
     services.emitters.radar_detected_vehicles.clear();
     services.emitters.radar_targets.clear();
-    schedule_scripts(entries);
+    get_script_schedule().begin_tick();
     for_each_running(&c_scene_vehicle::update_components);
     for_each_running(&c_scene_vehicle::post_task_update);
     for_each_running(&c_scene_vehicle::update);

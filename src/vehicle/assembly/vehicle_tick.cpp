@@ -2,6 +2,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/containers/visit_ahead.h"
 #include "logic/lua/script_account.h"
+#include "logic/lua/script_schedule.h"
 #include "physics/physics_scene_object.h"
 #include "vehicle/assembly/scene_vehicle.h"
 
@@ -39,6 +40,9 @@ void c_scene_vehicle::update_components(const c_vehicle_tick_services& world)
     ++update_count;
     if (!script_account)
         script_account = std::make_shared<c_script_account>();
+    if (!script_account->share) // scripts of a vehicle without an owner count as those of a player of their own
+        script_account->join(
+            get_script_schedule().get_share(script_account->owner != 0 ? script_account->owner : vehicle_id));
     script_account->refill();
     add_engine_noises(world.emitters);
 
