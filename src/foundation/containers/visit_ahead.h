@@ -14,7 +14,7 @@ template <class list, class function> void visit_ahead(const list& pointers, siz
     {
         if (i + distance < count)
         {
-            const auto* const next = reinterpret_cast<const std::byte*>(pointers[i + distance]);
+            const auto* const next = reinterpret_cast<const std::byte*>(&*pointers[i + distance]);
             __builtin_prefetch(next);
             for (size_t offset = 0; offset < state_size; offset += cache_line)
                 __builtin_prefetch(next + state_offset + offset);

@@ -1,4 +1,5 @@
 // A body's part of the vehicle file (the design) and of the state file.
+#include "foundation/containers/visit_ahead.h"
 #include "foundation/io/archive.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
@@ -224,13 +225,15 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
     }
     if (!archive.is_binary() && !archive.is_writing())
         read_component_states_xml(archive, context);
+    else if (archive.is_binary())
+        visit_ahead(components, 0,
+                    [&](const std::unique_ptr<c_scene_vehicle_component_base>& component)
+                    { component->serialize(archive, context); });
     else
         for (uint32_t i = 0; i < components.size(); ++i)
         {
             c_scene_vehicle_component_base& component = *components[i];
-            if (archive.is_binary())
-                component.serialize(archive, context);
-            else if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
+            if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
                 write_component_state_xml(context.printer ? context.printer->begin_component(archive) : archive,
                                           context, i);
         }
