@@ -147,6 +147,42 @@ void join(mm_ring_queue<std::unique_ptr<network_type>>& networks, slot_type& a, 
     networks.remove_at(i);
 }
 
+// ---- The tick ----
+
+// Calls the function with each network, in order. Meanwhile the processor loads the next ones and their slots into its
+// cache: they are spread over the memory, and waiting for each would take most of a solver's time.
+template <class network_list, class function> void visit_networks(const network_list& networks, function visit)
+{
+    const uint32_t count = networks.size();
+    const auto load_network = [&](uint32_t i)
+    {
+        __builtin_prefetch(networks[i].get());
+        __builtin_prefetch(&networks[i]->slots);
+    };
+    const auto load_slots = [&](uint32_t i)
+    {
+        for (const auto* slot : networks[i]->slots)
+        {
+            __builtin_prefetch(&slot->network);
+            __builtin_prefetch(reinterpret_cast<const std::byte*>(slot + 1) - 1);
+        }
+    };
+    for (uint32_t i = 0; i < std::min(count, 3u); ++i)
+        load_network(i);
+    if (count > 0)
+        load_slots(0);
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        if (i + 3 < count)
+            load_network(i + 3);
+        if (i + 2 < count && !networks[i + 2]->slots.empty())
+            __builtin_prefetch(&networks[i + 2]->slots.front());
+        if (i + 1 < count)
+            load_slots(i + 1);
+        visit(*networks[i]);
+    }
+}
+
 // ---- Fluids ----
 
 void place_in_body(c_vehicle_fluid_network& network, const c_scene_vehicle_body& body)
@@ -342,47 +378,49 @@ void join_slots(c_rope_network_list& networks, c_vehicle_rope_slot& a, c_vehicle
 void solve_fluid_networks(const c_fluid_network_list& networks)
 {
     constexpr float granted_share = 0.6f;
-    for (const std::unique_ptr<c_vehicle_fluid_network>& network : networks)
+    const auto solve = [](c_vehicle_fluid_network& network)
     {
         float out = 0;
         float in = 0;
-        network->centre = network->body->physics_object->transform * network->centre_in_body;
-        for (c_vehicle_fluid_slot* slot : network->slots)
+        network.centre = network.body->physics_object->transform * network.centre_in_body;
+        for (c_vehicle_fluid_slot* slot : network.slots)
         {
             slot->demand = finite_or_zero(slot->demand);
             (slot->demand > 0 ? out : in) += std::abs(slot->demand);
         }
 
-        const float held = network->contents.vol_total;
+        const float held = network.contents.vol_total;
         const float room = max(1 - held, 0.0f);
         const float in_share = in > room ? room / in : 1;
         const float out_share = out > held ? held / out : 1;
-        for (c_vehicle_fluid_slot* slot : network->slots)
+        for (c_vehicle_fluid_slot* slot : network.slots)
         {
             const float share = (slot->demand > 0 ? out_share : in_share) * granted_share;
             slot->flow = slot->last_flow = limit_flow(slot->demand * share, slot->last_flow);
             slot->demand = 0;
         }
-    }
+    };
+    visit_networks(networks, solve);
 }
 
 void solve_torque_networks(const c_torque_network_list& networks)
 {
     bool has_links = false;
-    for (const std::unique_ptr<c_vehicle_torque_network>& network : networks)
+    const auto solve = [&](c_vehicle_torque_network& network)
     {
-        network->mass = 1;
-        for (const c_vehicle_torque_slot* slot : network->slots)
+        network.mass = 1;
+        for (const c_vehicle_torque_slot* slot : network.slots)
         {
             const float mass = max(finite_or_zero(slot->mass), 0.0f);
-            network->rps += mass * finite_or_zero(slot->demand);
-            network->mass += mass;
+            network.rps += mass * finite_or_zero(slot->demand);
+            network.mass += mass;
             has_links |= slot->link != nullptr;
         }
-        network->rps = finite_or_zero(network->rps / network->mass);
-        network->total_mass = network->mass;
-        report_speed(*network);
-    }
+        network.rps = finite_or_zero(network.rps / network.mass);
+        network.total_mass = network.mass;
+        report_speed(network);
+    };
+    visit_networks(networks, solve);
     if (!has_links)
         return;
     linked_shafts shafts;
@@ -393,43 +431,44 @@ void solve_torque_networks(const c_torque_network_list& networks)
 
 void pool_charge(const c_electric_network_list& networks)
 {
-    for (const std::unique_ptr<c_vehicle_electric_network>& first : networks)
+    const auto pool_group = [](c_vehicle_electric_network& first)
     {
-        if (first->pool)
-            continue;
-        first->own_pool = {};
-        first->pool = &first->own_pool;
-        std::vector<c_vehicle_electric_network*> group = {first.get()};
+        if (first.pool)
+            return;
+        first.own_pool = {};
+        first.pool = &first.own_pool;
+        std::vector<c_vehicle_electric_network*> group = {&first};
         for (size_t i = 0; i < group.size(); ++i)
             for (c_vehicle_electric_slot* slot : group[i]->slots)
             {
                 if (const float capacity = pooled_capacity(*slot); capacity > 0)
                 {
-                    first->own_pool.capacity += capacity;
-                    first->own_pool.charge += slot->p_charge * capacity;
+                    first.own_pool.capacity += capacity;
+                    first.own_pool.charge += slot->p_charge * capacity;
                     slot->p_charge -= slot->p_charge * capacity / slot->p_capacity;
                 }
                 c_vehicle_electric_network* const tied = slot->linked_slot ? slot->linked_slot->network : nullptr;
                 if (tied && !tied->pool)
                 {
-                    tied->pool = &first->own_pool;
+                    tied->pool = &first.own_pool;
                     group.push_back(tied);
                 }
             }
-        const c_vehicle_electric_network::charge_pool& pool = first->own_pool;
+        const c_vehicle_electric_network::charge_pool& pool = first.own_pool;
         const float supply = pool.capacity > 0 ? static_cast<float>(pool.charge / pool.capacity) : 0;
         for (const c_vehicle_electric_network* network : group)
             for (c_vehicle_electric_slot* slot : network->slots)
                 slot->supply = supply;
-    }
+    };
+    visit_networks(networks, pool_group);
 }
 
 void return_charge(const c_electric_network_list& networks)
 {
-    for (const std::unique_ptr<c_vehicle_electric_network>& network : networks)
+    const auto return_pool = [](c_vehicle_electric_network& network)
     {
-        const c_vehicle_electric_network::charge_pool* const pool = std::exchange(network->pool, nullptr);
-        for (c_vehicle_electric_slot* slot : network->slots)
+        const c_vehicle_electric_network::charge_pool* const pool = std::exchange(network.pool, nullptr);
+        for (c_vehicle_electric_slot* slot : network.slots)
         {
             const float capacity = pooled_capacity(*slot);
             if (pool && capacity > 0)
@@ -438,5 +477,6 @@ void return_charge(const c_electric_network_list& networks)
                 slot->p_charge = clamped(slot->p_charge + fill * capacity / slot->p_capacity, 0.0, 1.0);
             }
         }
-    }
+    };
+    visit_networks(networks, return_pool);
 }
