@@ -5,9 +5,13 @@
 #include "characters/character_actions.h"
 #include "foundation/math/values.h"
 #include "network/events/character_events.h"
+#include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -95,13 +99,41 @@ static bool has_reached_waypoint(const c_scene_object_character& character, doub
     }
 }
 
-// Stops following on all machines. Only the server decides that. A client's copy moves a little differently, so it
-// leaves the path on which it is stuck, and walks on from where the server's corrections put it.
+const c_scene_object_character* find_chain_head(const c_scene_object_character& follower)
+{
+    const c_scene_object_character* leader = follower.follow.leader;
+    while (leader && leader->is_following())
+        leader = leader->follow.leader;
+    return leader;
+}
+
+void send_stop_following(mm_network_api& network, const c_scene_object_character& follower)
+{
+    network.send_to_all<c_server_to_client_event_character_follow_character>(
+        c_pseudo_object::no_peer, follower.follow.leader->record->id, follower.record->id);
+}
+
+static void report_left_behind(mm_network_api& network, const c_scene_object_character& follower)
+{
+    const c_scene_object_character* const leader = find_chain_head(follower);
+    mm_network_peer* const player = leader ? network.find_joined_peer(leader->peer_id) : nullptr;
+    c_event_list* const events = player ? player->get_events() : nullptr;
+    const mm_string& name = follower.record->network_name;
+    if (events)
+        send_record<c_server_to_client_event_add_hud_notification>(
+            *events, name.empty() ? get_localized_text(e_text::survivor) : name,
+            mm_string("Stopped following you and stays behind."), uint32_t{notification_warning});
+}
+
+// Lets the follower stay behind. Only the server decides that. A client's copy moves a little differently, so it leaves
+// the path on which it is stuck, and walks on from where the server's corrections put it.
 static void give_up(const c_character_context& context, c_scene_object_character& character)
 {
     if (g_is_server)
-        return context.network.send_to_all<c_server_to_client_event_character_follow_character>(
-            c_pseudo_object::no_peer, c_pseudo_object::no_id, character.record->id);
+    {
+        report_left_behind(context.network, character);
+        send_stop_following(context.network, character);
+    }
     character.follow.stuck_ticks = 0;
     character.follow.approach = true;
     while (!character.follow.waypoints.empty())

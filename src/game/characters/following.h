@@ -12,5 +12,9 @@ void record_path(const c_scene& scene, c_scene_object_character& leader);
 // Sends a character straight to a point, on foot.
 void start_walk(c_scene_object_character& character, const mm_vec3d& target);
 void update_walk(c_scene_object_character& character);
+// Returns the player at the head of the follower's chain, or null.
+const c_scene_object_character* find_chain_head(const c_scene_object_character& follower);
+// Has the follower stop on all machines.
+void send_stop_following(mm_network_api& network, const c_scene_object_character& follower);
 // Steers a follower for one tick. Does nothing for a character that isn't following.
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character);

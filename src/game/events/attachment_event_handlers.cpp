@@ -2,14 +2,12 @@
 // one whose target isn't loaded here yet takes effect later.
 #include "characters/character_actions.h"
 #include "game/characters/attachments.h"
+#include "game/characters/following.h"
 #include "game/events/event_handlers.h"
 #include "game/interaction/interaction.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
-#include "platform/text/localization.h"
-#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
-#include "scene/events/notification_kind.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
 #include "vehicle/components/crew/seat.h"
@@ -137,36 +135,21 @@ void apply_event(const c_session& session, c_server_to_client_event_attach_chara
     pickup_character(*session.scene.physics, *carrier, *carried);
 }
 
-// Notifies the local player if the follower at the end of their chain stays behind.
-static void report_left_behind(const c_session& session, const c_scene_object_character& follower)
-{
-    const c_scene_object_character* leader = follower.follow.leader;
-    while (leader && leader->is_following())
-        leader = leader->follow.leader;
-    if (!leader || !leader->is_local)
-        return;
-    const mm_string& name = follower.record->network_name;
-    post_event(session.logic_to_game,
-               c_event_logic_to_game_notification{name.empty() ? get_localized_text(e_text::survivor) : name,
-                                                  "Stopped following you and stays behind.", notification_warning});
-}
-
 void apply_event(const c_session& session, c_server_to_client_event_character_follow_character& event)
 {
     c_scene_object_character* const leader = session.scene.dynamics->find_character(event.leader_id);
     c_scene_object_character* const follower = session.scene.dynamics->find_character(event.follower_id);
     if (!follower || leader == follower)
         return;
-    if (event.peer_id == c_pseudo_object::no_peer && event.leader_id == c_pseudo_object::no_id)
-        report_left_behind(session, *follower);
+    const c_scene_object_character* const old_leader = find_chain_head(*follower);
     stop_following(*session.scene.physics, *follower);
-    if (leader)
+    if (leader && leader != old_leader && event.peer_id != c_pseudo_object::no_peer)
     {
         leave_ladder(session.scene, *follower, {});
         start_following(*session.scene.physics, *follower, *leader);
     }
     const c_scene_object_character* const player = session.scene.get_local_character();
-    if (!player || player->peer_id != event.peer_id)
+    if (!player || (player != leader && player != old_leader))
         return;
     interactable_tooltip_data tooltip;
     compose_interaction_prompt(session, *player, tooltip);

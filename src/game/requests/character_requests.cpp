@@ -4,6 +4,7 @@
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/characters/attachments.h"
+#include "game/characters/following.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/character_events.h"
@@ -102,9 +103,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         follower->char_type != e_char_type::npc)
         return;
     const c_scene_object_character* const character = follower->get_character();
-    session.network.send_to_all<c_server_to_client_event_character_follow_character>(
-        sender.peer_id, character && character->is_following() ? c_pseudo_object::no_id : request.leader_id,
-        request.follower_id);
+    if (character && character->is_following())
+        return send_stop_following(session.network, *character);
+    session.network.send_to_all<c_server_to_client_event_character_follow_character>(sender.peer_id, request.leader_id,
+                                                                                     request.follower_id);
 }
 
 void handle_request(const c_session& session, mm_network_peer&,

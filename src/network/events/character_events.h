@@ -5,8 +5,8 @@
 #include "network/relayed_fields.h"
 #include "serialisation/world/component_address.h"
 
-// The follower leaves whom it follows so far. A leader_id of UINT32_MAX only ends that; without a player's peer_id, the
-// follower stays behind by itself.
+// Without a peer_id, the follower stops. Older clients and servers don't know that: for them, each event for a
+// character that follows somebody ends it. So leader_id always names a character.
 struct c_server_to_client_event_character_follow_character final
     : event_record<c_server_to_client_event_character_follow_character>
 {

@@ -150,9 +150,10 @@ void send_followers(const c_scene& scene, c_event_list& events)
         const c_scene_object_character* leader = object->get_character();
         if (!leader || leader->is_following())
             continue;
+        const uint16_t peer_id = leader->peer_id;
         for (; leader->follow.follower; leader = leader->follow.follower)
-            send_record<c_server_to_client_event_character_follow_character>(
-                events, leader->peer_id, leader->record->id, leader->follow.follower->record->id);
+            send_record<c_server_to_client_event_character_follow_character>(events, peer_id, leader->record->id,
+                                                                             leader->follow.follower->record->id);
     }
 }
 

@@ -75,6 +75,14 @@ TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
     EXPECT_EQ(count_following(), 0);
     press_key(bob);
     EXPECT_EQ(count_following(), 3);
+    // A server of an earlier version sends the same event to start and to stop.
+    for (const bool follows : {false, true})
+    {
+        session.network.send_to_all<c_server_to_client_event_character_follow_character>(own(bob).peer_id, id_of(bob),
+                                                                                         id);
+        session.run(20);
+        EXPECT_EQ(count_following(), follows ? 3 : 0);
+    }
     copy_on(session.server, id).follow.stuck_ticks = too_long;
     session.run(20);
     EXPECT_EQ(count_following(), 0);
