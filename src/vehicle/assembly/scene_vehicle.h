@@ -263,7 +263,7 @@ public:
     uint64_t tick_time = 0;    // nanoseconds of CPU time, since the overload guard cleared it
     mm_mat4d transform;
     mm_mat4d last_set_transform;
-    float total_mass = 0; // as its builder reads it; of what isn't static
+    float total_mass = 0; // as the editor shows it; 0 for a static body
     float heaviest_body_mass = 0;
     uint32_t heaviest_body_index = 0;
     bool is_static = false;

@@ -263,7 +263,7 @@ private:
     mm_mat4 root;
 };
 
-// A first-person player sees neither their own body nor what it carries, but what that lights up.
+// In first person, the player's body and its strobe lights aren't drawn, but what these light up is lit.
 void draw_own_strobe_lights(const c_world_build& build, const c_scene_object_character& character)
 {
     const mm_mat4d& hand = character.held_item_transform;
