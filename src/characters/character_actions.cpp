@@ -239,6 +239,14 @@ bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carri
     return true;
 }
 
+// On a client, loose objects are kinematic. One that swings around its carrier would throw them meters away.
+static void set_passes_carrier(mm_physics_scene& physics, const c_scene_object_character& carrier,
+                               const c_scene_object_movable& movable, bool passes)
+{
+    for (mm_physics_scene_object* const body : {carrier.capsule, carrier.capsule_crouched})
+        physics.set_ignore_collision_check(movable.body, body, passes);
+}
+
 bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& character, c_scene_object_movable& movable,
                     const mm_vec3& grab_point)
 {
@@ -252,6 +260,7 @@ bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& charact
     set_carry_axes(character, movable.transform);
     movable.carrier = &character;
     movable.grab_offset = drill_rod_grab_offset(movable, grab_point.z);
+    set_passes_carrier(physics, character, movable, true);
     return true;
 }
 
@@ -280,7 +289,10 @@ void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& ch
     character.record->attach_state.carrying_object = {};
 
     if (c_scene_object_movable* const movable = object->as_movable())
+    {
         movable->carrier = nullptr;
+        set_passes_carrier(physics, character, *movable, false);
+    }
     else if (c_scene_object_creature* const creature = object->as_creature())
         put_down_creature(physics, *creature,
                           place ? find_put_down_position(physics, character) : creature->get_position());

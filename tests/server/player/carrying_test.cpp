@@ -65,6 +65,44 @@ TEST_F(carrying_slow, a_crate_goes_with_its_carrier_and_flies_when_thrown)
     }
 }
 
+TEST_F(carrying_slow, what_a_player_carries_does_not_strike_them_when_they_turn)
+{
+    constexpr e_dynamic_object_type crate{2}; // 1 m wide
+    struct
+    {
+        e_dynamic_object_type type;
+        mm_vec3d position, grip;
+    } const cases[] = {{crate, {0, 0.6, 2}, {0, 0.6, 2}},
+                       {e_dynamic_object_type::drill_rod, {0, 0.13, 6.2}, {0, 0.13, 1.3}}};
+    for (const auto& [type, position, grip] : cases)
+    {
+        SCOPED_TRACE(static_cast<int>(type));
+        const mm_vec3d place = own(ada).get_position() - mm_vec3d{0, 0.8, 0};
+        const uint32_t id = server.dynamics->spawn_object(make_rigid_transform(place + position, {}), type)->id;
+        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).dynamics->find_live_object(id) != nullptr; }, 300));
+        session.run(60);
+        player.look_at(place + grip);
+        player.tap(action_interact_right);
+        session.run(90);
+        ASSERT_EQ(own(ada).action_state, e_character_action::carrying_object);
+        float fastest = 0;
+        for (int turn = 0; turn < 4; ++turn)
+        {
+            player.look_at(own(ada).get_position() + mm_vec3d{0.3, 0.8, turn % 2 ? 10.0 : -10.0});
+            for (int tick = 0; tick < 60; ++tick, session.run(1))
+                fastest = max(fastest, vec3_length(own(ada).velocity));
+        }
+        EXPECT_LT(fastest, 4) << "m/s";
+        EXPECT_EQ(own(ada).record->pseudo_health, 100);
+        player.tap(action_interact_right);
+        session.run(90);
+        EXPECT_EQ(own(ada).action_state, e_character_action::free);
+        EXPECT_EQ(own(ada).record->pseudo_health, 100);
+        server.dynamics->find_object(id)->mark_for_removal();
+        session.run(10);
+    }
+}
+
 TEST_F(carrying_slow, a_cart_follows_its_handle_until_the_player_leaves)
 {
     constexpr mm_vec3i handle = {0, 1, 0};
