@@ -549,7 +549,7 @@ TEST_F(power, neglected_reactor_boils_dry_and_melts)
 TEST_F(power, steam_locomotive_pulls_itself)
 {
     c_scene_track_graph& tracks = *scene.track_graph;
-    for (const mm_vec3d& position : {mm_vec3d{-2000, 20, 0}, {2000, 20, 0}})
+    for (const mm_vec3d& position : {mm_vec3d{-2000, 20, 0}, {8000, 20, 0}})
         tracks.add_node(position);
     tracks.add_edge(0, 1);
     tracks.finish_edges();
@@ -561,9 +561,12 @@ TEST_F(power, steam_locomotive_pulls_itself)
                                        .add("steam_firebox", {0, -2, -2})
                                        .add("coal_hopper", {1, -2, -2}),
                                    {0, 20.8, 0});
-    constexpr float mass = 10000;
-    train.bodies[0]->physics_mass = train.body_group_mass[0] = mass;
-    physics.set_mass(mass, train.bodies[0]->physics_object);
+    const auto set_mass = [&](float mass)
+    {
+        train.bodies[0]->physics_mass = train.body_group_mass[0] = mass;
+        physics.set_mass(mass, train.bodies[0]->physics_object);
+    };
+    set_mass(10000);
     ASSERT_EQ(train.coal_islands.size(), 1u);
     train.coal_islands[0]->amount[0] = 10;
     set_input(train, {0, -2, -2}, true);
@@ -572,6 +575,12 @@ TEST_F(power, steam_locomotive_pulls_itself)
     EXPECT_GT(vec3_length(train.bodies[0]->physics_object->linear_velocity), 5)
         << boiler.temperature << " degrees, " << boiler.contents.vol[fluid_steam] << " of steam, "
         << train.coal_islands[0]->amount[0] << " coal";
+
+    set_mass(500);
+    tick(60 * 45);
+    constexpr float wheel_radius = 0.3f, piston_limit = 10; // revolutions per second
+    EXPECT_NEAR(vec3_length(train.bodies[0]->physics_object->linear_velocity), 2 * pi * wheel_radius * piston_limit, 2);
+    EXPECT_LT(boiler.temperature, 300) << "it still gives its steam away";
 }
 
 TEST_F(power, no_gear_gives_a_boat_more_thrust_power_than_its_engine_has)

@@ -325,10 +325,12 @@ void c_scene_vehicle_component_steam::update_piston()
     c_vehicle_steam_piston_island& pistons = *steam_piston_island;
     if (train_group)
     {
-        // Power is force x speed, so a standing train gets the most force.
+        // Power is force x speed, so a standing train gets the most force. At the piston's highest speed, the steam
+        // passes through without pushing. If the piston took none, the boiler would overheat.
         constexpr float drive_per_work = 3.2f, min_turn_rate = 2;
+        const float turn_rate = std::abs(train_group->wheel_turn_rate);
         train_group->drive +=
-            take_steam() * drive_per_work / max(std::abs(train_group->wheel_turn_rate), min_turn_rate);
+            take_steam() * drive_per_work / max(turn_rate, min_turn_rate) * clamped(max_rps - turn_rate, 0.0f, 1.0f);
     }
     else if (pistons.rotations_per_second < max_rps)
         pistons.force += min(take_steam() / (inertia * max(std::abs(pistons.rotations_per_second), 1.0f)), 1.0f);
