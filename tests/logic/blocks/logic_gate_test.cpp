@@ -159,7 +159,7 @@ TEST(logic_gate, reports_each_missing_link_once)
     logic_gate& radar = get_component<logic_gate>(rig.spawn(vehicle_design().add("sensor_radar", {})), {});
     mm_string text;
     radar.update_error_tooltip(text);
-    EXPECT_EQ(text, "Electric not connected\nInput not connected");
+    EXPECT_EQ(text, "Electric not connected\nInput not connected: def_sensor_radar_node4_label");
     radar.notify_link_changed({}, e_logic_node_type::electric, true);
     for (const c_vehicle_logic_slot_input_f32* input :
          {&radar.input_float_1, &radar.input_float_2, &radar.input_float_3})
