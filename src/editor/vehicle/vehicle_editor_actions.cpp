@@ -28,7 +28,7 @@ void c_vehicle_editor::new_vehicle(const mm_buffer& design)
         files.list_unknown_components(std::string_view(reinterpret_cast<const char*>(design.data), design.size),
                                       document.library, missing_components);
     replace_vehicle(std::move(vehicle));
-    document.name = "";
+    document.name = document.description = "";
     set_page(e_editor_page::main);
 }
 
@@ -195,6 +195,7 @@ void c_vehicle_editor::load()
     {
         replace_vehicle(std::move(loaded));
         document.name = file_name;
+        document.description = load_description;
     }
     set_page(!overlapping_components.entries.empty() ? e_editor_page::overlapping_components
              : !missing_components.entries.empty()   ? e_editor_page::missing_components

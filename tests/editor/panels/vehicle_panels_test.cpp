@@ -508,6 +508,40 @@ TEST_F(vehicle_panels, examples_have_a_title_a_description_and_a_picture)
     }
 }
 
+TEST_F(vehicle_panels, spawn_tooltip_describes_a_loaded_example)
+{
+    editor.enter({"bench", {}, {100, 100, 100}}, {}); // has room for the train
+    const auto is_described = [&]
+    {
+        tick(2);
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(root))
+            if (button->click_action == static_cast<uint32_t>(action::spawn_if_clear))
+                for (const auto& part : button->get_tooltip()->get_children())
+                    for (const c_ui_element_text* const text : find_visible<c_ui_element_text>(*part))
+                        if (text->text.view().find("needs a workbench at a railway") != std::string_view::npos)
+                            return true;
+        return false;
+    };
+    const auto load_train = [&]
+    {
+        click_action(action::open_load);
+        tick(45);
+        for (const char* const label : {"Example Vehicles", "Train"})
+        {
+            const auto texts = find_visible<c_ui_element_text>(root);
+            const auto found = std::ranges::find_if(texts, [&](const auto* text) { return text->text == label; });
+            ASSERT_NE(found, texts.end()) << label;
+            click_on(**found);
+        }
+        ASSERT_EQ(editor.page, e_editor_page::main);
+    };
+    EXPECT_FALSE(is_described());
+    load_train();
+    EXPECT_TRUE(is_described());
+    click_action(action::new_vehicle);
+    EXPECT_FALSE(is_described()) << "that is of another vehicle";
+}
+
 TEST_F(vehicle_panels, message_pages_list_the_most_frequent_components)
 {
     for (const int32_t kinds : {11, 12})

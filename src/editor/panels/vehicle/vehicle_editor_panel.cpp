@@ -489,9 +489,10 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
     money->set_colors(money_left >= 0 ? affordable_color : ui_color::error, text_color);
     money->label->set_color(ui, text_color);
 
-    const mm_string text = get_localized_text(e_text::spawn_vehicle_in_world) +
-                           "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") + "\nCost: $" +
-                           std::to_string(editor.document.price);
+    const mm_string& description = editor.document.description;
+    const mm_string text = get_localized_text(e_text::spawn_vehicle_in_world) + (description.empty() ? "" : "\n\n") +
+                           description + "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") +
+                           "\nCost: $" + std::to_string(editor.document.price);
     if (text == shown_spawn_text)
         return;
     shown_spawn_text = text;

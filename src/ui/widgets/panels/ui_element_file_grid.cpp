@@ -122,6 +122,7 @@ void c_ui_element_file_thumbnail::set_picture_shown(mm_ui_draw_context& ui, bool
 
 void c_ui_element_file_thumbnail::set_description(mm_ui_draw_context& ui, const mm_string& text)
 {
+    description_text = text;
     const float width = size.x - 2 * ui_size::gap;
     const mm_string whole_name = is_name_cut ? escape_style_tags(name) + (text.empty() ? "" : "\n") : mm_string();
     if (description)

@@ -38,6 +38,7 @@ public:
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
 
     const mm_string name, path;
+    mm_string description_text;
     bool deleted = false;
     bool is_first = false;         // Ahead of the others in any order.
     bool awaiting_picture = false; // Shows the loading icon.
