@@ -3,6 +3,7 @@
 #include "logic/links/logic_node_definition.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/components/propulsion/flight/rudder.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -35,6 +36,9 @@ mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, 
     // Across the vehicle's motion, a control surface on a side would only brake.
     if (definition.type == control_surface && facing.x != 0)
         return {{{0, -facing.x, 0}, {facing.x, 0, 0}, {0, 0, 1}}};
+    // With its hinge along the motion, it would not steer: at the stern, a fin stands up and a rudder hangs down.
+    if (definition.type == control_surface && facing.z != 0)
+        return surface_rotations[definition.flags & c_scene_vehicle_component_rudder::flag_air_lift ? 2 : 3];
     if (has_top(definition) && rotation.columns[2].y < 0)
         for (const uint32_t axis : {0, 2})
             rotation.columns[axis] = editing::scaled(rotation.columns[axis], -1);

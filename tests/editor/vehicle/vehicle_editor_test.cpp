@@ -269,6 +269,17 @@ TEST_F(vehicle_editor, fins_and_wing_surfaces_lie_along_the_vehicle)
         }
 }
 
+TEST_F(vehicle_editor, rudder_hangs_and_tail_fin_stands_on_a_stern_wall)
+{
+    for (const int32_t side : {1, -1})
+        for (const auto& [name, up] : {std::pair("rudder", -1), {"control_surface_medium", 1}})
+        {
+            const auto [x, y, z] = hold_against_block(name, {0, 0, side}).columns;
+            EXPECT_TRUE(y == (mm_vec3i{0, up, 0}) && z == (mm_vec3i{0, 0, 1})) << name;
+            EXPECT_TRUE(x == (mm_vec3i{up, 0, 0})) << name;
+        }
+}
+
 TEST_F(vehicle_editor, pipe_continues_a_shaft_that_the_last_part_was_held_against)
 {
     enter(vehicle_design().add("motor_small", {}));

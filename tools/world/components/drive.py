@@ -194,7 +194,7 @@ def make():
                  "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
                  3, 0.02, 0, 4, 30, tags="boat,ship")
     make_surface("control_surface_medium", "Control Surface",
-                 "Steers an aircraft from a side, the top or the bottom, but not from a rear edge. Build the wings of light "
+                 "Steers an aircraft. On a side it lies flat like a wing, and elsewhere it is a fin. Build the wings of light "
                  "blocks such as Floats, whose flat tops lift at speed.",
                  "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
                  "one on the right side down. Mirror images of each other push the same way, as "
