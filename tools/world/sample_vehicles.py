@@ -598,7 +598,7 @@ def build_train():
     train = Vehicle("Train",
                     "An electric locomotive with a wagon for two passengers. It is strong enough for three wagons, and "
                     "needs a workbench at a railway.", RAILS)
-    seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (forward/back)"],
+    seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (needs rails)"],
                                                       ["Lights", "Uncouple the wagon (on/off)", "Couple ahead"]))
     train.add("seat_passenger", (2, 2, 8))
     for voxel, rotation in (((-1, 2, 3), UPRIGHT), ((0, 2, 2), TURNED_LEFT), ((-1, 3, 2), Y_ASTERN)):
