@@ -3,6 +3,7 @@
 
 #include "editor/mission/mission_editor_world.h"
 #include "editor/panels/mission/mission_editor_panel.h"
+#include "foundation/math/values.h"
 #include "platform/input/input_control.h"
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
@@ -72,7 +73,7 @@ void c_game_state_mission_editor::on_mouse_move(const c_game_state_context& cont
     if (buttons_held[1])
     {
         yaw.target += dx * turn_speed;
-        pitch.target += dy * turn_speed;
+        pitch.target = std::clamp(pitch.target + dy * turn_speed, -pi / 2, pi / 2); // Beyond, the view is upside down.
     }
     const float steps = 0.2f * static_cast<float>(std::abs(wheel_steps));
     distance.target = std::clamp(wheel_steps > 0 ? distance.target / (1 + steps) : distance.target * (1 + steps),

@@ -31,7 +31,7 @@ float c_editor_camera::get_reference_distance() const
 void c_editor_camera::look(mm_vec2 delta, float free_look_speed, float horizontal_factor)
 {
     const float speed = is_free() ? (free_look_speed + 0.2f) * 8 : 2.5f;
-    target.pitch += speed * delta.y;
+    target.pitch = std::clamp(target.pitch + speed * delta.y, -pi / 2, pi / 2); // Beyond, the view is upside down.
     target.yaw += speed * delta.x * horizontal_factor;
 }
 

@@ -88,6 +88,22 @@ struct mission_editor : editor_world
 using mission_editor_slow = mission_editor;
 } // namespace
 
+TEST_F(mission_editor, camera_stays_upright)
+{
+    open_new_location();
+    for (const float y : {0.9f, -0.9f})
+    {
+        move_to({0, -y});
+        editor.on_mouse_button(context, {.position = pointer}, 1, press_action);
+        for (int i = 0; i < 3; ++i)
+            editor.on_mouse_move(context, {.position = pointer}, 0, y, 0);
+        editor.on_mouse_button(context, {.position = pointer}, 1, 0);
+        tick(60);
+        EXPECT_GT(editor.camera.up.y, -1e-6f);
+        EXPECT_NEAR(std::abs(editor.camera.forward.y), 1, 1e-4f);
+    }
+}
+
 TEST_F(mission_editor, places_selects_and_deletes_components_with_the_mouse)
 {
     open_new_location();

@@ -796,6 +796,23 @@ TEST_F(vehicle_editor, every_shown_node_can_be_reached)
     }
 }
 
+TEST_F(vehicle_editor, camera_stays_upright)
+{
+    for (const uint32_t view_mode : {0, 1})
+    {
+        options.view_mode = view_mode;
+        for (const float moved : {1.0f, -2.0f, 0.1f})
+        {
+            editor.camera.look({0, moved}, 0.5f, 1);
+            for (int i = 0; i < 60; ++i)
+                editor.camera.update({{}, {}, {8, 8, 8}}, 1, false);
+            EXPECT_GT(editor.camera.camera.up.y, -1e-6f) << moved;
+            const float steepness = std::abs(editor.camera.camera.forward.y);
+            EXPECT_EQ(steepness > 0.99f, moved != 0.1f) << "a drag back from the pole turns the view at once";
+        }
+    }
+}
+
 TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
 {
     constexpr uint32_t seed = 7;
