@@ -167,6 +167,7 @@ void c_ui_microprocessor_editor_panel::add_file_pages(mm_ui_draw_context& ui)
     add_title(save_as, ui, 0, "SAVE AS");
     name_box = &save_as.add<c_ui_element_editbox>(ui, {0, -0.2f}, {1, ui_size::row}, e_ui_anchor::top_left, "",
                                                   mc_action_save_as);
+    name_box->content->selects_all_on_click = true;
     add_cancel_button(save_as, ui, {-0.15f, -0.35f}, mc_action_cancel);
     add_confirm_button(save_as, ui, {0.15f, -0.35f}, mc_action_save_as);
 }

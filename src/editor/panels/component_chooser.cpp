@@ -88,6 +88,7 @@ void c_ui_component_chooser::init(mm_ui_draw_context& ui)
     const float search_y = -chooser_margin - ui_size::below_title;
     search_box =
         &page->add<c_ui_element_editbox>(ui, {chooser_margin, search_y}, {grid_width, ui_size::row}, corner, "", 0u);
+    search_box->content->selects_all_on_click = true;
     const float list_y = search_y - ui_size::row - ui_size::gap;
     scroll = &page->add<c_ui_element_scroll_container>(ui, {chooser_margin, list_y},
                                                        {grid_width, size.y + list_y - chooser_margin}, corner, 0.0f);

@@ -40,6 +40,7 @@ void c_ui_button_keypad_input::init(mm_ui_draw_context& ui)
         labels[i] = &add<c_ui_element_text>(ui, {x, 0}, cell, e_ui_anchor::top_left, "", look);
         boxes[i] = &add<c_ui_element_editbox>(ui, {x, 0}, cell, e_ui_anchor::bottom_left, "", submit_action);
         boxes[i]->content->accepted_characters = "0123456789.-+e";
+        boxes[i]->content->selects_all_on_click = true;
     }
     const auto add_button = [&](float place, uint32_t action, const char* icon, const char* tooltip)
     {

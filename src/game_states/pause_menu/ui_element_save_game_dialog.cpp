@@ -31,6 +31,7 @@ void c_ui_element_save_game_dialog::init(mm_ui_draw_context& ui)
                                          label_look);
     y -= label.size.y + gap;
     name_box = &add<c_ui_element_editbox>(ui, {0, y}, row, e_ui_anchor::top_left, "my save", confirm_action);
+    name_box->content->selects_all_on_click = true;
     y -= row.y + 2 * gap;
     parts.insert(parts.end(), {&label, name_box, &add_line(*this, ui, y),
                                &add_cancel_button(*this, ui, {-ui_size::button, y - gap}, cancel_action),

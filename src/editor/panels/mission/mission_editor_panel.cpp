@@ -131,6 +131,7 @@ void c_ui_mission_editor_panel::add_file_pages(mm_ui_draw_context& ui)
                                    get_localized_text(e_text::enter_addon_name), ui_look::plain(e_ui_anchor::left));
     name_box = &save_as.add<c_ui_element_editbox>(ui, {0, -0.3f}, {1, ui_size::row}, e_ui_anchor::top_left, "",
                                                   mission_action_save_as);
+    name_box->content->selects_all_on_click = true;
     add_confirm_button(save_as, ui, {0, -0.42f}, mission_action_save_as);
 }
 

@@ -68,6 +68,7 @@ c_ui_element_editbox& c_ui_vehicle_editor_pages::add_name_page(mm_ui_draw_contex
     part.add<c_ui_element_text>(ui, {0, -0.2f}, {1, ui_size::row}, e_ui_anchor::top_left,
                                 get_localized_text(e_text::enter_vehicle_name), ui_look::plain(e_ui_anchor::left));
     auto& box = part.add<c_ui_element_editbox>(ui, {0, -0.3f}, {1, ui_size::row}, e_ui_anchor::top_left, "", action);
+    box.content->selects_all_on_click = true;
     add_cancel_button(part, ui, {-0.15f, -0.42f}, to_id(e_editor_action::close_page));
     add_confirm_button(part, ui, {0.15f, -0.42f}, action);
     return box;

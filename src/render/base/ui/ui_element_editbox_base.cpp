@@ -135,7 +135,10 @@ void mm_ui_element_editbox::on_select_begin(mm_ui_draw_context& ui)
     if (!is_enabled)
         return;
     if (!std::exchange(is_editing, true))
+    {
         select_all();
+        is_first_click = selects_all_on_click;
+    }
     ui.is_text_entry_active = true;
 }
 
@@ -153,11 +156,19 @@ void mm_ui_element_editbox::on_press(mm_ui_draw_context& ui, mm_vec2 point)
     if (!is_enabled)
         return;
     pointer_x = point.x;
+    const bool was_all_selected = selection_length == text.length();
+    is_first_click &= was_all_selected; // Not after typing.
     const uint32_t previous = std::exchange(cursor, index_at_pointer());
     selection_length = blink_counter = 0;
-    if (double_click_steps_left != 0 && cursor == previous)
+    if (double_click_steps_left != 0 && (cursor == previous || was_all_selected))
         select_all();
     double_click_steps_left = double_click_steps;
+}
+
+void mm_ui_element_editbox::on_release(mm_ui_draw_context& ui, mm_vec2 point)
+{
+    if (selection_length == 0 && std::exchange(is_first_click, false)) // Dragging selects a part.
+        select_all();
 }
 
 void mm_ui_element_editbox::on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps)

@@ -39,6 +39,7 @@ public:
     void on_select_begin(mm_ui_draw_context& ui) override;
     void on_select_end(mm_ui_draw_context& ui) override;
     void on_press(mm_ui_draw_context& ui, mm_vec2 point) override;
+    void on_release(mm_ui_draw_context& ui, mm_vec2 point) override;
     void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override;
     bool handle_char(mm_ui_draw_context& ui, uint32_t character) override;
     bool handle_key(mm_ui_draw_context& ui, int32_t key, int32_t action) override;
@@ -49,6 +50,7 @@ public:
     uint32_t end_action = 0; // Posted when the box loses the focus.
     uint32_t max_length = 128;
     bool is_enabled = true;
+    bool selects_all_on_click = false; // The first click selects the text, so that typing replaces it.
     uint8_t opacity = 255;
     mm_text_geometry geometry; // Its styles color the tagged parts of the text.
 
@@ -76,6 +78,7 @@ private:
     uint32_t selection_length = 0;
     bool is_selection_at_start = false; // The caret is at the start of the selection.
     bool is_editing = false;
+    bool is_first_click = false; // The next click selects the text.
     bool is_shift_held = false;
     float pointer_x = 0;
     uint32_t blink_counter = 0;

@@ -381,6 +381,7 @@ void c_ui_main_menu_settings_view::build_dialog(mm_ui_draw_context& ui)
         &content.add<c_ui_element_text>(ui, {0, -0.2f}, {content.size.x, 0.3f}, top_left, "", ui_look::plain(top_left));
     name_row = &content.add<c_ui_screen_part>(ui, {0, -0.35f}, {content.size.x, ui_size::row}, top_left);
     name_box = &name_row->add<c_ui_element_editbox>(ui, {}, name_row->size, top_left, "english", 0u);
+    name_box->content->selects_all_on_click = true;
     add_line(content, ui, -0.535f);
     cancel_button = &add_cancel_button(content, ui, {-ui_size::button, -0.56f}, 0);
     confirm_button = &add_confirm_button(content, ui, {ui_size::button, -0.56f}, 0);

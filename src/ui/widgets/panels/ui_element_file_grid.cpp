@@ -199,6 +199,7 @@ void c_ui_element_file_grid::init(mm_ui_draw_context& ui)
     const mm_vec2 box_size = {size.x - 2 * file_cell_margin - shelf.size.x, ui_size::row};
     search_box =
         &shelf.add_tool(ui, std::make_unique<c_ui_element_editbox>(mm_vec2(), box_size, e_ui_anchor::left, "", 0u));
+    search_box->content->selects_all_on_click = true;
 
     if (settings.new_action_id == 0)
         return;

@@ -481,6 +481,7 @@ public:
         add_label(ui, row.label);
         editbox = &add_control<c_ui_element_editbox>(ui, get_bound<c_float_text>().text, 0u);
         editbox->content->accepted_characters = float_text_characters;
+        editbox->content->selects_all_on_click = true;
         take_change(editbox->get_text());
     }
 

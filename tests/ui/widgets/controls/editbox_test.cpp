@@ -140,6 +140,47 @@ TEST_F(edit_box, is_selected_with_the_pointer)
     }
 }
 
+TEST_F(edit_box, first_click_selects_all_where_typing_should_replace)
+{
+    box.content->selects_all_on_click = true;
+    box.set_text(ui, "abcdefgh");
+    for (const bool has_focus : {false, true}) // as a search box has when its page opens
+    {
+        ui.set_focus(has_focus ? box.content : nullptr);
+        wait(40);
+        click(box);
+        EXPECT_EQ(box.content->get_selected_text(), "abcdefgh");
+        wait(40);
+        click(box); // places the caret
+        play("X");
+        EXPECT_EQ(box.get_text(), "abcdXefgh");
+        play("!");
+    }
+
+    ui.set_focus(nullptr);
+    ui.set_focus(box.content);
+    play("abcd");
+    wait(40);
+    click(box);
+    play("X");
+    EXPECT_EQ(box.get_text(), "abXcd") << "the text was typed after the box got the focus";
+
+    box.set_text(ui, "abcdefgh");
+    ui.set_focus(nullptr);
+    wait(40);
+    point_at(box, {0.021f, 0});
+    press();
+    move_pointer({-0.06f, 0});
+    release_press();
+    EXPECT_EQ(box.content->get_selected_text(), "cde");
+
+    ui.set_focus(nullptr);
+    wait(40);
+    click(box);
+    click(box);
+    EXPECT_EQ(box.content->get_selected_text(), "abcdefgh") << "double click";
+}
+
 TEST_F(edit_box, colors_formulas)
 {
     mm_text_geometry& geometry = box.content->geometry;
