@@ -44,6 +44,37 @@ TEST(wheel, rolls_freely_and_brakes)
     }
 }
 
+TEST(wheel, warns_if_its_linked_steering_would_only_tilt_it)
+{
+    constexpr const char* lying = "0,1,0,-1,0,0,0,0,1";
+    constexpr mm_vec3i place = {0, 2, 0};
+    const struct
+    {
+        const char* rotation;
+        bool is_linked, is_on_joint, is_wrong;
+    } cases[] = {{lying, true, false, true},
+                 {lying, false, false, false},
+                 {lying, true, true, false}, // the joint may turn it upright
+                 {turned::as_wheel, true, false, false}};
+    for (const char* definition : {"wheel_medium", "wheel_advanced_3", "wheel_tank_drive_1"})
+        for (const auto& row : cases)
+        {
+            propulsion_rig rig;
+            vehicle_design design = vehicle_design().add("multibody_robotic_pivot_01_a", {}).make_static();
+            if (row.is_on_joint)
+                design.next_body().add("multibody_robotic_pivot_01_b", {0, 1, 0});
+            design.add(definition, place).turn(row.rotation);
+            c_scene_vehicle& vehicle = rig.spawn(design, {0, 20, 0});
+            auto& wheel = get_component<c_scene_vehicle_component_wheel_base>(vehicle, place);
+            wheel.on_connections_changed(wheel.steering_input.node->position, e_logic_node_type::number, row.is_linked);
+            mm_string warning;
+            wheel.update_error_tooltip(warning);
+            const char* const expected = row.is_wrong ? "Steering only tilts the wheel: turn its mount upright" : "";
+            EXPECT_EQ(warning, expected) << definition << row.is_linked << row.is_on_joint;
+            EXPECT_EQ(wheel.has_missing_input(), row.is_wrong) << definition;
+        }
+}
+
 // A client's wheel stands at another angle than the server's. That isn't a speed.
 TEST(wheel, keeps_its_speed_when_a_state_arrives)
 {

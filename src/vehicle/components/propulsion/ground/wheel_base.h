@@ -24,6 +24,9 @@ public:
     bool is_usable() const override { return true; }
     bool can_rename() const override { return true; }
     bool has_dynamic_render() const override { return true; }
+    bool has_missing_input() const override;
+    void update_error_tooltip(mm_string& text) const override;
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
 
     c_vehicle_logic_slot_input_bool brake_input;
     c_vehicle_logic_slot_input_f32 variable_brake_input, steering_input;
@@ -54,5 +57,9 @@ protected:
     mm_mat4d hinge_frame_a, hinge_frame_b;
 
 private:
+    // Returns whether Steering is linked, but would turn the wheel about a horizontal axis. A wheel on a joint's moving
+    // side, such as a landing gear, may stand upright later.
+    bool tilts_instead_of_steering() const;
+
     float held_brake = 0; // the strongest since the vehicle was last woken
 };
