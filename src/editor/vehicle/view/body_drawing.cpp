@@ -190,6 +190,12 @@ c_draw_placement get_placement(const c_mesh_render_instance& piece)
                        : piece.bounds};
 }
 
+float c_editor_frame::get_pulse() const
+{
+    constexpr uint32_t period_ms = 1047;
+    return std::sin(static_cast<float>(time_ms % period_ms) / period_ms * 2 * pi);
+}
+
 c_draw_range c_editor_frame::get_range(const c_mesh_render_instance& piece) const
 {
     return {component_resources.get_geometry(piece), piece.first_index, piece.index_count};

@@ -19,6 +19,7 @@ struct c_editor_frame
     // Returns a component in its rest pose, together with the second half of a joint.
     c_mesh_render_list build_component(const c_editor_component& component, const mm_mat4d& transform) const;
     c_draw_range get_range(const c_mesh_render_instance& piece) const;
+    float get_pulse() const; // from -1 to 1, about once a second
 
     c_vehicle_editor& editor;
     const c_vehicle_editor_gizmos& gizmos;

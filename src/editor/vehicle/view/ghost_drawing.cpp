@@ -11,7 +11,14 @@
 
 namespace
 {
-constexpr mm_color8 blocked_color = {255, 0, 0, 100}, unavailable_color = {255, 0, 0, 50};
+constexpr uint8_t blocked_opacity = 100, unavailable_opacity = 50;
+
+// Returns red that pulses toward white. A steady mark would not show on a part painted in its color.
+mm_color8 get_warning_color(const c_editor_frame& frame, uint8_t opacity = blocked_opacity)
+{
+    const auto white = static_cast<uint8_t>(255 * std::max(frame.get_pulse(), 0.0f));
+    return {255, white, white, opacity};
+}
 
 // The parts being placed, one component for each definition, however many cells a drag has.
 class ghost_parts
@@ -172,7 +179,7 @@ void draw_ghost(const c_editor_frame& frame, const c_editor_component& ghost, co
         if (const auto* const child = document.library.find_definition(ghost.definition->settings->child_name))
             mark_blocked(child->get_variant(ghost.definition->mirror_bits).voxels,
                          ghost.definition->voxel_location_child);
-    draw_voxel_hull(frame, body, blocked, blocked_color, /*is_on_top*/ true);
+    draw_voxel_hull(frame, body, blocked, get_warning_color(frame), /*is_on_top*/ true);
 
     std::vector<std::pair<mm_vec3i, mm_vec3i>> unmatched;
     for (const c_vehicle_component_surface& surface : ghost.get_surfaces())
@@ -188,7 +195,7 @@ void draw_ghost(const c_editor_frame& frame, const c_editor_component& ghost, co
         unmatched.emplace_back(voxel, facing);
     }
     for (const auto& [voxel, facing] : unmatched)
-        draw_voxel_face(frame, body, voxel, facing, blocked_color, /*is_on_top*/ true);
+        draw_voxel_face(frame, body, voxel, facing, get_warning_color(frame), /*is_on_top*/ true);
 }
 
 // `ghost` is moved to the entry's cell.
@@ -197,7 +204,7 @@ void draw_ghost_entry(const c_editor_frame& frame, const c_ghost_entry& entry, c
     const mm_mat4d body = frame.editor.document.get_body_transform(entry.cell.body_id);
     ghost.voxel_position = entry.cell.voxel;
     if (c_editor_document::is_locked(*entry.definition))
-        draw_voxel_outline(frame, body, ghost, unavailable_color);
+        draw_voxel_outline(frame, body, ghost, get_warning_color(frame, unavailable_opacity));
     else
         draw_ghost(frame, ghost, body);
 }
@@ -210,7 +217,8 @@ void draw_attachment_face(const c_editor_frame& frame, const c_ghost_entry& entr
     const mm_vec3i direction = placement.adjacent.voxel - placement.hit.voxel;
     if (frame.editor.document.find(placement.hit) && editing::dot(direction, direction) == 1)
         draw_voxel_face(frame, frame.editor.document.get_body_transform(placement.hit.body_id), placement.hit.voxel,
-                        direction, frame.editor.placement.is_ghost_attached(entry) ? attached_color : blocked_color,
+                        direction,
+                        frame.editor.placement.is_ghost_attached(entry) ? attached_color : get_warning_color(frame),
                         /*is_on_top*/ true);
 }
 } // namespace
@@ -299,12 +307,13 @@ void draw_erase_preview(const c_editor_frame& frame)
     }
     for (const c_editor_component* const component : erased)
         draw_voxel_outline(frame, document.get_body_transform(component->body->unique_id), *component,
-                           unavailable_color);
+                           get_warning_color(frame, unavailable_opacity));
 }
 
 void draw_open_face_markers(const c_editor_frame& frame)
 {
     for (const c_selection_grid::face_marker& marker : frame.editor.grid.open_face_markers)
-        draw_voxel_face(frame, frame.editor.document.vehicle->transform, marker.voxel, marker.direction, blocked_color,
+        draw_voxel_face(frame, frame.editor.document.vehicle->transform, marker.voxel, marker.direction,
+                        get_warning_color(frame),
                         /*is_on_top*/ true);
 }

@@ -10,13 +10,6 @@ namespace
 {
 constexpr mm_color8 content_color = {50, 64, 64, 255};
 
-// Returns the phase of the content's pulse, from -1 to 1.
-float get_grid_pulse(const c_editor_frame& frame)
-{
-    constexpr uint32_t period_ms = 1047;
-    return std::sin(static_cast<float>(frame.time_ms % period_ms) / period_ms * 2 * pi);
-}
-
 mm_mat4d get_content_frame(const c_editor_frame& frame)
 {
     return frame.editor.document.vehicle->transform * frame.editor.grid.content_transform;
@@ -71,7 +64,7 @@ void add_content_piece(const c_editor_frame& frame, const c_draw_range& range, c
 void add_grid_outline(const c_editor_frame& frame)
 {
     const c_selection_grid& grid = frame.editor.grid;
-    const float pulse = grid.has_content ? (get_grid_pulse(frame) + 1) / 2 : 0;
+    const float pulse = grid.has_content ? (frame.get_pulse() + 1) / 2 : 0;
     const auto channel = static_cast<uint8_t>(127 + 128 * pulse);
     if (!grid.has_content)
         add_pick_outline(frame);
@@ -81,7 +74,7 @@ void add_grid_outline(const c_editor_frame& frame)
 void add_grid_content(const c_editor_frame& frame)
 {
     const c_selection_grid& grid = frame.editor.grid;
-    const bool is_see_through = grid.has_content && get_grid_pulse(frame) < 0;
+    const bool is_see_through = grid.has_content && frame.get_pulse() < 0;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : grid.content->bodies)
     {
         const mm_mat4d transform = get_content_frame(frame) * mat4d_init_from_mat4(body->local_transform);
@@ -109,7 +102,7 @@ void draw_grid_overlay(const c_editor_frame& frame)
     const c_selection_grid& grid = frame.editor.grid;
     const mm_mat4d content = get_content_frame(frame);
     const c_overlay_fade fade = get_node_fade(frame, *grid.content, content);
-    const uint8_t alpha = get_grid_pulse(frame) >= 0 ? 100 : 32;
+    const uint8_t alpha = frame.get_pulse() >= 0 ? 100 : 32;
     const auto get_color = [](e_logic_node_type type, uint8_t opacity)
     {
         const mm_color8 color = get_logic_node_type_color(type);

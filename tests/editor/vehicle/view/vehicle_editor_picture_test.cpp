@@ -6,6 +6,7 @@
 #include "platform/input/pointer_event.h"
 #include "platform/text/localization.h"
 #include "render/base/ui/interface_fonts.h"
+#include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/render_resource_set.h"
 #include "render/scene/renderer.h"
 #include "scene/sky_state.h"
@@ -170,10 +171,56 @@ TEST_F(vehicle_editor_picture_slow, edits_show_before_and_after_they_are_made)
     choose(action::grid_resize);
     capture("grid_resize");
     choose(action::grid_copy);
-    const int32_t unmoved = count_red(capture("grid_overlap"));
     mat4d_get_translation(editor.grid.content_transform) = {0, 1, 0};
     editor.grid.update_open_face_markers();
-    EXPECT_LT(count_red(capture("grid_content")), unmoved - 2000); // nothing is in the way above
+    const int32_t moved = count_red(capture("grid_content")); // nothing is in the way above
+    mat4d_get_translation(editor.grid.content_transform) = {};
+    editor.grid.update_open_face_markers();
+    int32_t captures = 0;
+    while (count_red(capture("grid_overlap")) <= moved + 2000) // The marks pulse, and are red half of the time.
+        ASSERT_LT(++captures, 100);
+}
+
+// Only the marks of forbidden places pulse, so they differ from parts painted in any color.
+TEST_F(vehicle_editor_picture_slow, only_forbidden_places_pulse)
+{
+    c_vehicle_editor& editor = *state.editor;
+    enter(vehicle_design().fill({-3, 0, 0}, {3, 0, 0}).add("01_block", {-2, 1, 0}));
+    const auto pulses = [&]
+    {
+        c_draw_list_set sets[2];
+        c_overlay_list red, white;
+        state.view->build_scene_draw_list(0, sets[0], red);
+        state.view->build_scene_draw_list(262, sets[1], white);
+        return !std::ranges::equal(red.items, white.items, {}, &c_overlay_item::color, &c_overlay_item::color);
+    };
+    const auto place = [&](std::initializer_list<mm_vec3i> voxels)
+    {
+        editor.placement.ghost_entries.clear();
+        for (const mm_vec3i& voxel : voxels)
+            editor.placement.ghost_entries.push_back(
+                {{voxel, editor.document.vehicle->bodies[0]->unique_id}, editor.placement.definition});
+        return pulses();
+    };
+    EXPECT_FALSE(place({{2, 1, 0}}));
+    EXPECT_TRUE(place({{-2, 1, 0}}));
+    EXPECT_TRUE(place({{2, 100, 0}})); // outside the workbench
+    EXPECT_FALSE(place({{1, 1, 0}, {2, 1, 0}}));
+    EXPECT_TRUE(place({{-1, 1, 0}, {-2, 1, 0}}));
+    editor.set_symmetry(1);
+    EXPECT_FALSE(place({{1, 1, 0}}));
+    EXPECT_TRUE(place({{2, 1, 0}})); // its mirror image is blocked
+    editor.set_symmetry(0);
+
+    editor.set_tool(e_editor_tool::selection_grid);
+    editor.grid.fit_to(*editor.document.vehicle->find_component_at_voxel({-2, 1, 0}), false);
+    choose(action::grid_copy);
+    for (const double height : {0, 1})
+    {
+        mat4d_get_translation(editor.grid.content_transform) = {0, height, 0};
+        editor.grid.update_open_face_markers();
+        EXPECT_EQ(pulses(), height == 0);
+    }
 }
 
 TEST_F(vehicle_editor_picture_slow, instrument_panel_shows_its_needles_before_it_is_placed)
