@@ -339,7 +339,10 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
             camera.saved = camera.current;
             break;
         case id::restore_camera:
-            camera.current = camera.target = camera.saved;
+            if (camera.saved.distance < 0) // A stored view is always behind its focus.
+                camera.current = camera.target = camera.saved;
+            else
+                camera.frame_vehicle(*document.vehicle);
             break;
         case id::frame_vehicle:
             camera.frame_vehicle(*document.vehicle);

@@ -813,6 +813,20 @@ TEST_F(vehicle_editor, camera_stays_upright)
     }
 }
 
+TEST_F(vehicle_editor, restoring_a_view_without_a_stored_one_shows_the_vehicle)
+{
+    enter(vehicle_design().fill({4, 2, -2}, {8, 2, 2}));
+    const mm_vec3d focus = editor.camera.current.focus;
+    editor.camera.pan({3, 1});
+    editor.handle_action(action::restore_camera);
+    EXPECT_EQ(editor.camera.target.focus, focus);
+    editor.camera.current.focus.x += 1;
+    editor.handle_action(action::store_camera);
+    editor.handle_action(action::frame_vehicle);
+    editor.handle_action(action::restore_camera);
+    EXPECT_EQ(editor.camera.current.focus.x, focus.x + 1);
+}
+
 TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
 {
     constexpr uint32_t seed = 7;
