@@ -19,7 +19,7 @@ def make_engine(name, title, mass, value):
     for x in (-0.26, 0.26) if name == "engine_diesel" else (0.26,):  # a bank of cylinders on each side, or on one
         mesh.add_box((x - 0.08, 0.36, -0.33), (x + 0.08, 0.374, 0.33), METAL)
     part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs fuel, a radiator, a battery to start it, "
-         "and Fluid Ports for air and exhaust.", type=5, category=PROPULSION, tags="motor", mass=mass, value=value,
+         "and Fluid Ports for air and exhaust.", type=5, category=PROPULSION, tags="motor,diesel", mass=mass, value=value,
          flags=CAN_RENAME, cells=box(3, 3, 3),
          engine_max_force=ENGINE_FORCE[name],
          electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
