@@ -79,12 +79,16 @@ static bool wants_to_move(const c_scene_object_character& character, double to_l
     }
 }
 
-static bool has_reached_waypoint(const c_scene_object_character& character, double to_leader, double to_waypoint)
+static bool is_below_or_above(const c_scene_object_character& character, const c_follow_waypoint& waypoint)
 {
     constexpr double max_rise = 1.5; // meters that a jump or a wave lifts the leader
-    const c_follow_waypoint& waypoint = character.follow.waypoints[0];
     const mm_vec3d offset = waypoint.position - character.get_position();
-    const bool is_below_or_above = std::hypot(offset.x, offset.z) < 0.5 && std::abs(offset.y) < max_rise;
+    return std::hypot(offset.x, offset.z) < 0.5 && std::abs(offset.y) < max_rise;
+}
+
+static bool has_reached_waypoint(const c_scene_object_character& character, double to_leader, double to_waypoint)
+{
+    const c_follow_waypoint& waypoint = character.follow.waypoints[0];
     switch (waypoint.type)
     {
     case c_follow_waypoint::mount_ladder:
@@ -93,9 +97,9 @@ static bool has_reached_waypoint(const c_scene_object_character& character, doub
         return to_waypoint < 0.25 || !character.is_on_ladder(); // it left at the ladder's end
     case c_follow_waypoint::jump:                               // recorded when the leader was in the air already
     case c_follow_waypoint::jump_on_vehicle:
-        return is_below_or_above && (character.is_grounded || character.is_swimming());
+        return is_below_or_above(character, waypoint) && (character.is_grounded || character.is_swimming());
     default:
-        return to_waypoint < 0.5 || (is_below_or_above && character.is_swimming());
+        return to_waypoint < 0.5 || (character.is_swimming() && is_below_or_above(character, waypoint));
     }
 }
 
@@ -178,8 +182,29 @@ static void take_shortcut(c_scene_object_character& character)
         path.pop_front();
 }
 
-// Lets a follower who is stuck go on from the first waypoint at their height, because they may have fallen from the
-// deck on which the path begins. A ladder is never skipped.
+static bool is_ladder(const c_follow_waypoint& waypoint)
+{
+    return waypoint.type == c_follow_waypoint::mount_ladder || waypoint.type == c_follow_waypoint::leave_ladder;
+}
+
+// Returns how many waypoints to drop, so that the path goes on from the latest one straight below or above the
+// follower. Where the leader jumped, the path has points in mid-air, which nobody reaches on foot.
+static uint32_t find_way_on(const c_scene_object_character& character)
+{
+    const mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
+    uint32_t next = 0;
+    for (uint32_t i = 0; i < path.size() && !is_ladder(path[i]); ++i)
+    {
+        const bool is_jump =
+            path[i].type == c_follow_waypoint::jump || path[i].type == c_follow_waypoint::jump_on_vehicle;
+        if (is_below_or_above(character, path[i]))
+            next = is_jump ? i : i + 1;
+    }
+    return next;
+}
+
+// Lets a follower who is stuck go on from a later waypoint: from where they stand, or else from the first one at their
+// height, because they may have fallen from the deck on which the path begins. A ladder is never skipped.
 static void rejoin_path(c_scene_object_character& character)
 {
     constexpr uint32_t patience = 60; // ticks
@@ -187,14 +212,15 @@ static void rejoin_path(c_scene_object_character& character)
     c_follow_state& follow = character.follow;
     if (follow.stuck_ticks % patience != patience - 1)
         return;
-    const auto is_ladder = [](const c_follow_waypoint& waypoint)
-    { return waypoint.type == c_follow_waypoint::mount_ladder || waypoint.type == c_follow_waypoint::leave_ladder; };
-    uint32_t next = 0;
-    while (next < follow.waypoints.size() && !is_ladder(follow.waypoints[next]) &&
-           std::abs(follow.waypoints[next].position.y - character.get_position().y) > max_step)
-        ++next;
-    if (next == 0 || next == follow.waypoints.size())
-        return;
+    uint32_t next = find_way_on(character);
+    if (next == 0)
+    {
+        while (next < follow.waypoints.size() && !is_ladder(follow.waypoints[next]) &&
+               std::abs(follow.waypoints[next].position.y - character.get_position().y) > max_step)
+            ++next;
+        if (next == 0 || next == follow.waypoints.size())
+            return;
+    }
     follow.stuck_ticks = 0;
     while (next-- > 0)
         follow.waypoints.pop_front();

@@ -52,6 +52,48 @@ TEST_F(survivors, follows_on_the_ground_a_player_who_comes_down_from_a_deck)
     EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
 }
 
+// Their path has points in mid-air, where the roof stops the leader's jumps.
+TEST_F(survivors, find_the_way_around_a_cabin_in_which_their_leader_jumped)
+{
+    const mm_vec3d place = origin + mm_vec3d{20, 0.13, 0};
+    vehicle_design boat;
+    boat.fill({-7, 0, -8}, {7, 0, 16}).fill({-4, 1, 8}, {4, 10, 8}).fill({-4, 11, -3}, {4, 11, 8});
+    boat.fill({-4, 1, -3}, {-4, 10, 7}).fill({4, 1, -3}, {4, 10, 7}).fill({1, 1, 6}, {3, 1, 7});
+    ASSERT_TRUE(session.run_until_loaded(session.place_vehicle(make_rigid_transform(place, {}), boat.to_xml())));
+    const auto walk = [&](const mm_vec3d& goal, const std::vector<e_character_button>& buttons, uint32_t most_ticks)
+    {
+        hold(ada, buttons);
+        return session.run_until(
+            [&]
+            {
+                face(ada, place + goal);
+                const mm_vec3d offset = place + goal - own(ada).get_position();
+                return std::hypot(offset.x, offset.z) < 0.3;
+            },
+            most_ticks);
+    };
+    for (const e_character_button pace : {character_button_up, character_button_sprint})
+    {
+        for (const double side : {-1, 1})
+        {
+            SCOPED_TRACE(testing::Message() << "side " << side << ", pace " << pace);
+            teleport(ada, place + mm_vec3d{0, 1.2, 1});
+            const uint32_t survivor = add_survivor(place + mm_vec3d{0, 1.2, 0});
+            ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+            EXPECT_FALSE(walk({side, 1, 3}, {character_button_up, character_button_jump}, 300)) << "through the wall";
+            for (const mm_vec3d& goal :
+                 {mm_vec3d{0, 1, -1.3}, mm_vec3d{side * 1.5, 1, -1.3}, mm_vec3d{side * 1.5, 1, 3.5}})
+                EXPECT_TRUE(walk(goal, {character_button_up, pace}, 300));
+            hold(ada, {});
+            session.run(400);
+            EXPECT_TRUE(copy_on(bob, survivor).is_following());
+            EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
+            ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+            session.run(20);
+        }
+    }
+}
+
 TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
 {
     const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
