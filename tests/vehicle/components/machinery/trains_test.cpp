@@ -17,6 +17,22 @@ struct train_rig : vehicle_rig
 {
     c_scene_track_graph& tracks = *scene.track_graph;
 
+    // Adds a track along the x axis that forks at x = 30, towards -z if node 1 is switched.
+    void add_junction(bool is_switched)
+    {
+        for (const mm_vec3d& position : {mm_vec3d{-100, rail_height, 0},
+                                         {30, rail_height, 0},
+                                         {80, rail_height, 4},
+                                         {80, rail_height, -4},
+                                         {300, rail_height, 25},
+                                         {300, rail_height, -25}})
+            tracks.add_node(position);
+        for (const auto& [a, b] : {std::pair(0, 1), {1, 2}, {1, 3}, {2, 4}, {3, 5}})
+            tracks.add_edge(a, b);
+        tracks.finish_edges();
+        tracks.nodes[1].switch_state = is_switched;
+    }
+
     // Adds cars along the x axis, with their first one in front, and sets them rolling.
     void add_train(uint32_t count, bool is_second_turned)
     {
@@ -97,17 +113,7 @@ TEST(train, stays_together_at_a_junction_whichever_way_its_cars_face)
     for (const bool is_switched : {false, true})
     {
         train_rig rig;
-        for (const mm_vec3d& position : {mm_vec3d{-100, rail_height, 0},
-                                         {30, rail_height, 0},
-                                         {80, rail_height, 4},
-                                         {80, rail_height, -4},
-                                         {300, rail_height, 25},
-                                         {300, rail_height, -25}})
-            rig.tracks.add_node(position);
-        for (const auto& [a, b] : {std::pair(0, 1), {1, 2}, {1, 3}, {2, 4}, {3, 5}})
-            rig.tracks.add_edge(a, b);
-        rig.tracks.finish_edges();
-        rig.tracks.nodes[1].switch_state = is_switched;
+        rig.add_junction(is_switched);
         rig.add_train(3, true);
         ASSERT_TRUE(rig.run_until([&] { return rig.get_body(2).transform.columns[3].xyz.x > 70; }, 900));
         for (size_t car = 0; car < 3; ++car)
@@ -124,17 +130,7 @@ TEST(train, car_stays_on_its_branch_when_the_switch_changes_under_it)
     for (const bool is_switched : {false, true})
     {
         train_rig rig;
-        for (const mm_vec3d& position : {mm_vec3d{-100, rail_height, 0},
-                                         {30, rail_height, 0},
-                                         {80, rail_height, 4},
-                                         {80, rail_height, -4},
-                                         {300, rail_height, 25},
-                                         {300, rail_height, -25}})
-            rig.tracks.add_node(position);
-        for (const auto& [a, b] : {std::pair(0, 1), {1, 2}, {1, 3}, {2, 4}, {3, 5}})
-            rig.tracks.add_edge(a, b);
-        rig.tracks.finish_edges();
-        rig.tracks.nodes[1].switch_state = is_switched;
+        rig.add_junction(is_switched);
         rig.add_train(1, false);
         const auto get_place = [&] { return rig.get_body(0).transform.columns[3].xyz; };
         ASSERT_TRUE(rig.run_until([&] { return get_place().x > 28; }, 900)); // its front is beyond the junction
