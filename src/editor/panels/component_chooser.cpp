@@ -133,16 +133,19 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
         grid->remove_child(ui, *heading);
     headings.clear();
 
-    // What has exactly the typed name comes first, before all groups.
+    // What has exactly the typed name comes first, before all groups. What only its description relates to the search
+    // comes last.
     const auto is_named = [&](const component_chooser_item& item) { return item.get_name().to_lower() == filter; };
-    std::vector<std::pair<std::tuple<bool, uint32_t, uint32_t, mm_string>, component_button*>> sorted;
+    std::vector<std::pair<std::tuple<bool, bool, uint32_t, uint32_t, mm_string>, component_button*>> sorted;
     for (component_button* const button : buttons)
     {
         const component_chooser_item& item = button->item;
-        button->is_visible = item.is_available() && item.matches_filter(filter);
+        button->match = item.match_filter(filter);
+        button->is_visible = item.is_available() && button->match != e_search_match::none;
         const bool by_name = grouping == e_chooser_grouping::a_to_z;
-        sorted.push_back({{!is_named(item), by_name ? 0 : static_cast<uint32_t>(item.get_kind()),
-                           by_name ? 0 : item.get_category(), item.get_name().to_lower()},
+        sorted.push_back({{!is_named(item), button->match != e_search_match::keywords,
+                           by_name ? 0 : static_cast<uint32_t>(item.get_kind()), by_name ? 0 : item.get_category(),
+                           item.get_name().to_lower()},
                           button});
     }
     std::ranges::stable_sort(
@@ -174,8 +177,9 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
         if (!button->is_visible)
             continue;
         const component_chooser_item& item = button->item;
-        const mm_string group = is_named(item)                             ? mm_string()
-                                : grouping == e_chooser_grouping::category ? item.get_category_name()
+        const mm_string group = is_named(item)                                 ? mm_string()
+                                : button->match == e_search_match::description ? mm_string("Found in descriptions")
+                                : grouping == e_chooser_grouping::category     ? item.get_category_name()
                                 : grouping == e_chooser_grouping::a_to_z
                                     ? mm_string(get_first_character(item.get_name().view()))
                                     : mm_string();
@@ -194,7 +198,7 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
     for (const component_button* const button : buttons)
     {
         const component_chooser_item& item = button->item;
-        if (filter.empty() || item.technology.empty() || item.is_available() || !item.matches_filter(filter))
+        if (filter.empty() || item.technology.empty() || item.is_available() || button->match == e_search_match::none)
             continue;
         mm_string& names = locked_matches[item.technology];
         names += (names.empty() ? "" : ", ") + item.get_name();

@@ -81,6 +81,7 @@ public:
     void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag) override;
 
     component_chooser_item& item;
+    e_search_match match = e_search_match::keywords; // with the chooser's filter
     c_ui_element_rectangle_button* button = nullptr;
 
 private:

@@ -8,6 +8,8 @@
 #include "serialisation/game_settings.h"
 #include "vehicle/framework/definition/component_definition.h"
 
+#include <ranges>
+
 bool component_chooser_item::is_available() const
 {
     return definition   ? definition->unlocked || get_game_mode_settings().unlock_all_components
@@ -55,10 +57,10 @@ mm_string component_chooser_item::get_hotbar_key() const
                         : microcontroller->definition.path;
 }
 
-bool component_chooser_item::matches_filter(const mm_string& filter) const
+bool component_chooser_item::has_keyword(std::string_view typed) const
 {
     const auto contains = [&](std::string_view text)
-    { return mm_string(text).to_lower().view().find(filter.view()) != std::string_view::npos; };
+    { return mm_string(text).to_lower().view().find(typed) != std::string_view::npos; };
     const auto contains_word = [&](std::string_view text) // as it is written, or without its punctuation
     {
         std::string words(mm_string(text).to_lower().view());
@@ -76,4 +78,32 @@ bool component_chooser_item::matches_filter(const mm_string& filter) const
     return descriptor && (contains(get_category_name().view()) ||
                           std::ranges::any_of(descriptor->keywords,
                                               [&](const mm_string& keyword) { return contains(keyword.view()); }));
+}
+
+// Returns whether a word of the text begins like this. Elsewhere in a word, most matches of short ones are accidental.
+static bool has_word(std::string_view text, std::string_view start)
+{
+    const auto is_letter = [](char c) { return static_cast<uint8_t>(c) >= 0x80 || std::isalnum(c); };
+    for (size_t at = text.find(start); at != std::string_view::npos; at = text.find(start, at + 1))
+        if (at == 0 || !is_letter(text[at - 1]))
+            return true;
+    return false;
+}
+
+e_search_match component_chooser_item::match_filter(const mm_string& filter) const
+{
+    if (has_keyword(filter.view()))
+        return e_search_match::keywords;
+    const mm_string description = get_short_description().to_lower();
+    e_search_match match = e_search_match::keywords;
+    for (const auto word : std::views::split(filter.view(), ' '))
+    {
+        const std::string_view typed(word.begin(), word.end());
+        if (has_keyword(typed))
+            continue;
+        if (!has_word(description.view(), typed))
+            return e_search_match::none;
+        match = e_search_match::description;
+    }
+    return match;
 }

@@ -14,6 +14,13 @@ enum class e_chooser_item_kind : uint32_t
     microcontroller    // one that the player has saved
 };
 
+enum class e_search_match : uint32_t
+{
+    none,
+    description, // at least one word occurs only in the description
+    keywords     // in the name, the category and the tags
+};
+
 // Exactly one of the pointers is set. The library, the catalog and the store never delete what they point to.
 struct component_chooser_item
 {
@@ -30,12 +37,16 @@ struct component_chooser_item
     mm_string get_short_description() const;
     mm_string get_icon_name() const; // empty if it has a picture instead
     mm_string get_hotbar_key() const;
-    // Searches the name, the category and the tags. The filter must be in lower case; an empty one matches everything.
-    bool matches_filter(const mm_string& filter) const;
+    // Searches for the whole filter, or else for each of its words. It must be in lower case; an empty one matches
+    // everything by its keywords.
+    e_search_match match_filter(const mm_string& filter) const;
 
     const c_vehicle_component_definition* definition = nullptr;
     const c_microprocessor_component_descriptor* descriptor = nullptr;
     c_microprocessor_store_entry* microcontroller = nullptr;
     float mass = 0;       // of a component, in play
     mm_string technology; // the name of the research that unlocks the component, if it needs any
+
+private:
+    bool has_keyword(std::string_view text) const;
 };

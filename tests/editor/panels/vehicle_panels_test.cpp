@@ -229,7 +229,7 @@ TEST_F(vehicle_panels, chooser_filters_groups_and_fills_the_hotbar)
     EXPECT_GT(headings, 8u);
 
     type("BATTERY");
-    EXPECT_EQ(chooser.headings.size(), 2u); // "Results for" and the category
+    EXPECT_EQ(chooser.headings.size(), 3u); // "Results for", the category and "Found in descriptions"
     c_ui_component_chooser::component_button* const battery = find_button("Small Battery");
     ASSERT_TRUE(battery);
     EXPECT_FALSE(find_button("Block"));
@@ -355,15 +355,15 @@ TEST_F(vehicle_panels, saved_microcontrollers_are_found_by_their_names_and_file_
     entry.definition.name = "Volts";
     const component_chooser_item item = {.microcontroller = &entry};
     for (const char* const filter : {"gauge", "volts", "microcontroller"})
-        EXPECT_TRUE(item.matches_filter(filter)) << filter;
+        EXPECT_TRUE(item.match_filter(filter) != e_search_match::none) << filter;
     for (const char* const filter : {"data", "xml"})
-        EXPECT_FALSE(item.matches_filter(filter)) << filter;
+        EXPECT_FALSE(item.match_filter(filter) != e_search_match::none) << filter;
 }
 
 TEST_F(vehicle_panels, parts_are_found_by_their_names_with_or_without_punctuation)
 {
     const auto finds = [](const component_chooser_item& item, std::string_view typed)
-    { return item.matches_filter(mm_string(typed).to_lower()); };
+    { return item.match_filter(mm_string(typed).to_lower()) == e_search_match::keywords; };
     for (const c_vehicle_component_definition* const definition : world.scene.tech_tree->definitions)
         EXPECT_TRUE(finds({.definition = definition}, definition->get_display_name().view())) << definition->name;
     for (const c_microprocessor_component_descriptor& descriptor : get_microprocessor_catalogue())
@@ -372,6 +372,26 @@ TEST_F(vehicle_panels, parts_are_found_by_their_names_with_or_without_punctuatio
     entry.definition.name = "Up/Down (fine)";
     for (const char* const typed : {"up/down", "updown fine", "(fine)"})
         EXPECT_TRUE(finds({.microcontroller = &entry}, typed)) << typed;
+}
+
+TEST_F(vehicle_panels, parts_are_found_by_words_of_their_descriptions)
+{
+    const auto rate = [&](const char* part, const char* typed)
+    { return component_chooser_item{.definition = world.scene.tech_tree->find_definition(part)}.match_filter(typed); };
+    using enum e_search_match;
+    EXPECT_EQ(rate("engine", "diesel engine"), keywords); // "Small Engine", with a tag
+    EXPECT_EQ(rate("engine", "engine radiator"), description);
+    EXPECT_EQ(rate("engine", "engine adiator"), none); // in the middle of a word
+    EXPECT_EQ(rate("engine", "engine banana"), none);
+
+    click_id(panel_action_toggle_inventory_and_place);
+    type("radiator ");
+    std::vector<e_search_match> shown;
+    for (const c_ui_component_chooser::component_button* const button : panels->panel->chooser->buttons)
+        if (button->is_visible)
+            shown.push_back(button->match);
+    EXPECT_TRUE(std::ranges::is_sorted(shown, std::greater()));
+    EXPECT_TRUE(shown.front() == keywords && shown.back() == description);
 }
 
 TEST_F(vehicle_panels, inventory_closes_with_the_place_tool)

@@ -42,10 +42,10 @@ def make():
     make_connector("connector_large", "Large Connector",
                    "Couples rigidly, disc to disc, and passes signals, fluid and shaft power, but no electricity.",
                    FIXED, plate, [magnet, connected, *signals, shaft, magnet_power,
-                    node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)])
+                    node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)], tags="coupling")
     # These swing, so their coupling point lies clear of the face.
     make_connector("connector_small", "Small Connector", "A ball hitch for trailers. It passes nothing on.", BALL, post,
-                   [magnet, connected, magnet_power], magnet_offset=UP, tags="tow,trailer,hitch",
+                   [magnet, connected, magnet_power], magnet_offset=UP, tags="tow,trailer,hitch,coupling",
                    mesh=housing(post).add_cylinder((0, 0.15, 0), 1, 0.03, 0.05, METAL)
                    .add_cylinder((0, 0.19, 0), 1, 0.05, 0.05, METAL))
     make_connector("connector_hinge", "Hinge Connector", "Couples with a hinge along its length. It passes nothing on.",
@@ -55,7 +55,7 @@ def make():
                    [release, connected, node_in(FLUID, "Fluid", "Passes to the partner.", DOWN, DOWN)], LATCHING, UP,
                    tags="refuel")
     make_connector("connector_electric", "Electric Connector", "Latches onto another one on contact and passes "
-                   "electric power.", CABLE, post, [release, connected, shared_power], LATCHING, UP, tags="recharge",
+                   "electric power.", CABLE, post, [release, connected, shared_power], LATCHING, UP, tags="recharge,plug,socket",
                    mesh=block(*post).add_discs([UP], 0.1, DARK))
     make_connector("connector_slider_gripper", "Gripper", "Latches onto a rail and slides along it. At the rail's "
                    "ends, it lets go.",
@@ -77,7 +77,7 @@ def make():
                    mesh=block(*bar).add_discs([UP], 0.1, DARK))
 
     part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
-         watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
+         tags="railing", watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
     part("magall", "Magnet", "Holds up to 3 t with its disc: vehicles, crates or the ground.", type=27,
          category=SPECIALIST_EQUIPMENT,
          mass=5, value=200, tags="crane,lift", flags=HAS_PHYSICS | CAN_RENAME, cells=post,

@@ -74,13 +74,13 @@ def make_seats():
     seat("seat", "Pilot Seat",
          "A seat whose controls drive logic outputs. An AI gunner aims the weapon that has the seat's name.",
          0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above,
-         tags="chair,cockpit,joystick")
+         tags="chair,cockpit,joystick,driver")
     seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),
          (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above, tags="chair,bench")
     column = span((0, 1, 1), (0, 3, 1))
     helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
     seat("seat_helm", "Helm", "The controls of a Pilot Seat, worked standing up.", 2, 100, controls, base + column,
-         helm, (0, 0.925, -0.1), (0, 1.625, -0.1), tags="steering wheel")
+         helm, (0, 0.925, -0.1), (0, 1.625, -0.1), tags="steering wheel,driver")
     bed = span((-1, 0, -3), (1, 0, 4))
 
     def mattress():
@@ -158,7 +158,7 @@ def make_indicators():
     switch = [node_in(ON_OFF, "On", "Switches it on."), electric()]
     shown = lambda label: node_in(NUMBER, label, "The number to show.")
     indicator("dial", "Dial", "Shows a number with a needle. You set both ends of its scale.", 0, [shown("Value")],
-              WHITE, {"mesh_0": needle(RED, 0.092)} | arrow, tags="gauge,speedometer")
+              WHITE, {"mesh_0": needle(RED, 0.092)} | arrow, tags="gauge,speedometer,fuel gauge")
     indicator("dial_double", "Double Dial", "Shows two numbers on one scale, whose ends you set.", 1,
               [shown("Value"), shown("Value 2")],
               WHITE, {"mesh_0": needle(RED, 0.092), "mesh_1": needle(DARK, 0.098)} | arrow, span(ORIGIN, (0, 0, 1)),

@@ -65,7 +65,7 @@ def make_fluid_parts():
             ("fluid_tank_pressure", "Pressure Tank", 8, span(ORIGIN, (0, 1, 0)), 20, bottle)):
         water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of any fluid, which you choose in its properties. "
               "Diesel and jet fuel that mix turn into crude oil.",
-              kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,water", mesh=mesh)
+              kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,water,gas tank", mesh=mesh)
     radiator = span(ORIGIN, (0, 2, 1))
     grille = block(*radiator)
     for cell in radiator:

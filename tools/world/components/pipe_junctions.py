@@ -12,7 +12,7 @@ def make_pipe(name, title, way, sides):
                           caps=(sum(side) > 0, sum(side) < 0))
     mesh.write(f"meshes/component_{name}.mesh")
     write_definition(name, title, f"Carries fluid, or the turning of a shaft, {way}.",
-                     {"category": 2, "type": 6, "mass": 1, "value": 2, "tags": "drive shaft,axle",
+                     {"category": 2, "type": 6, "mass": 1, "value": 2, "tags": "drive shaft,axle,tube",
                       "mesh_data_name": f"meshes/component_{name}.mesh"},
                      [solid(ORIGIN)], [surface(ORIGIN, PORT, SIDES.index(side)) for side in sides],
                      buoyancy=closed([ORIGIN]))

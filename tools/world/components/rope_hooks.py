@@ -38,7 +38,7 @@ def make():
     snap = sounds(snap=60)
     component("rope_hook", "Rope Anchor", "A fastening point for ropes, which players tie to it.", type=ROPE_HOOK,
               category=MECHANICS, mass=1,
-              value=10, tags="tow,mooring", mesh=cleat(), nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
+              value=10, tags="tow,mooring,cleat,bollard", mesh=cleat(), nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
     component("rope_hook_fluid", "Hose Anchor",
               "Passes fluid through a hose to another anchor, and uphill only with a pump.", type=ROPE_HOOK,
               category=FLUIDS, mass=1, value=20, mesh=cleat(), tags="refuel,pipe", logic_gate_subtype=HOSE_KIND, cable_length=0,

@@ -19,7 +19,7 @@ def make():
     write_definition("fluid_tank_small", "Small Fluid Tank", "Holds 125 liters of any fluid, which you choose in its "
                      "properties. Diesel and jet fuel that mix turn into crude oil.",
                      {"category": 9, "type": 24, "flags": CAN_RENAME, "mass": 8, "value": 40,
-                      "tags": "fuel,diesel,water", "water_component_type": 8,
+                      "tags": "fuel,diesel,water,gas tank", "water_component_type": 8,
                       "mesh_data_name": "meshes/component_fluid_tank_small.mesh"},
                      [solid(cell) for cell in cells],
                      closed(cells, {(top, up): FLUID_PORT, (bottom, down): FLUID_PORT}, INVISIBLE),

@@ -13,7 +13,7 @@ def tire(radius, sides=16):
     return Mesh().add_cylinder(ORIGIN, 1, radius, 0.3, DARK, sides).add_cylinder(ORIGIN, 1, radius / 2, 0.32, METAL, 6)
 
 
-def make_wheel(name, title, description, type, radius, flags=0, tags="tire,car,landing gear", **arguments):
+def make_wheel(name, title, description, type, radius, flags=0, tags="tire,tyre,car,landing gear", **arguments):
     part(name, title, description, type=type, category=PROPULSION, mass=round(radius * 16), value=round(radius * 200),
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=[ORIGIN, FRONT], passable_cells=span((-1, 1, -1), (1, 2, 1)),
          wheel_radius=radius, constraint_axis=1, constraint_pos_parent=HUB,
