@@ -65,6 +65,11 @@ bool c_editor_document::is_locked(const c_vehicle_component_definition& definiti
            !(definition.flags & (component_flag_is_second_half | component_flag_not_researched));
 }
 
+bool c_editor_document::is_empty() const
+{
+    return std::ranges::all_of(vehicle->bodies, [](const auto& body) { return body->components.empty(); });
+}
+
 // ---- The workbench ----
 
 bool c_editor_document::is_in_workbench(const mm_vec3i& voxel) const
@@ -87,6 +92,13 @@ bool c_editor_document::is_too_large(c_scene_vehicle& candidate) const
     const mm_aabb bounds = editing::get_bounds(candidate);
     const mm_vec3d size = bounds.max - bounds.min;
     return size.x > edit_grid.size.x || size.y > edit_grid.size.y || size.z > edit_grid.size.z;
+}
+
+bool c_editor_document::can_make_room_for(const mm_vec3i& voxel) const
+{
+    const mm_vec3d position = editing::to_meters(voxel), range = get_half_range() * 2;
+    const mm_vec3d size = vec3d_max(bounds.max, position) - vec3d_min(bounds.min, position);
+    return !edit_grid.is_static && size.x < range.x && size.y < range.y && size.z < range.z;
 }
 
 mm_vec3d c_editor_document::get_half_range() const
@@ -473,6 +485,7 @@ void c_editor_document::commit()
     notify_link_ends();
     rebuild_changed_meshes();
     price = c_vehicle_bill(*vehicle).get_price();
+    bounds = editing::get_bounds(*vehicle);
     mass = 0;
     for (const c_editor_component* const component : editing::list_components(*vehicle))
         mass += component->get_total_mass();

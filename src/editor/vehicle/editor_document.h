@@ -58,12 +58,16 @@ public:
     bool can_connect(const c_editor_component& a, const c_editor_component& b, e_logic_node_type type) const;
     static bool is_locked(const c_vehicle_component_definition& definition);
 
+    bool is_empty() const;
+
     // ---- The workbench ----
 
     mm_vec3d get_vehicle_offset() const { return mat4d_get_translation(vehicle->transform) - edit_grid.get_position(); }
     bool is_in_workbench(const mm_vec3i& voxel) const;
     bool fits_workbench(const c_editor_component& component, const mm_vec3i& shift = {}) const;
     bool is_too_large(c_scene_vehicle& candidate) const;
+    // Returns true if the vehicle can be moved so that this voxel outside the workbench is inside.
+    bool can_make_room_for(const mm_vec3i& voxel) const;
     // Moves the vehicle as close to this offset from the workbench's center as the walls allow.
     void clamp_vehicle_to_grid(const mm_vec3d& offset);
     void clamp_plane(c_editor_plane& plane) const;
@@ -95,7 +99,7 @@ public:
     void rebuild_changed_meshes();
     void rebuild_meshes(c_scene_vehicle& target) const;
     void release_resources(c_scene_vehicle& target) const;
-    // Updates the meshes, the price, the mass and the components' link counts.
+    // Updates the meshes, the price, the mass, the bounds and the components' link counts.
     void commit();
 
     c_vehicle_component_definition_library& library;
@@ -114,6 +118,7 @@ public:
     c_editor_plane section;
     int64_t price = 0;
     float mass = 0;
+    mm_aabb bounds; // in the vehicle's frame
 
 private:
     mm_vec3d get_half_range() const;

@@ -173,10 +173,12 @@ void c_editor_paint::paint_spot(const spot& target)
 {
     c_editor_component& component = *target.component;
     mm_color8* const field = find_color(target, get_mode() == e_paint_mode::additive);
+    const bool is_face = field && target.surface && field == &component.surface_colors[*target.surface];
+    if (!field || (get_mode() == e_paint_mode::fill && !is_face))
+        useless_mode = get_mode();
     if (!field || *field == color)
         return;
     const bool is_sign = is_canvas(component, target.surface);
-    const bool is_face = target.surface && field == &component.surface_colors[*target.surface];
     const mm_color8 old_color = *field;
     if (get_mode() == e_paint_mode::brush || get_mode() == e_paint_mode::additive)
         set(component, *field);
@@ -192,6 +194,7 @@ void c_editor_paint::paint_spot(const spot& target)
 
 void c_editor_paint::apply(const c_editor_pick& pick)
 {
+    useless_mode.reset();
     if (const std::optional<spot> target = find_spot(pick, /*takes_hidden_faces*/ false))
     {
         paint_spot(*target);

@@ -8,6 +8,7 @@
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/definition_library.h"
 
+#include <map>
 #include <set>
 
 namespace
@@ -571,21 +572,64 @@ bool c_editor_placement::is_ghost_attached(const c_ghost_entry& entry) const
     return false;
 }
 
-std::optional<c_ghost_entry> c_editor_placement::mirror_placement(const c_ghost_entry& entry) const
+std::vector<mm_vec3i> c_editor_placement::get_footprint(const c_editor_component& part) const
+{
+    std::vector<mm_vec3i> footprint;
+    for (const c_vehicle_component_voxel& voxel : part.get_voxels())
+        footprint.push_back(part.to_body_voxel(voxel.position));
+    if (part.definition->flags & component_flag_has_second_half)
+        if (const auto* const child = document.library.find_definition(part.definition->settings->child_name))
+            for (const c_vehicle_component_voxel& voxel : child->get_variant(part.definition->mirror_bits).voxels)
+                footprint.push_back(part.to_body_voxel(voxel.position + part.definition->voxel_location_child));
+    return footprint;
+}
+
+e_placement_obstacle c_editor_placement::find_obstacle(bool is_mirrored) const
+{
+    using enum e_placement_obstacle;
+    std::map<const c_vehicle_component_definition*, std::vector<mm_vec3i>> footprints; // at the origin
+    e_placement_obstacle found = none;
+    for (const c_ghost_entry& ghost : ghost_entries)
+    {
+        const std::optional<c_ghost_entry> entry = is_mirrored ? get_mirror_image(ghost) : ghost;
+        if (!entry)
+            continue;
+        const auto [footprint, is_new] = footprints.try_emplace(entry->definition);
+        if (is_new)
+            if (const std::unique_ptr<c_editor_component> part = make_component({{}, entry->definition}))
+                footprint->second = get_footprint(*part);
+        for (const mm_vec3i& offset : footprint->second)
+        {
+            const mm_vec3i voxel = entry->cell.voxel + offset;
+            if (!document.is_in_workbench(voxel))
+                return document.can_make_room_for(voxel) ? outside_for_now : outside;
+            if (document.vehicle->find_component_at_voxel(voxel))
+                found = other_part;
+        }
+    }
+    return found;
+}
+
+std::optional<c_ghost_entry> c_editor_placement::get_mirror_image(const c_ghost_entry& entry) const
 {
     const std::optional<mm_vec3i> voxel = document.symmetry.mirror(entry.cell.voxel);
     if (!voxel)
         return {};
-    c_ghost_entry twin = {
+    return c_ghost_entry{
         {*voxel, entry.cell.body_id},
         &editing::get_mirror_variant(*entry.definition, placement.rotation, document.symmetry.get_axis())};
-    if (const std::unique_ptr<c_editor_component> ghost = make_component(twin))
+}
+
+std::optional<c_ghost_entry> c_editor_placement::mirror_placement(const c_ghost_entry& entry) const
+{
+    std::optional<c_ghost_entry> twin = get_mirror_image(entry);
+    if (const std::unique_ptr<c_editor_component> ghost = twin ? make_component(*twin) : nullptr)
         for (const auto& body : document.vehicle->bodies)
             for (const c_vehicle_component_surface& surface : ghost->get_surfaces())
                 if (body->find_component_at_voxel(
                         ghost->to_body_voxel(surface.position + voxel_direction_to_vector(surface.orientation))))
                 {
-                    twin.cell.body_id = body->unique_id;
+                    twin->cell.body_id = body->unique_id;
                     return twin;
                 }
     return twin;

@@ -30,6 +30,15 @@ struct c_ghost_entry
     const c_vehicle_component_definition* definition = nullptr;
 };
 
+// What keeps a part from being placed.
+enum class e_placement_obstacle : uint32_t
+{
+    none,
+    other_part,
+    outside,        // the workbench, however the vehicle is moved
+    outside_for_now // Moving the vehicle makes room.
+};
+
 class c_editor_placement
 {
 public:
@@ -58,7 +67,13 @@ public:
     void fill_drag_placement();
     // Returns the entry's twin across the symmetry plane, in the body that it would attach to.
     std::optional<c_ghost_entry> mirror_placement(const c_ghost_entry& entry) const;
+    // Returns the part that shows the entry on the other side of the symmetry plane.
+    std::optional<c_ghost_entry> get_mirror_image(const c_ghost_entry& entry) const;
     bool is_ghost_attached(const c_ghost_entry& entry) const;
+    // Returns the voxels that the part takes where it is, together with the second half of a joint.
+    std::vector<mm_vec3i> get_footprint(const c_editor_component& part) const;
+    // Returns the obstacle of the previewed parts or of their mirror images. The workbench's walls come first.
+    e_placement_obstacle find_obstacle(bool is_mirrored) const;
     // Returns the part in no body, unpainted; null if its definition has no component class.
     std::unique_ptr<c_editor_component> make_component(const c_ghost_entry& entry) const;
 

@@ -220,6 +220,14 @@ void c_selection_grid::flip(uint32_t axis)
             flip_signs[i] = -flip_signs[i];
 }
 
+bool c_selection_grid::is_left_out(c_editor_component& part) const
+{
+    const mm_vec3i offset = get_offset();
+    const c_editor_component* const other = editing::get_other_half(part);
+    return !document.fits_workbench(part, offset) || (other && !document.fits_workbench(*other, offset)) ||
+           document.is_locked(*editing::get_owner(part).definition);
+}
+
 void c_selection_grid::paste()
 {
     if (!has_content)
@@ -229,9 +237,7 @@ void c_selection_grid::paste()
     std::vector<c_editor_component*> owners, in_the_way;
     for (c_editor_component* const source : editing::list_components(*content))
     {
-        c_editor_component* const other = editing::get_other_half(*source);
-        if (!document.fits_workbench(*source, offset) || (other && !document.fits_workbench(*other, offset)) ||
-            document.is_locked(*editing::get_owner(*source).definition))
+        if (is_left_out(*source))
             continue;
         if (&editing::get_owner(*source) == source)
             owners.push_back(source);
@@ -341,16 +347,22 @@ void c_selection_grid::update_open_face_markers()
         for (const c_vehicle_component_voxel& voxel : component.get_voxels())
             marked.insert({component.to_body_voxel(voxel.position) + shift});
     };
-    for (const c_editor_component* const source : editing::list_components(*content))
+    leaves_parts_out = false;
+    for (c_editor_component* const source : editing::list_components(*content))
     {
-        if (!document.fits_workbench(*source, offset))
+        if (is_left_out(*source))
+        {
             mark(*source, offset);
+            leaves_parts_out = true;
+            continue;
+        }
         for (const c_vehicle_component_voxel& voxel : source->get_voxels())
             if (const auto* const found =
                     document.vehicle->find_component_at_voxel(source->to_body_voxel(voxel.position) + offset);
                 found && replaced.insert(found).second)
                 mark(*found, {});
     }
+    replaces_parts = !replaced.empty();
     open_face_markers.clear();
     for (const c_editor_cell& cell : marked)
         for (uint32_t side = 0; side < 6; ++side)

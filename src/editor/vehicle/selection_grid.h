@@ -56,8 +56,10 @@ public:
     std::unique_ptr<c_scene_vehicle> content; // never null
     std::vector<external_link> external_links;
     std::vector<face_marker> open_face_markers;
+    bool leaves_parts_out = false, replaces_parts = false; // if it was pasted here
 
 private:
+    bool is_left_out(c_editor_component& part) const; // by pasting: locked, or outside the workbench
     bool is_inside(c_editor_component* component) const;
     void reset_pose();
     void set_cells(const c_voxel_box& new_cells);

@@ -271,11 +271,14 @@ void c_vehicle_editor::release_tool()
 
 void c_vehicle_editor::click_merge()
 {
+    is_merge_refused = false;
     if (hovered_component && !merge_body)
         merge_body = hovered_component->body_id;
     else if (!hovered_component || *merge_body == hovered_component->body_id ||
              document.merge(*merge_body, hovered_component->body_id))
         merge_body.reset();
+    else
+        is_merge_refused = true;
 }
 
 bool c_vehicle_editor::cancel_selection()

@@ -180,6 +180,7 @@ public:
     uint32_t symmetry_choice = 0; // only in force in the place, erase and paint tools
     std::optional<c_editor_cell> hovered_component, selected_component;
     std::optional<uint32_t> merge_body;
+    bool is_merge_refused = false; // with the body that was clicked last
     bool ctrl_down = false, alt_down = false, shift_down = false;
 
     // ---- Set by the panels before they report an action ----

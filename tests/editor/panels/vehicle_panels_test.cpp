@@ -338,7 +338,7 @@ TEST_F(vehicle_panels, player_sees_which_research_unlocks_a_component)
 
     editor.placement.choose_definition(helm); // from the hotbar, which another world has filled
     tick();
-    const c_ui_element_text& hint = *panels->overlay->locked_component;
+    const c_ui_element_text& hint = *panels->overlay->obstacle;
     EXPECT_TRUE(hint.is_visible);
     EXPECT_EQ(hint.text, "Helm is locked. Research Large Boats on the map.");
 
@@ -757,6 +757,96 @@ TEST_F(vehicle_panels, tooltips_do_not_cover_the_part_that_is_held_against_their
             const mm_vec2 size = tooltips[0]->size;
             EXPECT_FALSE(inside.x > 0 && inside.x < size.x && inside.y > 0 && inside.y < size.y) << yaw << is_port;
         }
+}
+
+TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
+{
+    const auto enter = [&](const vehicle_design& design)
+    {
+        const std::string text = design.to_xml();
+        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    };
+    const auto point_at = [&](const mm_vec3i& voxel) // at its top
+    {
+        const mm_vec3d place = editor.document.vehicle->transform * (editing::to_meters(voxel) + mm_vec3d{0, 0.12, 0});
+        const mm_vec2 point = editor.camera.camera.project_to_screen(place);
+        editor.on_mouse_move({point.x, -point.y}, {}, 0);
+        tick();
+    };
+    const auto click_at = [&](const mm_vec3i& voxel)
+    {
+        point_at(voxel);
+        editor.on_mouse_button(0, true);
+        editor.on_mouse_button(0, false);
+        tick();
+    };
+    const auto get_reason = [&]
+    {
+        tick(2); // The panels show what the editor found in its last tick.
+        const c_ui_element_text& reason = *panels->overlay->obstacle;
+        return reason.is_visible ? std::string(reason.text.view()) : "";
+    };
+    const auto choose = [&](const char* part)
+    { editor.placement.choose_definition(*world.scene.tech_tree->find_definition(part)); };
+
+    point_at({});
+    EXPECT_EQ(get_reason(), "Choose a part from the inventory: [tab]");
+    choose("01_block");
+    EXPECT_EQ(get_reason(), "");
+
+    // Most of the room is below a mast in the middle, and none around one that is as high as the workbench.
+    for (const auto& [bottom, advice] : {std::pair(0, " To make room, use \"MOVE VEHICLE\"."), {-14, ""}})
+    {
+        enter(vehicle_design().fill({0, bottom, 0}, {0, 14, 0}));
+        point_at({0, 14, 0});
+        EXPECT_EQ(get_reason(), std::string("Outside the build area.") + advice);
+    }
+
+    enter(vehicle_design().fill({}, {4, 0, 0}).add("01_block", {1, 1, 0}));
+    point_at({});
+    EXPECT_EQ(get_reason(), "");
+    choose("seat_helm");
+    EXPECT_EQ(get_reason(), "Another part is in the way.");
+    choose("01_block");
+    editor.set_symmetry(1);
+    point_at({4, 0, 0});
+    EXPECT_EQ(get_reason(), "");
+    editor.document.symmetry.transform = make_translation(editing::to_meters({3, 0, 0}));
+    enter(vehicle_design().fill({}, {4, 0, 0}).add("01_block", {2, 1, 0}));
+    point_at({4, 0, 0});
+    EXPECT_EQ(get_reason(), "On the mirrored side: Another part is in the way.");
+    editor.set_symmetry(0);
+
+    enter(vehicle_design().add("01_block", {}).next_body().add("01_block", {0, 0, 4}));
+    editor.set_tool(e_editor_tool::merge);
+    click_at({});
+    EXPECT_EQ(get_reason(), "");
+    click_at({0, 0, 4});
+    EXPECT_TRUE(get_reason().starts_with("Only bodies whose faces touch"));
+
+    editor.set_tool(e_editor_tool::selection_grid);
+    editor.grid.fit_to(*editor.document.vehicle->find_component_at_voxel({}), /*keeps_box*/ false);
+    editor.grid.take(/*cuts*/ false);
+    EXPECT_EQ(get_reason(), "Pasting here replaces the marked parts.");
+    for (const auto& [height, reason] : {std::pair(2, ""), {40, "Parts that are outside the build area"}})
+    {
+        editor.grid.content_transform = make_translation(editing::to_meters({0, height, 0}));
+        editor.grid.update_open_face_markers();
+        EXPECT_EQ(get_reason().empty(), !*reason);
+        EXPECT_TRUE(get_reason().starts_with(reason));
+    }
+
+    enter(vehicle_design().add("seat", {}));
+    editor.set_tool(e_editor_tool::paint);
+    options.paint_mode = static_cast<uint32_t>(e_paint_mode::fill);
+    click_at({});
+    EXPECT_EQ(get_reason(), "This paint mode doesn't work here. Use the brush.");
+    options.paint_mode = static_cast<uint32_t>(e_paint_mode::brush);
+    EXPECT_EQ(get_reason(), "");
+
+    editor.set_tool(e_editor_tool::erase);
+    click_at({});
+    EXPECT_EQ(get_reason(), "Nothing is left to build on. Undo, or start a new vehicle.");
 }
 
 TEST_F(vehicle_panels, formats_block_lengths)

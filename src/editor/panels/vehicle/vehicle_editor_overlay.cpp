@@ -68,7 +68,8 @@ void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
     separate_bodies->set_text(
         ui, "Parts that nothing joins can't be linked. Their links are grey. Merge them, or use connectors.");
 
-    locked_component = add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left));
+    obstacle = add_text({2, ui_size::row}, e_ui_anchor::bottom, ui_look::plain(centre));
+    obstacle->position.y = 0.2f + ui_size::row;
 
     dimensions = add_text({1.2f, ui_size::row}, e_ui_anchor::bottom, ui_look::plain(centre));
     dimensions->position.y = 0.2f;
@@ -90,6 +91,9 @@ void c_ui_vehicle_editor_overlay::show_state(mm_ui_draw_context& ui)
 {
     is_visible = editor.page == e_editor_page::main;
     show_hints(ui);
+    const mm_string reason = describe_obstacle();
+    obstacle->is_visible = !reason.empty();
+    obstacle->set_text(ui, reason);
     show_sizes(ui);
     show_rotation_keys(ui);
     show_logic_node(ui);
@@ -147,17 +151,44 @@ void c_ui_vehicle_editor_overlay::show_hints(mm_ui_draw_context& ui)
     }
     separate_bodies->is_visible = tool == logic && editor.document.vehicle->body_group_count > 1;
     separate_bodies->position = {0.03f, y};
+}
 
+// Returns why a click would do less than the player expects, or nothing.
+mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
+{
+    using enum e_placement_obstacle;
+    const c_editor_placement& placement = editor.placement;
+    if (editor.document.is_empty())
+        return "Nothing is left to build on. Undo, or start a new vehicle.";
+    if (editor.tool == e_editor_tool::merge && editor.merge_body && editor.is_merge_refused)
+        return "Only bodies whose faces touch can be merged, and none that a joint connects.";
+    if (editor.tool == e_editor_tool::paint && editor.paint.useless_mode == editor.paint.get_mode())
+        return "This paint mode doesn't work here. Use the brush.";
+    if (editor.tool == e_editor_tool::selection_grid && editor.grid.has_content)
+        return editor.grid.leaves_parts_out ? "Parts that are outside the build area or locked won't be pasted."
+               : editor.grid.replaces_parts ? "Pasting here replaces the marked parts."
+                                            : "";
+    if (editor.tool != e_editor_tool::place)
+        return "";
+    if (!placement.definition)
+        return editor.hovered_component ? "Choose a part from the inventory: [tab]" : "";
     // The hotbar keeps components that were chosen in another world.
-    const c_vehicle_component_definition* const chosen = tool == place ? editor.placement.definition : nullptr;
-    locked_component->is_visible = chosen && c_editor_document::is_locked(*chosen);
-    if (!locked_component->is_visible)
-        return;
-    const c_research_node* const technology = editor.document.library.find_technology_of(chosen->name);
-    locked_component->set_text(ui,
-                               chosen->get_display_name() + " is locked." +
-                                   (technology ? " Research " + technology->get_name() + " on the map." : mm_string()));
-    locked_component->position = {0.03f, y};
+    if (c_editor_document::is_locked(*placement.definition))
+    {
+        const c_research_node* const technology =
+            editor.document.library.find_technology_of(placement.definition->name);
+        return placement.definition->get_display_name() + " is locked." +
+               (technology ? " Research " + technology->get_name() + " on the map." : mm_string());
+    }
+    const e_placement_obstacle own = placement.find_obstacle(/*is_mirrored*/ false),
+                               found = own == none ? placement.find_obstacle(/*is_mirrored*/ true) : own;
+    if (found == none)
+        return "";
+    const mm_string side = own == none ? "On the mirrored side: " : "";
+    return side + (found == other_part ? "Another part is in the way."
+                   : found == outside  ? "Outside the build area."
+                                       : "Outside the build area. To make room, use \"" +
+                                            get_localized_text(e_text::move_vehicle) + "\".");
 }
 
 void c_ui_vehicle_editor_overlay::show_sizes(mm_ui_draw_context& ui)

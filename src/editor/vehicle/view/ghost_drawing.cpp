@@ -42,17 +42,6 @@ private:
     std::map<const c_vehicle_component_definition*, std::unique_ptr<c_editor_component>> components;
 };
 
-std::optional<c_ghost_entry> get_mirrored(const c_editor_frame& frame, const c_ghost_entry& entry)
-{
-    const c_editor_document& document = frame.editor.document;
-    const std::optional<mm_vec3i> voxel = document.symmetry.mirror(entry.cell.voxel);
-    if (!voxel)
-        return {};
-    return c_ghost_entry{{*voxel, entry.cell.body_id},
-                         &editing::get_mirror_variant(*entry.definition, frame.editor.placement.placement.rotation,
-                                                      document.symmetry.get_axis())};
-}
-
 bool is_in_drag_box(const c_editor_frame& frame, const mm_vec3i& voxel)
 {
     const c_editor_placement& placement = frame.editor.placement;
@@ -168,17 +157,9 @@ void draw_ghost(const c_editor_frame& frame, const c_editor_component& ghost, co
 {
     const c_editor_document& document = frame.editor.document;
     std::set<c_editor_cell> blocked;
-    const auto mark_blocked = [&](std::span<const c_vehicle_component_voxel> voxels, const mm_vec3i& offset)
-    {
-        for (const c_vehicle_component_voxel& voxel : voxels)
-            if (const mm_vec3i at = ghost.to_body_voxel(voxel.position + offset); is_blocked(document, at))
-                blocked.insert({at});
-    };
-    mark_blocked(ghost.get_voxels(), {});
-    if (ghost.definition->flags & component_flag_has_second_half)
-        if (const auto* const child = document.library.find_definition(ghost.definition->settings->child_name))
-            mark_blocked(child->get_variant(ghost.definition->mirror_bits).voxels,
-                         ghost.definition->voxel_location_child);
+    for (const mm_vec3i& voxel : frame.editor.placement.get_footprint(ghost))
+        if (is_blocked(document, voxel))
+            blocked.insert({voxel});
     draw_voxel_hull(frame, body, blocked, get_warning_color(frame), /*is_on_top*/ true);
 
     std::vector<std::pair<mm_vec3i, mm_vec3i>> unmatched;
@@ -235,7 +216,7 @@ void add_ghosts(const c_editor_frame& frame)
     {
         if (c_editor_component* const part = parts.find(*entry.definition))
             add_ghost(frame, *part, entry, cells);
-        const std::optional<c_ghost_entry> mirrored = get_mirrored(frame, entry);
+        const std::optional<c_ghost_entry> mirrored = frame.editor.placement.get_mirror_image(entry);
         if (mirrored && !is_in_drag_box(frame, mirrored->cell.voxel))
             if (const c_editor_component* const part = parts.find(*mirrored->definition))
                 add_mirrored_ghost(frame, *part, get_ghost_transform(frame, *mirrored, false));
@@ -257,7 +238,7 @@ void draw_mirrored_ghosts(const c_editor_frame& frame)
 {
     ghost_parts parts(frame);
     for (const c_ghost_entry& entry : frame.editor.placement.ghost_entries)
-        if (const std::optional<c_ghost_entry> mirrored = get_mirrored(frame, entry))
+        if (const std::optional<c_ghost_entry> mirrored = frame.editor.placement.get_mirror_image(entry))
             if (c_editor_component* const part = parts.find(*mirrored->definition))
                 draw_ghost_entry(frame, *mirrored, *part);
 }
