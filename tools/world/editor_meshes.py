@@ -71,6 +71,14 @@ def make_move_arrow():
     return add_cone(shaft, neck, length, 0.0034)
 
 
+def make_front_arrow():
+    mesh = Mesh()
+    for corners in ([(-0.3, 0.5), (0, 1), (0.3, 0.5)], [(-0.1, 0), (-0.1, 0.5), (0.1, 0.5), (0.1, 0)]):
+        mesh.add_polygon([(x, 0, z) for x, z in corners], WHITE)
+        mesh.add_polygon([(x, 0, z) for x, z in reversed(corners)], WHITE)  # seen from below
+    return mesh
+
+
 def make():
     half = VOXEL / 2
     meshes = {
@@ -86,6 +94,7 @@ def make():
         "move_arrow": make_move_arrow(),
         "rotate_ring": add_arc(Mesh(), 0.5, 0.01, -0.01, 0.01, 2 * math.pi, 48),
         "rotation_marker": add_arc(Mesh(), 0.1, 0.008, 0, 0.1, 1.5 * math.pi, 24),
+        "front_arrow": make_front_arrow(),
     }
     for name, mesh in meshes.items():
         mesh.write(f"meshes/editor_{name}.mesh")

@@ -46,6 +46,20 @@ bool c_vehicle_editor::is_drag_measured() const
            placement.drag_box_start.origin.voxel != placement.drag_box_end.origin.voxel;
 }
 
+// It keeps its size on the screen, a little below the vehicle's bow.
+std::optional<c_front_arrow> c_vehicle_editor::get_front_arrow() const
+{
+    constexpr double gap = 0.06, drop = 0.1, length = 0.09; // for each meter from the camera
+    if (!document.options.toggles[show_direction_arrows] || surroundings.is_interface_hidden ||
+        document.edit_grid.is_static || document.is_empty())
+        return {};
+    mm_vec3d bow = (document.bounds.min + document.bounds.max) / 2;
+    bow.z = document.bounds.max.z;
+    bow = document.vehicle->transform * bow;
+    const double distance = vec3d_distance(bow, camera.get_position());
+    return c_front_arrow{bow + mm_vec3d{0, -drop, gap} * distance, length * distance};
+}
+
 // Records a paint stroke and abandons a drag, before something else changes the vehicle or the tool.
 void c_vehicle_editor::end_gesture()
 {

@@ -133,6 +133,12 @@ struct c_editor_surroundings
     float free_look_speed = 0, horizontal_look_factor = 1;
 };
 
+struct c_front_arrow
+{
+    mm_vec3d tail; // in the world
+    double length = 0;
+};
+
 class c_vehicle_editor
 {
 public:
@@ -166,6 +172,8 @@ public:
     bool is_pressed() const { return is_tool_pressed; } // the left button started an edit
     bool is_drag_measured() const;                      // a drag spans several voxels, and measurements are on
     mm_vec2 get_pointer() const { return pointer_position; }
+    // Returns where the arrow is that points ahead of the vehicle, or nothing if it is hidden.
+    std::optional<c_front_arrow> get_front_arrow() const;
 
     c_editor_document document;
     c_editor_camera camera;

@@ -892,3 +892,24 @@ TEST_F(vehicle_editor, survives_every_key_and_action_during_a_drag)
     editor.handle_action(action::new_vehicle);
     EXPECT_EQ(count(), 1u);
 }
+
+TEST_F(vehicle_editor, an_arrow_lies_ahead_of_the_bow)
+{
+    enter(vehicle_design().fill({-1, 0, -3}, {1, 0, 5}));
+    const mm_vec3d bow = vehicle().transform * mm_vec3d{0, 0, 5.5 * voxel_size};
+    const std::optional<c_front_arrow> arrow = editor.get_front_arrow();
+    ASSERT_TRUE(arrow);
+    EXPECT_NEAR(arrow->tail.x, bow.x, 1e-6);
+    EXPECT_TRUE(arrow->tail.z > bow.z && arrow->tail.z < bow.z + 1 && arrow->tail.y < bow.y);
+
+    std::vector<c_editor_component*> row;
+    for (int32_t x = -1; x <= 1; ++x)
+        row.push_back(vehicle().find_component_at_voxel({x, 0, 5}));
+    editor.document.remove_and_record(row); // shortens the bow
+    EXPECT_NEAR(editor.get_front_arrow()->tail.z, arrow->tail.z - voxel_size, 0.1);
+    options.toggles[show_direction_arrows] = false;
+    EXPECT_FALSE(editor.get_front_arrow());
+    options.toggles[show_direction_arrows] = true;
+    editor.document.edit_grid.is_static = true; // a building
+    EXPECT_FALSE(editor.get_front_arrow());
+}

@@ -70,6 +70,8 @@ void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
 
     obstacle = add_text({2, ui_size::row}, e_ui_anchor::bottom, ui_look::plain(centre));
     obstacle->position.y = 0.2f + ui_size::row;
+    front = add_text({0.3f, 0.045f}, centre, ui_look::small(centre));
+    front->set_text(ui, "FRONT");
 
     dimensions = add_text({1.2f, ui_size::row}, e_ui_anchor::bottom, ui_look::plain(centre));
     dimensions->position.y = 0.2f;
@@ -94,6 +96,7 @@ void c_ui_vehicle_editor_overlay::show_state(mm_ui_draw_context& ui)
     const mm_string reason = describe_obstacle();
     obstacle->is_visible = !reason.empty();
     obstacle->set_text(ui, reason);
+    show_front(ui);
     show_sizes(ui);
     show_rotation_keys(ui);
     show_logic_node(ui);
@@ -189,6 +192,13 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
                    : found == outside  ? "Outside the build area."
                                        : "Outside the build area. To make room, use \"" +
                                             get_localized_text(e_text::move_vehicle) + "\".");
+}
+
+void c_ui_vehicle_editor_overlay::show_front(mm_ui_draw_context& ui)
+{
+    const std::optional<c_front_arrow> arrow = editor.get_front_arrow();
+    front->is_visible = arrow && place_at_world_point(ui, *front, editor.camera.camera,
+                                                      arrow->tail + mm_vec3d{0, 0, arrow->length * 1.3});
 }
 
 void c_ui_vehicle_editor_overlay::show_sizes(mm_ui_draw_context& ui)

@@ -25,13 +25,14 @@ public:
     void init(mm_ui_draw_context& ui) override;
 
     std::vector<c_ui_element_text*> hints;
-    c_ui_element_text *separate_bodies = nullptr, *obstacle = nullptr;
+    c_ui_element_text *separate_bodies = nullptr, *obstacle = nullptr, *front = nullptr;
     c_ui_element_text *dimensions = nullptr, *placement_count = nullptr;
     c_ui_element_capsule_tooltip* node_tooltip = nullptr;
 
 private:
     void show_hints(mm_ui_draw_context& ui);
     mm_string describe_obstacle() const;
+    void show_front(mm_ui_draw_context& ui);
     void show_sizes(mm_ui_draw_context& ui);
     void show_rotation_keys(mm_ui_draw_context& ui);
     e_ui_side get_tooltip_side(e_ui_side usual) const;

@@ -40,6 +40,7 @@ c_draw_placement get_placement(const c_mesh_render_instance& piece);
 // ---- Outlines (outline_drawing.cpp) ----
 
 void add_workbench_box(const c_editor_frame& frame);
+void add_front_arrow(const c_editor_frame& frame);
 void add_symmetry_grid(const c_editor_frame& frame);
 void add_dashed_box(const c_editor_frame& frame, const mm_mat4d& transform, const mm_aabb& box, mm_color8 color);
 

@@ -98,6 +98,13 @@ void add_workbench_box(const c_editor_frame& frame)
         frame.set.add_mesh_instance({piece.geometry}, {floor, floor, aabb_transform(floor, piece.bounds)});
 }
 
+void add_front_arrow(const c_editor_frame& frame)
+{
+    constexpr mm_color8 color = {240, 200, 40, 255}; // of the arrows on the parts
+    if (const std::optional<c_front_arrow> arrow = frame.editor.get_front_arrow())
+        frame.add_mesh(mesh_front_arrow, make_translation(arrow->tail) * make_scaling(arrow->length), color, 0.5f);
+}
+
 void add_symmetry_grid(const c_editor_frame& frame)
 {
     constexpr double tile = 2.5;

@@ -7,8 +7,8 @@
 namespace
 {
 constexpr const char* editor_mesh_names[editor_mesh_count] = {
-    "unit_line",       "plane",         "node_output", "node_input", "node_transfer", "centre_of_mass",
-    "workbench_floor", "symmetry_grid", "gizmo_box",   "move_arrow", "rotate_ring",   "rotation_marker"};
+    "unit_line",     "plane",     "node_output", "node_input",  "node_transfer",   "centre_of_mass", "workbench_floor",
+    "symmetry_grid", "gizmo_box", "move_arrow",  "rotate_ring", "rotation_marker", "front_arrow"};
 
 bool is_mirrored(const mm_mat4& transform)
 {

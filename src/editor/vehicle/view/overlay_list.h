@@ -20,6 +20,7 @@ enum e_editor_mesh : uint32_t
     mesh_move_arrow,      // 6.3 mm long, along +y
     mesh_rotate_ring,     // a radius of 0.5 m, around the y axis
     mesh_rotation_marker, // points along +y
+    mesh_front_arrow,     // flat, from z 0 to 1
     editor_mesh_count
 };
 

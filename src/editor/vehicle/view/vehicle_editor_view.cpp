@@ -99,6 +99,7 @@ void c_vehicle_editor_view::build_scene_draw_list(uint32_t time_ms, c_draw_list_
         frame.section = get_section_plane(editor.document, camera);
     const e_editor_tool tool = editor.tool;
     add_workbench_box(frame);
+    add_front_arrow(frame);
     add_symmetry_grid(frame);
     if (tool == e_editor_tool::selection_grid)
         add_grid_outline(frame);
