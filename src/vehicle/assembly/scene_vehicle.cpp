@@ -86,7 +86,9 @@ bool c_scene_vehicle::raycast_voxels(const mm_ray& segment, std::vector<c_vehicl
             ray,
             [&](const mm_vec3i& voxel, const c_vehicle_voxel_entry& entry)
             {
-                constexpr mm_vec3d half = {0.5, 0.5, 0.5};
+                // A ray that runs exactly into an edge meets no face of an even box, such as the first block of a new
+                // vehicle in the middle of the editor's view.
+                constexpr mm_vec3d half = {0.5, 0.500001, 0.500002};
                 const mm_vec3d center = vec3d_init_from_vec3(vec3i_to_vec3(voxel));
                 mm_ray_hit hit;
                 if (!(entry.flags & tested_flags) || !segment_box_hit({center - half, center + half}, ray, hit))

@@ -105,6 +105,17 @@ TEST_F(vehicle_editor, spawns_the_block_placed_in_the_middle_of_the_screen)
     EXPECT_EQ(count(), 2u);
 }
 
+TEST_F(vehicle_editor, clicks_at_an_edge_in_the_middle_of_the_screen_build_on)
+{
+    editor.on_mouse_move({0, 0.05f}, {}, 0); // The block's edge points at the camera.
+    for (size_t blocks = 2; blocks < 5; ++blocks)
+    {
+        editor.update();
+        click();
+        EXPECT_EQ(count(), blocks);
+    }
+}
+
 TEST_F(vehicle_editor, bad_files_keep_the_vehicle_and_its_history)
 {
     for (int32_t y = 0; y < 5; ++y)
