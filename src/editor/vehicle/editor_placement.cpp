@@ -588,22 +588,30 @@ e_placement_obstacle c_editor_placement::find_obstacle(bool is_mirrored) const
 {
     using enum e_placement_obstacle;
     std::map<const c_vehicle_component_definition*, std::vector<mm_vec3i>> footprints; // at the origin
+    const auto get_footprint_of = [&](const c_ghost_entry& entry) -> const std::vector<mm_vec3i>&
+    {
+        const auto [footprint, is_new] = footprints.try_emplace(entry.definition);
+        if (is_new)
+            if (const std::unique_ptr<c_editor_component> part = make_component({{}, entry.definition}))
+                footprint->second = get_footprint(*part);
+        return footprint->second;
+    };
+    std::set<c_editor_cell> taken; // by a single part, which may overlap its mirror image
+    if (is_mirrored && ghost_entries.size() == 1)
+        for (const mm_vec3i& offset : get_footprint_of(ghost_entries[0]))
+            taken.insert({ghost_entries[0].cell.voxel + offset});
     e_placement_obstacle found = none;
     for (const c_ghost_entry& ghost : ghost_entries)
     {
         const std::optional<c_ghost_entry> entry = is_mirrored ? get_mirror_image(ghost) : ghost;
         if (!entry)
             continue;
-        const auto [footprint, is_new] = footprints.try_emplace(entry->definition);
-        if (is_new)
-            if (const std::unique_ptr<c_editor_component> part = make_component({{}, entry->definition}))
-                footprint->second = get_footprint(*part);
-        for (const mm_vec3i& offset : footprint->second)
+        for (const mm_vec3i& offset : get_footprint_of(*entry))
         {
             const mm_vec3i voxel = entry->cell.voxel + offset;
             if (!document.is_in_workbench(voxel))
                 return document.can_make_room_for(voxel) ? outside_for_now : outside;
-            if (document.vehicle->find_component_at_voxel(voxel))
+            if (document.vehicle->find_component_at_voxel(voxel) || taken.contains({voxel}))
                 found = other_part;
         }
     }

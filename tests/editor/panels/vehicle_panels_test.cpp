@@ -815,7 +815,13 @@ TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
     enter(vehicle_design().fill({}, {4, 0, 0}).add("01_block", {2, 1, 0}));
     point_at({4, 0, 0});
     EXPECT_EQ(get_reason(), "On the mirrored side: Another part is in the way.");
+    enter(vehicle_design().fill({}, {4, 0, 0}));
+    point_at({4, 0, 0});
+    EXPECT_EQ(get_reason(), "");
+    choose("seat_helm"); // so wide that it crosses the plane
+    EXPECT_EQ(get_reason(), "On the mirrored side: Another part is in the way.");
     editor.set_symmetry(0);
+    choose("01_block");
 
     enter(vehicle_design().add("01_block", {}).next_body().add("01_block", {0, 0, 4}));
     editor.set_tool(e_editor_tool::merge);
