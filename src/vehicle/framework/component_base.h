@@ -498,10 +498,11 @@ public:
         return i < coupling_slots.size() ? coupling_slots[i] : nullptr;
     }
 
-    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override; // adds "No power"
+    // Adds "No power" and the faults of list_build_faults.
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     // Keeps editor_connected of every slot: a flag for logic inputs, the number of links for the others.
     void on_connections_changed(const mm_vec3i& voxel, e_logic_node_type type, bool connected) override;
-    // Both report the slots that list_required_links names.
+    // Both report the slots that list_required_links names, and the faults of list_build_faults.
     bool has_missing_input() const override;
     void update_error_tooltip(mm_string& text) const override;
 
@@ -519,6 +520,8 @@ protected:
     };
     static constexpr const char* electric_not_connected = "Electric not connected";
     virtual std::vector<required_link> list_required_links() const { return {}; }
+    // Names what keeps the part from working because of how it is built in, besides missing links.
+    virtual std::vector<mm_string> list_build_faults() const { return {}; }
     mm_string get_input_suffix(const required_link& link) const;
     // Returns whether one of the required electric slots has no power.
     virtual bool lacks_power() const;

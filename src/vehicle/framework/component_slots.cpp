@@ -116,7 +116,7 @@ void c_scene_vehicle_component_extended_base::on_connections_changed(const mm_ve
 
 bool c_scene_vehicle_component_extended_base::has_missing_input() const
 {
-    return std::ranges::any_of(list_required_links(), lacks_link, &required_link::slot);
+    return std::ranges::any_of(list_required_links(), lacks_link, &required_link::slot) || !list_build_faults().empty();
 }
 
 // Names an input whose message only says what type it has.
@@ -132,9 +132,11 @@ mm_string c_scene_vehicle_component_extended_base::get_input_suffix(const requir
 
 void c_scene_vehicle_component_extended_base::update_error_tooltip(mm_string& text) const
 {
+    const auto add_line = [&](const mm_string& line) { text += (text.empty() ? "" : "\n") + line; };
     for (const required_link& link : list_required_links())
         if (lacks_link(link.slot))
-            text += mm_string(text.empty() ? "" : "\n") + link.message + get_input_suffix(link);
+            add_line(link.message + get_input_suffix(link));
+    std::ranges::for_each(list_build_faults(), add_line);
 }
 
 bool c_scene_vehicle_component_extended_base::lacks_power() const
@@ -149,8 +151,12 @@ bool c_scene_vehicle_component_extended_base::lacks_power() const
 
 mm_string c_scene_vehicle_component_extended_base::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
-    const mm_string text = c_scene_vehicle_component_dynamic_base::get_tooltip_text(point, detail);
-    return lacks_power() ? text + "\n<3>No power" : text;
+    mm_string text = c_scene_vehicle_component_dynamic_base::get_tooltip_text(point, detail);
+    if (lacks_power())
+        text += "\n<3>No power";
+    for (const mm_string& fault : list_build_faults())
+        text += "\n<3>" + fault;
+    return text;
 }
 
 void c_scene_vehicle_component_extended_base::clear_slot_lists()

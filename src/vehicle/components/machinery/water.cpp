@@ -351,18 +351,12 @@ bool c_scene_vehicle_component_water::opens_onto_pipe() const
            (surface->trans_type == surface_passes_fluids || part->get_type() == pipe);
 }
 
-static constexpr const char* wrong_side_connected = "Pipes connect at the other side";
-
-bool c_scene_vehicle_component_water::has_missing_input() const
+std::vector<mm_string> c_scene_vehicle_component_water::list_build_faults() const
 {
-    return opens_onto_pipe() || c_machinery_component::has_missing_input();
-}
-
-void c_scene_vehicle_component_water::update_error_tooltip(mm_string& text) const
-{
-    c_machinery_component::update_error_tooltip(text);
+    std::vector<mm_string> faults = c_machinery_component::list_build_faults();
     if (opens_onto_pipe())
-        text += mm_string(text.empty() ? "" : "\n") + wrong_side_connected;
+        faults.push_back("Pipes connect at the other side");
+    return faults;
 }
 
 static mm_string describe_contents(const c_vehicle_fluid_contents& store, float capacity)
@@ -384,8 +378,6 @@ mm_string c_scene_vehicle_component_water::get_tooltip_text(const mm_vec3& point
         text += describe_contents(contents, get_capacity());
     else if (get_kind() == e_water_kind::compartment_tank && compartment)
         text += describe_contents(compartment->contents, compartment->capacity);
-    if (opens_onto_pipe())
-        propulsion::append_fault(text, wrong_side_connected);
     return text;
 }
 

@@ -64,8 +64,6 @@ void c_scene_vehicle_component_wheel_base::bind_sfx_definitions(uint32_t vehicle
     bind_sound(*this, effects.sound, vehicle_id, "wheel");
 }
 
-static constexpr const char* mount_lies = "Steering only tilts the wheel: turn its mount upright";
-
 bool c_scene_vehicle_component_wheel_base::tilts_instead_of_steering() const
 {
     const auto is_moved_by = [](const c_scene_vehicle_component_dynamic_base* part) // the second half of a joint
@@ -74,24 +72,11 @@ bool c_scene_vehicle_component_wheel_base::tilts_instead_of_steering() const
            std::ranges::none_of(body->dynamic_components, is_moved_by);
 }
 
-bool c_scene_vehicle_component_wheel_base::has_missing_input() const
+std::vector<mm_string> c_scene_vehicle_component_wheel_base::list_build_faults() const
 {
-    return tilts_instead_of_steering() || c_scene_vehicle_component_extended_base::has_missing_input();
-}
-
-void c_scene_vehicle_component_wheel_base::update_error_tooltip(mm_string& text) const
-{
-    c_scene_vehicle_component_extended_base::update_error_tooltip(text);
     if (tilts_instead_of_steering())
-        text += mm_string(text.empty() ? "" : "\n") + mount_lies;
-}
-
-mm_string c_scene_vehicle_component_wheel_base::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
-{
-    mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
-    if (tilts_instead_of_steering())
-        append_fault(text, mount_lies);
-    return text;
+        return {"Steering only tilts the wheel: turn its mount upright"};
+    return {};
 }
 
 mm_physics_scene_object* c_scene_vehicle_component_wheel_base::get_own_physics_object() const

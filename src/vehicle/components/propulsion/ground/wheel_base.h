@@ -24,9 +24,6 @@ public:
     bool is_usable() const override { return true; }
     bool can_rename() const override { return true; }
     bool has_dynamic_render() const override { return true; }
-    bool has_missing_input() const override;
-    void update_error_tooltip(mm_string& text) const override;
-    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
 
     c_vehicle_logic_slot_input_bool brake_input;
     c_vehicle_logic_slot_input_f32 variable_brake_input, steering_input;
@@ -57,6 +54,7 @@ protected:
     mm_mat4d hinge_frame_a, hinge_frame_b;
 
 private:
+    std::vector<mm_string> list_build_faults() const override;
     // Returns whether Steering is linked, but would turn the wheel about a horizontal axis. A wheel on a joint's moving
     // side, such as a landing gear, may stand upright later.
     bool tilts_instead_of_steering() const;
