@@ -730,6 +730,28 @@ TEST_F(vehicle_panels, only_the_place_and_logic_tools_show_warnings)
     }
 }
 
+TEST_F(vehicle_panels, warning_of_a_hidden_part_is_read_at_its_icon)
+{
+    const std::string text = vehicle_design().add("rope_hook_winch", {}).shell({-4, -4, -4}, {4, 4, 4}).to_xml();
+    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    options.toggles[show_editor_warnings] = true;
+    for (const e_editor_tool tool : {e_editor_tool::place, e_editor_tool::logic})
+    {
+        editor.set_tool(tool);
+        tick();
+        const auto icons = find_visible<c_ui_element_icon>(*panels->overlay);
+        ASSERT_EQ(icons.size(), 1u);
+        for (const float distance : {0.0f, 0.2f})
+        {
+            const mm_vec2 point = icons[0]->position + mm_vec2{distance, 0};
+            editor.on_mouse_move({point.x / ui.platform.aspect_ratio, -point.y}, {}, 0);
+            tick(40);
+            EXPECT_EQ(find_visible<c_ui_element_capsule_tooltip>(*panels->overlay).size(), distance == 0)
+                << static_cast<uint32_t>(tool);
+        }
+    }
+}
+
 TEST_F(vehicle_panels, tooltips_do_not_cover_the_part_that_is_held_against_their_component)
 {
     const std::string text = vehicle_design().add("motor_small", {}).turn("1,0,0,0,0,1,0,-1,0").to_xml();

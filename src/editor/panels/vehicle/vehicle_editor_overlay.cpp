@@ -303,8 +303,14 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
 {
     const bool is_shown = is_visible && editor.document.options.toggles[show_editor_warnings] &&
                           (editor.tool == e_editor_tool::place || editor.tool == e_editor_tool::logic);
-    const bool has_tooltip = editor.hovered_component && !editor.logic.hovered; // else it would cover the node's
-    const c_editor_component* const hovered = has_tooltip ? editor.document.find(*editor.hovered_component) : nullptr;
+    const bool has_tooltip = !editor.logic.hovered; // else it would cover the node's
+    const c_editor_component* hovered =
+        has_tooltip && editor.hovered_component ? editor.document.find(*editor.hovered_component) : nullptr;
+    // The icon of a component that others hide is the only part of it to point at.
+    if (has_tooltip && !editor.surroundings.is_pointer_blocked)
+        for (const auto& [component, warning] : warnings)
+            if (warning.is_icon_at(ui, editor.get_pointer()))
+                hovered = component;
     editor.document.vehicle->for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
         {

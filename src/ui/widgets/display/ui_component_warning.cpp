@@ -52,6 +52,11 @@ void c_ui_component_warning::update_error_tooltip(mm_ui_draw_context& ui,
     error_tooltip->update_layout(ui);
 }
 
+bool c_ui_component_warning::is_icon_at(const mm_ui_draw_context& ui, mm_vec2 pointer) const
+{
+    return warning_icon && warning_icon->is_visible && warning_icon->contains_screen_point(ui.platform, pointer);
+}
+
 void c_ui_component_warning::remove(mm_ui_draw_context& ui)
 {
     if (warning_icon)

@@ -26,6 +26,9 @@ public:
     // Fetches the component's error text. The tooltip is only created once there is an icon and a message.
     void update_error_tooltip(mm_ui_draw_context& ui, const c_scene_vehicle_component_base& component);
 
+    // Returns whether the icon is visible at this position, which runs from -1 to 1 with y downwards.
+    bool is_icon_at(const mm_ui_draw_context& ui, mm_vec2 pointer) const;
+
     void remove(mm_ui_draw_context& ui); // Call if the component is deleted before the container.
 
 private:
