@@ -50,7 +50,7 @@ def make_fluid_parts():
     water("fluid_spawner", "Compartment Tank Port",
           "Turns the compartment above it into a tank. Sea water has to be pumped in and out. A boat dives only if full "
           "tanks make it heavier than the water that it displaces. Large batteries are good ballast. A new tank is full "
-          "unless you lower its fluid level.", 7, 1, 10,
+          "of fresh water, unless you choose another fluid or level.", 7, 1, 10,
           tags="ballast,submarine,fuel tank", nodes=[*pipe, level],
           compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid, so that it can't fill with "
@@ -63,8 +63,8 @@ def make_fluid_parts():
     for name, title, kind, cells, value, mesh in (
             ("fluid_tank_medium", "Medium Fluid Tank", 8, span(ORIGIN, (3, 3, 3)), 120, tank),
             ("fluid_tank_pressure", "Pressure Tank", 8, span(ORIGIN, (0, 1, 0)), 20, bottle)):
-        water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of any fluid, which you choose in its properties. "
-              "Diesel and jet fuel that mix turn into crude oil.",
+        water(name, title, f"Holds {len(cells) * 15.625:,.0f} liters of fresh water, or of another fluid that you choose "
+              "in its properties. Diesel and jet fuel that mix turn into crude oil.",
               kind, len(cells), value, cells=cells, nodes=[*pipe, level], tags="fuel,diesel,water,gas tank", mesh=mesh)
     radiator = span(ORIGIN, (0, 2, 1))
     grille = block(*radiator)
