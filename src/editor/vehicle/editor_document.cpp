@@ -482,6 +482,7 @@ void c_editor_document::notify_link_ends()
 void c_editor_document::commit()
 {
     vehicle->compute_body_groups();
+    vehicle->rebuild_slot_networks();
     notify_link_ends();
     rebuild_changed_meshes();
     price = c_vehicle_bill(*vehicle).get_price();

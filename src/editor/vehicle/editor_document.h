@@ -99,7 +99,7 @@ public:
     void rebuild_changed_meshes();
     void rebuild_meshes(c_scene_vehicle& target) const;
     void release_resources(c_scene_vehicle& target) const;
-    // Updates the meshes, the price, the mass, the bounds and the components' link counts.
+    // Updates the meshes, the price, the mass, the bounds, the pipes and the components' link counts.
     void commit();
 
     c_vehicle_component_definition_library& library;

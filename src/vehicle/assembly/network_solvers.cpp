@@ -194,6 +194,31 @@ void place_in_body(c_vehicle_fluid_network& network, const c_scene_vehicle_body&
             static_cast<double>(network.slots.size());
 }
 
+// Finds out what each network may receive, also through valves and pumps.
+void find_sources(c_fluid_network_list& networks, uint32_t first)
+{
+    std::vector<c_vehicle_fluid_network*> changed;
+    for (uint32_t i = first; i < networks.size(); ++i)
+    {
+        for (const c_vehicle_fluid_slot* slot : networks[i]->slots)
+            networks[i]->sources |= slot->owner->as_dynamic()->get_fluid_sources(*slot);
+        changed.push_back(networks[i].get());
+    }
+    while (!changed.empty())
+    {
+        const c_vehicle_fluid_network& network = *changed.back();
+        changed.pop_back();
+        for (const c_vehicle_fluid_slot* slot : network.slots)
+        {
+            const c_vehicle_fluid_slot* const passage = slot->owner->as_dynamic()->get_passage(*slot);
+            if (!passage || !passage->network || (network.sources & ~passage->network->sources) == 0)
+                continue;
+            passage->network->sources |= network.sources;
+            changed.push_back(passage->network);
+        }
+    }
+}
+
 // Limits the change of a flow: it rises slowly but may drop at once.
 float limit_flow(float wanted, float last_flow)
 {
@@ -363,6 +388,7 @@ void build_slot_networks(const c_scene_vehicle_body& body, c_fluid_network_list&
     build_networks<c_vehicle_fluid_slot>(body, surface_passes_fluids, fluids);
     for (uint32_t i = first; i < fluids.size(); ++i)
         place_in_body(*fluids[i], body);
+    find_sources(fluids, first);
 }
 
 void join_slots(c_electric_network_list& networks, c_vehicle_electric_slot& a, c_vehicle_electric_slot& b)

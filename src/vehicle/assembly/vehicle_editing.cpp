@@ -126,6 +126,15 @@ bool c_scene_vehicle::merge_bodies(c_scene_vehicle_body& target, c_scene_vehicle
     return true;
 }
 
+void c_scene_vehicle::rebuild_slot_networks()
+{
+    for_each_dynamic_component([](auto& component) { component.detach_slot_networks(); });
+    fluid_islands.clear();
+    torque_islands.clear();
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        build_slot_networks(*body, fluid_islands, torque_islands);
+}
+
 void c_scene_vehicle::rebuild_geometry(c_resource_manager_deferred& resources, bool editor_variant)
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)

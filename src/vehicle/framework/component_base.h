@@ -421,6 +421,11 @@ public:
     virtual c_vehicle_logic_slot* get_logic_slot(uint32_t i) { return nullptr; }
     virtual uint32_t get_fluid_slot_count() const { return 0; }
     virtual c_vehicle_fluid_slot* get_fluid_slot(uint32_t i) { return nullptr; }
+    // Returns a bit for each fluid that the component may bring into the pipes at one of its slots. Engines and the
+    // like, which only use the pipes, return 0.
+    virtual uint32_t get_fluid_sources(const c_vehicle_fluid_slot& slot) const { return ~0u; }
+    // Returns the slot whose pipes the component joins to those at this one, as a valve does, or null.
+    virtual const c_vehicle_fluid_slot* get_passage(const c_vehicle_fluid_slot& slot) const { return nullptr; }
     virtual uint32_t get_torque_slot_count() const { return 0; }
     virtual c_vehicle_torque_slot* get_torque_slot(uint32_t i) { return nullptr; }
     virtual uint32_t get_electric_slot_count() const { return 0; }

@@ -5,10 +5,12 @@
 #include "logic/microprocessor/microprocessor_definition.h"
 #include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
+#include "serialisation/game_settings.h"
 #include "support/full_disk.h"
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/body/slots/vehicle_slots.h"
+#include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -20,6 +22,14 @@ namespace
 {
 constexpr mm_color8 red_paint = {255, 0, 0, 255};
 using action = e_editor_action;
+
+std::string get_warning(const c_scene_vehicle_component_dynamic_base& part)
+{
+    mm_string text;
+    part.update_error_tooltip(text);
+    EXPECT_EQ(part.has_missing_input(), !text.empty()) << part.definition->name;
+    return text.c_str();
+}
 
 struct vehicle_editor : testing::Test
 {
@@ -196,6 +206,76 @@ TEST_F(vehicle_editor, saves_and_exports_only_under_plain_names)
     mm_string mesh;
     ASSERT_TRUE(files.read_user_text_file("export/boat.ply", mesh));
     EXPECT_GE(mesh.find_last("element face 12\n"), 0);
+}
+
+TEST_F(vehicle_editor, warns_of_no_shipped_vehicle)
+{
+    size_t count = 0;
+    for (const char* folder_name : {"rom/data/vehicles", "rom/data/missions/default_mission_locations"})
+        for (const auto& file : std::filesystem::directory_iterator(folder_name))
+        {
+            mm_buffer text;
+            if (file.path().extension() != ".xml" || read_file_to_buffer(file.path().c_str(), text))
+                continue;
+            SCOPED_TRACE(file.path());
+            editor.enter({"bench", {}, {60, 60, 60}}, text);
+            count += editing::list_components(vehicle()).size() > 1;
+            vehicle().for_each_dynamic_component([](const auto& part)
+                                                 { EXPECT_EQ(get_warning(part), "") << part.definition->name; });
+        }
+    EXPECT_GE(count, 10u);
+}
+
+// An engine with all its pipes, a fuel intake on the same line and a valve between them and the tank.
+static vehicle_design make_piped_engine()
+{
+    vehicle_design design;
+    design.add("engine", {}).add("engine_fuel_intake", {-2, -1, 0});
+    design.add("trans_omni", {-2, 0, 0}).add("fluid_valve", {-2, 0, -1}).add("trans_omni", {-2, 0, -2});
+    design.add("trans_omni", {-3, 0, -2}).add("fluid_tank_small", {-3, -2, -2}, "fluid_type='1'");
+    design.add("fluid_port", {0, 2, 0}).add("trans_omni", {2, 0, -1}).add("fluid_port", {2, 1, -1});
+    return design.fill({-1, -1, 2}, {1, -1, 2}, "trans_omni");
+}
+
+TEST_F(vehicle_editor, warns_of_an_engine_whose_pipes_lead_nowhere)
+{
+    get_game_mode_settings().infinite_fuel = false;
+    get_game_mode_settings().engine_overheating = get_difficulty_settings().vehicle_damage = true;
+    enter(make_piped_engine());
+    const auto get_engine_warning = [&] { return get_warning(*get_component(vehicle(), {}).as_dynamic()); };
+    const std::string links = get_engine_warning();
+    const std::pair<mm_vec3i, const char*> erased[] = {
+        {{-2, 0, 0}, "Fuel"},    {{-2, 0, -2}, "Fuel"},   {{-3, -1, -2}, "Fuel"}, {{0, 2, 0}, "Air"},
+        {{2, 1, -1}, "Exhaust"}, {{2, 0, -1}, "Exhaust"}, {{0, -1, 2}, "Coolant"}};
+    for (const auto& [voxel, port] : erased)
+    {
+        editor.document.remove_and_record({&get_component(vehicle(), voxel)});
+        EXPECT_EQ(get_engine_warning(), links + "\n" + port + " not connected") << voxel.x << voxel.y << voxel.z;
+        editor.document.undo();
+        EXPECT_EQ(get_engine_warning(), links);
+    }
+}
+
+TEST_F(vehicle_editor, warns_of_an_engine_whose_tank_will_hold_something_else)
+{
+    get_game_mode_settings().infinite_fuel = false;
+    enter(make_piped_engine());
+    const auto get_engine_warning = [&] { return get_warning(*get_component(vehicle(), {}).as_dynamic()); };
+    const std::string links = get_engine_warning();
+    auto& tank = get_component<c_scene_vehicle_component_water>(vehicle(), {-3, -2, -2});
+    const struct
+    {
+        e_fluid_type fluid;
+        float fill;
+        bool is_wrong;
+    } cases[] = {{fluid_fresh_water, 1, true}, {fluid_fresh_water, 0, false}, {fluid_jet_fuel, 0.5f, true}};
+    for (const auto& row : cases)
+    {
+        tank.fluid_type = row.fluid;
+        tank.fill_fraction = row.fill;
+        editor.document.commit();
+        EXPECT_EQ(get_engine_warning(), links + (row.is_wrong ? "\nNo diesel in the tank: choose its Fluid Type" : ""));
+    }
 }
 
 TEST_F(vehicle_editor, shows_with_what_a_locker_will_be_stocked)

@@ -102,7 +102,7 @@ TEST(engine, tooltip_names_what_keeps_it_from_running)
         {"complete", true, fluid_diesel, true, true, 20, ""},
         {"no battery", false, fluid_diesel, true, true, 20, "\n<3>No power"},
         {"water in the tank", true, fluid_fresh_water, true, true, 20, "\n<3>No diesel"},
-        {"no air", true, fluid_diesel, false, true, 20, "\n<3>No air"},
+        {"no air", true, fluid_diesel, false, true, 20, "\n<3>Air not connected"},
         {"no exhaust", true, fluid_diesel, true, false, 20, "\n<3>Exhaust not connected"},
         {"hot", true, fluid_diesel, true, true, 120, "\n<3>Overheating"},
     };

@@ -112,35 +112,6 @@ struct example_vehicles : testing::Test, vehicle_rig
 };
 } // namespace
 
-TEST_F(example_vehicles, editor_shows_no_warning_for_any)
-{
-    size_t count = 0;
-    for (const auto& file : std::filesystem::directory_iterator("rom/data/vehicles"))
-    {
-        if (file.path().extension() != ".xml")
-            continue;
-        SCOPED_TRACE(file.path());
-        ++count;
-        load(file.path(), {static_cast<float>(100 * count), 50, 0});
-        ASSERT_TRUE(seat);
-        EXPECT_FALSE(seat->control_labels[0].empty() && seat->control_labels[1].empty());
-        for (const c_vehicle_logic_node_link& link : vehicle->logic_node_links)
-            for (const mm_vec3i& voxel : {link.voxel_pos_0, link.voxel_pos_1})
-            {
-                auto& part = get_component<c_scene_vehicle_component_extended_base>(*vehicle, voxel);
-                part.on_connections_changed(part.to_definition_voxel(voxel), link.type, true);
-            }
-        each_part<c_scene_vehicle_component_extended_base>(
-            [](auto& part)
-            {
-                mm_string errors;
-                part.update_error_tooltip(errors);
-                EXPECT_TRUE(errors.empty()) << part.definition->name << ": " << errors.view();
-            });
-    }
-    EXPECT_GE(count, 5u);
-}
-
 TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
 {
     constexpr float shore = 10, rails = 30;

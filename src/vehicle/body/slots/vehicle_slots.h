@@ -22,6 +22,7 @@ struct c_vehicle_fluid_network
     void add_slot(c_vehicle_fluid_slot* slot);
 
     c_vehicle_fluid_contents contents;
+    uint32_t sources = 0; // a bit for each fluid that tanks, ports and the like may bring in
     const c_scene_vehicle_body* body = nullptr;
     mm_vec3d centre_in_body; // mean position of the slots, relative to the body's center of mass
     mm_vec3d centre;         // the same point in the world, as of the last tick

@@ -146,6 +146,15 @@ auto c_machinery_component::list_required_links() const -> std::vector<required_
     return links;
 }
 
+std::vector<mm_string> c_machinery_component::list_build_faults() const
+{
+    std::vector<mm_string> faults;
+    for (uint32_t i = 0; i < fluids.size(); ++i)
+        if (needs_pipe(i) && fluids[i].node && !fluids[i].is_connected())
+            faults.push_back(fluids[i].node->label + " not connected");
+    return faults;
+}
+
 bool c_machinery_component::read_bool(uint32_t index, bool absent) const
 {
     return index < bool_inputs.size() ? bool_inputs[index].value : absent;

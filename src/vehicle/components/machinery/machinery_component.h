@@ -28,6 +28,11 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void register_update_lists(c_component_update_lists& lists) override { lists.update.push_back(this); }
     bool is_usable() const override { return true; }
+    uint32_t get_fluid_sources(const c_vehicle_fluid_slot& slot) const override { return joins_pipes() ? 0 : ~0u; }
+    const c_vehicle_fluid_slot* get_passage(const c_vehicle_fluid_slot& slot) const override
+    {
+        return joins_pipes() ? &fluids[&slot == &fluids[0]] : nullptr;
+    }
 
     // Draws the definition's mesh 0, if it has one, at get_moving_part_pose.
     bool has_dynamic_render() const override;
@@ -50,6 +55,11 @@ public:
 
 protected:
     std::vector<required_link> list_required_links() const override;
+    std::vector<mm_string> list_build_faults() const override; // names the nodes of needs_pipe that have none
+    // Returns whether the part does nothing without a pipe at this fluid node.
+    virtual bool needs_pipe(uint32_t index) const { return joins_pipes(); }
+    // Returns whether the part only lets fluid through, between its two fluid nodes.
+    virtual bool joins_pipes() const { return false; }
     // Returns whether the part does its work while no on/off or number input is linked.
     virtual bool works_without_inputs() const { return false; }
     virtual mm_mat4d get_moving_part_pose() const { return {}; } // in component space

@@ -15,4 +15,7 @@ public:
     void update(const c_component_tick& context) override;
 
     float speed = 1; // 0 to 1
+
+private:
+    bool joins_pipes() const override { return fluids.size() == 2; }
 };

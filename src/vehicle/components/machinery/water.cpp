@@ -359,6 +359,24 @@ std::vector<mm_string> c_scene_vehicle_component_water::list_build_faults() cons
     return faults;
 }
 
+bool c_scene_vehicle_component_water::needs_pipe(uint32_t) const
+{
+    return joins_pipes() || get_kind() == e_water_kind::cannon ||
+           (get_kind() == e_water_kind::radiator && std::ranges::none_of(fluids, &c_vehicle_fluid_slot::is_connected));
+}
+
+bool c_scene_vehicle_component_water::joins_pipes() const
+{
+    return fluids.size() == 2 && (get_kind() == e_water_kind::valve || is_worked_by_hand());
+}
+
+uint32_t c_scene_vehicle_component_water::get_fluid_sources(const c_vehicle_fluid_slot& slot) const
+{
+    // An empty tank can be filled in play, and crude oil can be refined.
+    const bool is_known = is_tank() && fill_fraction > 0 && fluid_type < fluid_type_count && fluid_type != fluid_oil;
+    return is_known ? 1u << fluid_type : c_machinery_component::get_fluid_sources(slot);
+}
+
 static mm_string describe_contents(const c_vehicle_fluid_contents& store, float capacity)
 {
     constexpr float min_share = 0.01f; // of what is named

@@ -37,6 +37,7 @@ public:
     void refund_contents(c_component_refund& refund) override;
     int push_lua_data(lua_State* lua) const override;
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override; // with a tank's contents
+    uint32_t get_fluid_sources(const c_vehicle_fluid_slot& slot) const override;
 
     bool accepts_use_at(const mm_vec3& point) const override { return is_worked_by_hand(); }
     bool begin_use(const mm_vec3& point) const override { return is_worked_by_hand(); }
@@ -73,6 +74,8 @@ public:
 private:
     mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(is_open ? 0.25f : 0); }
     std::vector<mm_string> list_build_faults() const override;
+    bool needs_pipe(uint32_t index) const override;
+    bool joins_pipes() const override;
     bool is_linked_to_compartment() const;
     bool opens_onto_pipe() const;
     void update_store(const c_component_tick& context, c_vehicle_fluid_contents& store, float capacity);

@@ -150,7 +150,24 @@ float draw_fluid(c_vehicle_fluid_slot& slot, const mm_vec3d& position, float max
 bool lacks_fluid(const c_vehicle_fluid_slot& slot, e_fluid_type type)
 {
     const float residue = type == fluid_diesel ? 0.1f : 0.0f; // Engines leave up to a liter in their pipes.
-    return !slot.network || !(slot.network->contents.vol[type] > residue);
+    return slot.network && !(slot.network->contents.vol[type] > residue);
+}
+
+bool may_receive(const c_vehicle_fluid_slot& slot, e_fluid_type type)
+{
+    const bool is_in_play = slot.owner->body->physics_object;
+    return slot.network && (slot.network->sources & (is_in_play ? ~0u : 1u << type)) != 0;
+}
+
+void add_fuel_fault(std::vector<mm_string>& faults, const c_vehicle_fluid_slot& slot, e_fluid_type fuel)
+{
+    if (get_game_mode_settings().infinite_fuel || may_receive(slot, fuel))
+        return;
+    if (!slot.network || slot.network->sources == 0)
+        faults.push_back("Fuel not connected");
+    else
+        faults.push_back(mm_string("No ") + (fuel == fluid_diesel ? "diesel" : "jet fuel") +
+                         " in the tank: choose its Fluid Type");
 }
 
 void append_fault(mm_string& tooltip, const char* fault)

@@ -129,8 +129,13 @@ void bind_slot(const component& part, c_vehicle_electric_slot& slot);
 void link_torque_slots(c_vehicle_torque_slot& a, c_vehicle_torque_slot& b);
 // Draws at most `max_volume` from the slot's network and returns the volume of `type` among it.
 float draw_fluid(c_vehicle_fluid_slot& slot, const mm_vec3d& position, float max_volume, e_fluid_type type);
-// Returns whether no pipe leads to the slot, or the pipe holds none of the fluid.
+// Returns whether the pipes at the slot hold none of the fluid. A slot without pipes is a build fault instead.
 bool lacks_fluid(const c_vehicle_fluid_slot& slot, e_fluid_type type);
+// Returns whether the pipes at the slot lead to a tank, port or the like that may bring the fluid. In the editor, a
+// tank brings what it will be filled with; in play, its contents can change.
+bool may_receive(const c_vehicle_fluid_slot& slot, e_fluid_type type);
+// Adds the build fault that keeps diesel or jet fuel from the slot, if there is one and the world's rules need fuel.
+void add_fuel_fault(std::vector<mm_string>& faults, const c_vehicle_fluid_slot& slot, e_fluid_type fuel);
 // Lets all fluids flow both ways between two slots.
 void pass_fluid(c_vehicle_fluid_slot& a, c_vehicle_fluid_slot& b, const mm_vec3d& position, float opening);
 

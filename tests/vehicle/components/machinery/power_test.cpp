@@ -186,10 +186,10 @@ TEST_F(power, plants_name_what_they_lack)
     expect_faults(firebox, "\n<3>No coal");
     expect_faults(boiler, "");
     expect_faults(piston, "\n<3>No steam");
-    expect_faults(pump, "\n<3>No power");
+    expect_faults(pump, "\n<3>No power\n<3>Inlet not connected\n<3>Outlet not connected");
     expect_faults(rod, "\n<3>No uranium");
     expect_faults({10, 0, 0}, "");
-    expect_faults(cold_boiler, "\n<3>No heat");
+    expect_faults(cold_boiler, "\n<3>Steam not connected\n<3>No heat");
     expect_faults(starter, "\n<3>No power\n<3>Crankshaft not connected");
     expect_faults(cylinder, "\n<3>Crankshaft not connected\n<3>Air Intake not connected\n<3>Fuel Intake not connected"
                             "\n<3>Exhaust Outlet not connected\n<3>Coolant Port not connected");
@@ -216,9 +216,19 @@ TEST_F(power, editor_warns_of_every_link_that_a_part_cannot_work_without)
     fill_localization_table(files);
     const std::pair<const char*, const char*> cases[] = {
         {"motor_small", "Electric not connected\nMissing Number: Throttle"},
-        {"fluid_pump", "Electric not connected\nMissing On/Off"},
+        {"fluid_pump", "Electric not connected\nMissing On/Off\nInlet not connected\nOutlet not connected"},
+        {"fluid_valve_manual", "Inlet not connected\nOutlet not connected"},
+        {"radiator", "Inlet not connected\nOutlet not connected"},
+        {"fluid_tank_small", ""},
+        {"fluid_port", ""},
+        {"water_cannon", "Missing On/Off: Open\nWater not connected"},
+        {"steam_boiler", "Steam not connected"},
+        {"steam_condenser", "Steam not connected\nWater not connected"},
+        {"steam_piston", "Steam not connected"},
         {"steam_firebox", "Missing On/Off: Light"},
-        {"engine_fuel_intake", "Missing Number: Throttle"},
+        {"engine_fuel_intake", "Missing Number: Throttle\nFuel not connected"},
+        {"engine_air_intake", "Missing Number: Throttle\nAir not connected"},
+        {"engine_coolant", "Coolant not connected"},
         {"clutch", "Missing Number: Engagement"},
         {"gearbox", ""},
         {"reactor_fuel_rod", ""}};

@@ -45,10 +45,25 @@ void c_scene_vehicle_component_modular_engine::update(const c_component_tick&)
         update_engine_part(*engine_island);
 }
 
+std::vector<mm_string> c_scene_vehicle_component_modular_engine::list_build_faults() const
+{
+    std::vector<mm_string> faults;
+    if (fluids.empty())
+        return faults;
+    if (get_module() == e_engine_module::air_intake && !propulsion::may_receive(fluids[0], fluid_air))
+        faults.push_back("Air not connected");
+    else if (get_module() == e_engine_module::fuel_intake)
+        propulsion::add_fuel_fault(faults, fluids[0], fluid_diesel);
+    else if (get_module() == e_engine_module::coolant_port && propulsion::is_damaged_by_heat() &&
+             std::ranges::none_of(fluids, &c_vehicle_fluid_slot::is_connected)) // another port may be the way back
+        faults.push_back("Coolant not connected");
+    return faults;
+}
+
 mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
-    const auto lacks = [&](e_fluid_type fluid) { return fluids.empty() || propulsion::lacks_fluid(fluids[0], fluid); };
+    const auto lacks = [&](e_fluid_type fluid) { return !fluids.empty() && propulsion::lacks_fluid(fluids[0], fluid); };
     if (get_module() == e_engine_module::air_intake && lacks(fluid_air))
         propulsion::append_fault(text, "No air");
     if (get_module() == e_engine_module::fuel_intake && !get_game_mode_settings().infinite_fuel && lacks(fluid_diesel))

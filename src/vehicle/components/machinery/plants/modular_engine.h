@@ -27,6 +27,7 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void bind_sfx_definitions(uint32_t vehicle_id) override;
     void update(const c_component_tick& context) override;
+    uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
     // Also names what a part lacks, and hot cylinders.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
 
@@ -38,6 +39,7 @@ public:
     float temperature = 20;
 
 private:
+    std::vector<mm_string> list_build_faults() const override;
     void update_manifold_part(c_vehicle_manifold_island& manifold);
     void update_engine_part(c_vehicle_engine_island& engine);
     // Draws the fluid for a throttle setting, and returns the throttle that the supply allows.

@@ -414,6 +414,14 @@ mm_mat4d c_scene_vehicle_component_steam::get_moving_part_pose() const
     return propulsion::make_frame({}, {0, get_settings().piston_cam * std::sin(2 * pi * phase), 0});
 }
 
+// A boiler starts full, and used steam may escape.
+bool c_scene_vehicle_component_steam::needs_pipe(uint32_t index) const
+{
+    const e_steam_kind kind = get_kind();
+    return kind == e_steam_kind::condenser || (kind == e_steam_kind::boiler && index == 1) ||
+           ((kind == e_steam_kind::turbine || kind == e_steam_kind::piston) && index == 0);
+}
+
 static mm_string describe_materials(const c_vehicle_coal_island& store)
 {
     mm_string text = mm_string::from_int(static_cast<int32_t>(store.get_total()), "\n%d") +
@@ -447,7 +455,7 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
         break;
     case e_steam_kind::turbine:
     case e_steam_kind::piston:
-        if (fluids.empty() || !fluids[0].network || fluids[0].network->contents.vol[fluid_steam] < min_volume)
+        if (!fluids.empty() && fluids[0].network && fluids[0].network->contents.vol[fluid_steam] < min_volume)
             propulsion::append_fault(text, "No steam");
         break;
     case e_steam_kind::hopper:

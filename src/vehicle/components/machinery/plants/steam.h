@@ -106,6 +106,7 @@ private:
     std::vector<c_vehicle_compartment*> touched_compartments; // at all of a boiler's sides
     float supplied_work = 0;                                  // a furnace's progress towards its next work tick
     mm_mat4d get_moving_part_pose() const override;
+    bool needs_pipe(uint32_t index) const override;
     void update_firebox();
     void update_boiler();
     c_vehicle_compartment* find_heating_compartment() const;

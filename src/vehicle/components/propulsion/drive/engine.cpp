@@ -275,6 +275,24 @@ auto c_scene_vehicle_component_engine::list_required_links() const -> std::vecto
             {&throttle_input, "Missing Number"}};
 }
 
+std::vector<mm_string> c_scene_vehicle_component_engine::list_build_faults() const
+{
+    std::vector<mm_string> faults;
+    add_fuel_fault(faults, fuel_intake, fluid_diesel);
+    if (!get_game_mode_settings().infinite_fuel)
+    {
+        if (!may_receive(air_intake, fluid_air))
+            faults.push_back("Air not connected");
+        const auto leads_out = [](const c_vehicle_fluid_slot& slot) { return slot.network && slot.network->sources; };
+        if (std::ranges::none_of(exhausts, leads_out))
+            faults.push_back("Exhaust not connected");
+    }
+    const bool needs_coolant = ambient.get() + rps_limit * heat_per_rps / heat_loss > overheated;
+    if (is_damaged_by_heat() && needs_coolant && (!coolant_inlet.network || !coolant_outlet.network))
+        faults.push_back("Coolant not connected");
+    return faults;
+}
+
 bool c_scene_vehicle_component_engine::is_running() const
 {
     constexpr float firing_rps = 2;
@@ -290,12 +308,7 @@ mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& poin
             append_fault(text, "No diesel");
         if (lacks_fluid(air_intake, fluid_air))
             append_fault(text, "No air");
-        if (!exhausts[0].network && !exhausts[1].network)
-            append_fault(text, "Exhaust not connected");
     }
-    const bool needs_coolant = ambient.get() + rps_limit * heat_per_rps / heat_loss > overheated;
-    if (is_damaged_by_heat() && needs_coolant && (!coolant_inlet.network || !coolant_outlet.network))
-        append_fault(text, "Coolant not connected");
     if (temperature > overheated)
         append_fault(text, "Overheating");
     return text;

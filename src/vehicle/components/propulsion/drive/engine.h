@@ -28,6 +28,8 @@ public:
     bool can_rename() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
     std::vector<required_link> list_required_links() const override;
+    std::vector<mm_string> list_build_faults() const override;
+    uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
     // Also names what keeps the engine from running.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool has_dynamic_render() const override { return true; }

@@ -473,6 +473,14 @@ auto c_scene_vehicle_component_jet_engine::list_required_links() const -> std::v
     return {{&electric_slot, electric_not_connected}, {&on_off_input, "Missing Input"}};
 }
 
+std::vector<mm_string> c_scene_vehicle_component_jet_engine::list_build_faults() const
+{
+    std::vector<mm_string> faults;
+    if (get_kind() == e_jet_module::combustion_chamber) // an afterburner also works without fuel
+        add_fuel_fault(faults, fuel_slot, fluid_jet_fuel);
+    return faults;
+}
+
 mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);

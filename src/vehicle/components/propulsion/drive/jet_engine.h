@@ -75,6 +75,8 @@ public:
 
     bool is_usable() const override { return true; }
     std::vector<required_link> list_required_links() const override;
+    std::vector<mm_string> list_build_faults() const override;
+    uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
     // Also names what a module lacks: air, fuel, power or a neighbor.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool has_dynamic_render() const override { return true; }

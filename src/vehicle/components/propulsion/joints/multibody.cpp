@@ -423,6 +423,13 @@ auto c_scene_vehicle_component_multibody::list_required_links() const -> std::ve
     return {{&electric_slot, electric_not_connected}};
 }
 
+std::vector<mm_string> c_scene_vehicle_component_multibody::list_build_faults() const
+{
+    if (has_flag(flag_pumpjack) && fluid_slot.node && !fluid_slot.is_connected())
+        return {"Oil not connected"};
+    return {};
+}
+
 // A slider's moving meshes are the beam of a pumpjack, which rocks with the stroke.
 void c_scene_vehicle_component_multibody::render(c_mesh_render_list& list, const mm_mat4d& world_transform,
                                                  const mm_mat4d& previous_transform,

@@ -63,6 +63,7 @@ public:
     bool is_usable() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
     std::vector<required_link> list_required_links() const override;
+    std::vector<mm_string> list_build_faults() const override;
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                 const mm_mat4d& previous_transform, const c_component_render_options& options) override;
 
