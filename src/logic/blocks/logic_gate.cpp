@@ -324,7 +324,11 @@ void c_scene_vehicle_component_logic_gate::bind_neighbours(const c_vehicle_hull&
 
 void c_scene_vehicle_component_logic_gate::register_update_lists(c_component_update_lists& lists)
 {
-    lists.update.push_back(this);
+#define LOGIC_GATE_LIST(id, name, list, update) &c_component_update_lists::list,
+    static constexpr c_component_update_lists::list c_component_update_lists::*lists_by_type[] = {
+        LOGIC_GATE_TYPES(LOGIC_GATE_LIST)};
+#undef LOGIC_GATE_LIST
+    (lists.*lists_by_type[static_cast<uint32_t>(gate_type)]).push_back(this);
     if (gate_type == e_logic_gate_type::logic_gate_active_physics_sensor)
         lists.emitters.push_back(this);
     if (gate_type == e_logic_gate_type::logic_gate_laser_point_sensor)
@@ -340,7 +344,7 @@ void c_scene_vehicle_component_logic_gate::register_emitters(const c_component_t
 
 void c_scene_vehicle_component_logic_gate::update(const c_component_tick& context)
 {
-#define LOGIC_GATE_UPDATE(id, name, update) logic_block::update,
+#define LOGIC_GATE_UPDATE(id, name, list, update) logic_block::update,
     static constexpr void (*updates[])(logic_block::block&,
                                        const c_component_tick&) = {LOGIC_GATE_TYPES(LOGIC_GATE_UPDATE)};
 #undef LOGIC_GATE_UPDATE

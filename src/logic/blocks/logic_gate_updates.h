@@ -8,7 +8,7 @@ namespace logic_block
 {
 using block = c_scene_vehicle_component_logic_gate;
 
-#define DECLARE_LOGIC_GATE_UPDATE(id, name, update) void update(block& gate, const c_component_tick& context);
+#define DECLARE_LOGIC_GATE_UPDATE(id, name, list, update) void update(block& gate, const c_component_tick& context);
 LOGIC_GATE_TYPES(DECLARE_LOGIC_GATE_UPDATE)
 #undef DECLARE_LOGIC_GATE_UPDATE
 

@@ -35,7 +35,7 @@ public:
 
     void bind_sfx_definitions(uint32_t vehicle_id) override; // compiles and starts the program
     void release_sfx_definitions() override { design.group.detach_all(); }
-    void register_update_lists(c_component_update_lists& lists) override { lists.update.push_back(this); }
+    void register_update_lists(c_component_update_lists& lists) override { lists.logic.push_back(this); }
     void reset() override { design.group.reset_all(); }
     void update(const c_component_tick& context) override;
 

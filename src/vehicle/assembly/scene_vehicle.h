@@ -4,6 +4,8 @@
 // steps on the logic thread:
 //
 //     vehicle.begin_body_ticks(services, tasks); // for "vehicle_tick", which computes buoyancy and drag
+//     vehicle.begin_scripts();
+//     vehicle.update_logic(services);            // gates and microcontrollers, on "vehicle_logic" during the next step
 //     vehicle.update_components(services);       // solves the networks
 //     vehicle.post_task_update(services);        // the components' update
 //     vehicle.update(services);                  // their post_update, leaks, fire and logic links
@@ -152,6 +154,8 @@ public:
     // ---- The tick (vehicle_tick.cpp) ----
 
     void begin_body_ticks(const c_vehicle_tick_services& services, std::vector<mm_thread_task*>& tasks);
+    void begin_scripts(); // gives them their time for the tick
+    void update_logic(const c_vehicle_tick_services& services);
     void update_components(const c_vehicle_tick_services& services);
     void post_task_update(const c_vehicle_tick_services& services);
     void update(const c_vehicle_tick_services& services);

@@ -70,6 +70,33 @@ private:
     const bool is_server = g_is_server;
 };
 
+// Runs the gates, microcontrollers and scripts of all vehicles.
+class c_vehicle_local_container::logic_task final : public mm_thread_task
+{
+public:
+    explicit logic_task(const c_vehicle_local_container& vehicles) : container(vehicles) {}
+    ~logic_task() override { wait_until_unused(); }
+
+    void run() override
+    {
+        const uint64_t start = get_thread_time_nanoseconds();
+        times = container.time_step(
+            [&](c_scene_vehicle& vehicle)
+            {
+                if (!vehicle.is_switched_off)
+                    vehicle.update_logic(*services);
+            });
+        total_time = get_thread_time_nanoseconds() - start;
+    }
+
+    const c_vehicle_tick_services* services = nullptr; // set before each run
+    vehicle_times times;
+    uint64_t total_time = 0; // nanoseconds of CPU time
+
+private:
+    const c_vehicle_local_container& container;
+};
+
 c_vehicle_local_container_entry::c_vehicle_local_container_entry(uint32_t id, const mm_mat4d& transform)
     : vehicle_id(id), vehicle(std::make_unique<c_scene_vehicle>(transform))
 {
@@ -85,10 +112,14 @@ bool c_vehicle_local_container_entry::is_ready() const
 
 c_vehicle_local_container::c_vehicle_local_container()
     : save_thread(std::make_unique<mm_task_thread>("vehicle_save")),
-      priority_task(std::make_unique<mm_thread_task_set_priority>()),
-      tick_thread(std::make_unique<mm_task_thread>("vehicle_tick"))
+      tick_thread(std::make_unique<mm_task_thread>("vehicle_tick")),
+      logic_thread(std::make_unique<mm_task_thread>("vehicle_logic")),
+      logic(std::make_unique<logic_task>(*this))
 {
-    tick_thread->push_task(priority_task.get());
+    for (std::unique_ptr<mm_thread_task_set_priority>& task : priority_tasks)
+        task = std::make_unique<mm_thread_task_set_priority>();
+    tick_thread->push_task(priority_tasks[0].get());
+    logic_thread->push_task(priority_tasks[1].get());
 }
 
 c_vehicle_local_container::~c_vehicle_local_container() = default;
@@ -208,11 +239,23 @@ template <class function> void c_vehicle_local_container::for_each_body(function
 
 template <class function> void c_vehicle_local_container::run_step(function step) const
 {
+    add_times(time_step(step));
+}
+
+void c_vehicle_local_container::add_times(const vehicle_times& times)
+{
+    for (const auto& [vehicle, time] : times)
+        vehicle->tick_time += time;
+}
+
+template <class function>
+c_vehicle_local_container::vehicle_times c_vehicle_local_container::time_step(function step) const
+{
     // Reading the CPU time costs about as much as a small vehicle's step. So the vehicles share the CPU time of all
     // steps by the time that passed during each, and only when it matters.
     constexpr uint64_t long_update = 8'000'000; // nanoseconds
     const bool is_timed = last_update_time > long_update;
-    std::vector<std::pair<c_scene_vehicle*, uint64_t>> times;
+    vehicle_times times;
     const uint64_t cpu_start = is_timed ? get_thread_time_nanoseconds() : 0;
     const uint64_t start = is_timed ? get_time_nanoseconds() : 0;
     uint64_t mark = start;
@@ -228,11 +271,12 @@ template <class function> void c_vehicle_local_container::run_step(function step
             times.emplace_back(entry.vehicle.get(), now - std::exchange(mark, now));
         });
     if (times.empty() || mark == start)
-        return;
+        return {};
     const double share =
         static_cast<double>(get_thread_time_nanoseconds() - cpu_start) / static_cast<double>(mark - start);
-    for (const auto& [vehicle, time] : times)
-        vehicle->tick_time += static_cast<uint64_t>(static_cast<double>(time) * share);
+    for (auto& [vehicle, time] : times)
+        time = static_cast<uint64_t>(static_cast<double>(time) * share);
+    return times;
 }
 
 void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_services& services)
@@ -255,15 +299,24 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
             });
     };
 
-    for_each_ready([](const c_vehicle_local_container_entry& entry)
-                   { entry.vehicle->is_no_sleep = entry.is_no_sleep; });
+    get_script_schedule().begin_tick();
+    for_each_ready(
+        [](const c_vehicle_local_container_entry& entry)
+        {
+            entry.vehicle->is_no_sleep = entry.is_no_sleep;
+            if (!entry.vehicle->is_switched_off)
+                entry.vehicle->begin_scripts();
+        });
+    logic->services = &services;
+    logic_thread->push_task(logic.get());
     find_hosts(services.tick);
     services.emitters.laser_points.clear();
     services.emitters.engine_noises.clear();
     services.emitters.radar_detected_vehicles.clear();
     services.emitters.radar_targets.clear();
-    get_script_schedule().begin_tick();
     for_each_running(&c_scene_vehicle::update_components);
+    logic->wait();
+    add_times(logic->times);
     for_each_running(&c_scene_vehicle::post_task_update);
     for_each_running(&c_scene_vehicle::update);
     for_each_running(&c_scene_vehicle::update_trains);
@@ -284,7 +337,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
         release_parted_body(*this, services.physics);
         group_crowded_bodies(*this, services.physics);
     }
-    last_update_time = get_thread_time_nanoseconds() - start;
+    last_update_time = get_thread_time_nanoseconds() - start + logic->total_time;
 }
 
 void c_vehicle_local_container::collect_contact_effects(const c_scene_vehicle_body& body)

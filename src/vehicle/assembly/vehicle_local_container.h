@@ -242,10 +242,18 @@ private:
     template <class function> void for_each_body(function visit) const; // of the ready vehicles
     // Runs a step of the tick for each vehicle that isn't resting, and adds its CPU time to the vehicle's.
     template <class function> void run_step(function step) const;
+    // The same on any thread. Returns the CPU time of each vehicle, or nothing while the vehicles need little.
+    using vehicle_times = std::vector<std::pair<c_scene_vehicle*, uint64_t>>; // nanoseconds
+    template <class function> vehicle_times time_step(function step) const;
+    static void add_times(const vehicle_times& times);
     void find_hosts(uint32_t tick) const;
     void collect_hulls();
     void collect_contact_effects(const c_scene_vehicle_body& body);
 
-    std::unique_ptr<mm_thread_task_set_priority> priority_task;
+    class logic_task;
+
+    std::unique_ptr<mm_thread_task_set_priority> priority_tasks[2];
     std::unique_ptr<mm_task_thread> tick_thread;
+    std::unique_ptr<mm_task_thread> logic_thread;
+    std::unique_ptr<logic_task> logic;
 };

@@ -35,15 +35,33 @@ void c_scene_vehicle::begin_body_ticks(const c_vehicle_tick_services& world, std
     }
 }
 
-void c_scene_vehicle::update_components(const c_vehicle_tick_services& world)
+void c_scene_vehicle::begin_scripts()
 {
-    ++update_count;
     if (!script_account)
         script_account = std::make_shared<c_script_account>();
     if (!script_account->share) // scripts of a vehicle without an owner count as those of a player of their own
         script_account->join(
             get_script_schedule().get_share(script_account->owner != 0 ? script_account->owner : vehicle_id));
     script_account->refill();
+}
+
+// The components' inputs only change at the end of the tick, when the logic wires copy the outputs.
+void c_scene_vehicle::update_logic(const c_vehicle_tick_services& world)
+{
+    for (uint32_t i = 0; i < bodies.size(); ++i)
+    {
+        const c_component_update_lists::list& components = bodies[i]->update_lists.logic;
+        if (components.empty())
+            continue;
+        const c_component_tick context = make_context(world, i);
+        visit_ahead(components, sizeof(c_scene_vehicle_component_extended_base),
+                    [&](c_scene_vehicle_component_dynamic_base* component) { component->update(context); });
+    }
+}
+
+void c_scene_vehicle::update_components(const c_vehicle_tick_services& world)
+{
+    ++update_count;
     add_engine_noises(world.emitters);
 
     for (uint32_t i = 0; i < bodies.size(); ++i)

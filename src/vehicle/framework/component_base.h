@@ -269,6 +269,7 @@ struct c_component_update_lists
 {
     using list = mm_ring_queue<c_scene_vehicle_component_dynamic_base*>;
 
+    list logic;           // update, on "vehicle_logic": for components that use only their own slots and fields
     list emitters;        // register_emitters
     list update;          // update
     list post_update;     // post_update

@@ -39,6 +39,8 @@ struct sea : vehicle_rig
         std::vector<mm_thread_task*> tasks;
         vehicle.begin_body_ticks(services, tasks);
         thread.push_tasks(tasks);
+        vehicle.begin_scripts();
+        vehicle.update_logic(services);
         vehicle.update_components(services);
         vehicle.post_task_update(services);
         vehicle.update(services);
