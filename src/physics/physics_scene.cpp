@@ -288,7 +288,7 @@ void mm_physics_scene::step(float interval, float substep)
         has_torn_joint<btPoint2PointConstraint>(ball_socket_constraints) ||
         has_torn_joint<btConeTwistConstraint>(cone_twist_constraints) ||
         has_torn_joint<btHingeConstraint>(hinge_constraints) || has_torn_joint<btSliderConstraint>(slider_constraints);
-    step_time += get_thread_time_nanoseconds() - start;
+    step_time += get_thread_time_nanoseconds() - start + bullet->world.take_helper_time();
     is_in_step = false;
 }
 

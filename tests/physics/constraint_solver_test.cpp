@@ -1,4 +1,5 @@
 #include "physics/library/constraint_solver.h"
+#include "physics/library/physics_world.h"
 
 #include <memory>
 #include <random>
@@ -104,4 +105,46 @@ TEST(constraint_solver, keeps_a_broken_body_from_breaking_others)
     for (int step = 0; step < 10; ++step)
         piles.world.stepSimulation(1.0 / 180, 1, 1.0 / 180);
     EXPECT_FALSE(std::isnan(piles.bodies[100]->getLinearVelocity().length()));
+}
+
+TEST(island_solver, moves_equal_islands_alike_on_both_threads)
+{
+    btDefaultCollisionConfiguration configuration;
+    btCollisionDispatcher dispatcher{&configuration};
+    btDbvtBroadphase broadphase;
+    mm_constraint_solver solver;
+    btBoxShape box{btVector3(0.5, 0.5, 0.5)};
+    mm_physics_world world(&dispatcher, &broadphase, &solver, &configuration);
+    constexpr int chain_count = 60, length = 10;
+    std::vector<std::unique_ptr<btRigidBody>> bodies;
+    std::vector<std::unique_ptr<btTypedConstraint>> joints;
+    for (int i = 0; i < chain_count * length; ++i) // the chains hang in the same place and don't collide
+    {
+        btVector3 inertia;
+        box.calculateLocalInertia(1 + i % length, inertia);
+        bodies.push_back(std::make_unique<btRigidBody>(1 + i % length, nullptr, &box, inertia));
+        btRigidBody& body = *bodies.back();
+        body.setWorldTransform(btTransform(btQuaternion::getIdentity(), btVector3(i % length, 0, 0)));
+        world.addRigidBody(&body, /*group*/ 1, /*mask*/ 0);
+        const btVector3 left(-0.5, 0, 0), right(0.5, 0, 0), axis(0, 0, 1);
+        joints.push_back(i % length == 0
+                             ? std::make_unique<btHingeConstraint>(body, left, axis)
+                             : std::make_unique<btHingeConstraint>(*bodies[i - 1], body, right, left, axis, axis));
+        world.addConstraint(joints.back().get());
+    }
+    uint64_t helper_time = 0;
+    for (int step = 0; step < 60 || (helper_time == 0 && step < 10000); ++step)
+    {
+        world.stepSimulation(1.0 / 180, 1, 1.0 / 180);
+        helper_time += world.take_helper_time();
+    }
+    for (int i = length; i < chain_count * length; ++i)
+        ASSERT_EQ(bodies[i]->getWorldTransform(), bodies[i % length]->getWorldTransform()) << "body " << i;
+    EXPECT_LT(bodies[length - 1]->getWorldTransform().getOrigin().y(), -0.1);
+    EXPECT_GT(helper_time, 0u);
+
+    for (const auto& joint : joints)
+        world.removeConstraint(joint.get());
+    for (const auto& body : bodies)
+        world.removeRigidBody(body.get());
 }

@@ -301,70 +301,12 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
 
 // ---- islands ----
 
-void mm_island_solver::begin(const btContactSolverInfo& solver_info,
-                             const btAlignedObjectArray<btTypedConstraint*>& all_joints)
-{
-    info = &solver_info;
-    sorted_joints.clear();
-    for (int i = 0; i < all_joints.size(); ++i)
-    {
-        btTypedConstraint* const joint = all_joints[i];
-        const int first = joint->getRigidBodyA().getIslandTag(), second = joint->getRigidBodyB().getIslandTag();
-        sorted_joints.push_back({first >= 0 ? first : second, i, joint}); // a static body belongs to no island
-    }
-    std::ranges::sort(sorted_joints, {},
-                      [](const island_joint& entry) { return std::pair(entry.island_id, entry.index); });
-}
-
-// Has a contact's force act on both bodies at the same point. Bullet applies it to each one at its own surface. Where a
-// joint presses parts of a vehicle together, the opposite forces would turn it forever.
-static void join_contact_points(btPersistentManifold& manifold)
-{
-    if (manifold.getBody0()->isStaticOrKinematicObject() || manifold.getBody1()->isStaticOrKinematicObject())
-        return;
-    for (int i = 0; i < manifold.getNumContacts(); ++i)
-    {
-        btManifoldPoint& point = manifold.getContactPoint(i);
-        point.m_positionWorldOnA = point.m_positionWorldOnB = (point.m_positionWorldOnA + point.m_positionWorldOnB) / 2;
-    }
-}
-
-void mm_island_solver::processIsland(btCollisionObject** island_bodies, int body_count,
-                                     btPersistentManifold** island_manifolds, int manifold_count, int island_id)
-{
-    bodies.insert(bodies.end(), island_bodies, island_bodies + body_count);
-    manifolds.insert(manifolds.end(), island_manifolds, island_manifolds + manifold_count);
-    bool is_pressed = false;
-    for (auto next = std::ranges::lower_bound(sorted_joints, island_id, {}, &island_joint::island_id);
-         next != sorted_joints.end() && next->island_id == island_id; ++next)
-    {
-        joints.push_back(next->joint);
-        is_pressed |= next->joint->getUserConstraintType() == balanced_joint_type;
-    }
-    if (is_pressed)
-        std::for_each_n(island_manifolds, manifold_count,
-                        [](btPersistentManifold* each) { join_contact_points(*each); });
-    if (static_cast<int>(joints.size() + manifolds.size()) > info->m_minimumSolverBatchSize)
-        solve_gathered();
-}
-
-void mm_island_solver::solve_gathered()
-{
-    if (!bodies.empty())
-        solver.solveGroup(bodies.data(), static_cast<int>(bodies.size()), manifolds.data(),
-                          static_cast<int>(manifolds.size()), joints.data(), static_cast<int>(joints.size()), *info,
-                          nullptr, &dispatcher);
-    bodies.clear();
-    manifolds.clear();
-    joints.clear();
-}
-
 void mm_physics_world::solve_islands(btContactSolverInfo& solver_info)
 {
     island_solver.begin(solver_info, m_constraints);
     m_constraintSolver->prepareSolve(getNumCollisionObjects(), m_dispatcher1->getNumManifolds());
     m_islandManager->buildAndProcessIslands(m_dispatcher1, this, &island_solver);
-    island_solver.solve_gathered();
+    island_solver.solve_all();
     m_constraintSolver->allSolved(solver_info, nullptr);
 }
 

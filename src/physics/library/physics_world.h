@@ -4,8 +4,9 @@
 #include <vector>
 
 #include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
-#include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
+
+#include "physics/library/island_solver.h"
 
 // The solver leaves contacts as deep as this, in meters.
 inline constexpr btScalar tolerated_penetration = 0.05f;
@@ -105,36 +106,6 @@ private:
     uint64_t wanted = 0, spent = 0; // nanoseconds of CPU time, of all pairs and of those that had their turn
 };
 
-// Gathers islands (bodies that are connected by contacts and joints) and solves many small ones together.
-//
-// It finds an island's joints by a binary search, where Bullet's counterpart walks through all joints for each island.
-class mm_island_solver final : public btSimulationIslandManager::IslandCallback
-{
-public:
-    mm_island_solver(btConstraintSolver& solver, btDispatcher& dispatcher) : solver(solver), dispatcher(dispatcher) {}
-
-    void begin(const btContactSolverInfo& solver_info, const btAlignedObjectArray<btTypedConstraint*>& all_joints);
-    void processIsland(btCollisionObject** island_bodies, int body_count, btPersistentManifold** island_manifolds,
-                       int manifold_count, int island_id) override;
-    void solve_gathered();
-
-private:
-    struct island_joint
-    {
-        int island_id;
-        int index; // among all joints
-        btTypedConstraint* joint;
-    };
-
-    btConstraintSolver& solver;
-    btDispatcher& dispatcher;
-    const btContactSolverInfo* info = nullptr;
-    std::vector<island_joint> sorted_joints;
-    std::vector<btCollisionObject*> bodies;
-    std::vector<btPersistentManifold*> manifolds;
-    std::vector<btTypedConstraint*> joints;
-};
-
 // Moves bodies that have physics_flag_driven to their target during each step, at constant velocity and regardless of
 // collisions. Other bodies collide with them as with bodies of their mass.
 //
@@ -155,6 +126,9 @@ public:
     // Bullet walks through all pairs of the world to find those of one body, so many bodies are handled together.
     void mark_pairs_of(btRigidBody& body) { marked.push_back(body.getBroadphaseHandle()); }
     void refresh_pairs();
+
+    // Returns the CPU time that other threads have spent on steps since the last call, in nanoseconds.
+    uint64_t take_helper_time() { return island_solver.take_helper_time(); }
 
 protected:
     void saveKinematicState(btScalar interval) override;
