@@ -116,6 +116,9 @@ TEST(island_solver, moves_equal_islands_alike_on_both_threads)
     btBoxShape box{btVector3(0.5, 0.5, 0.5)};
     mm_physics_world world(&dispatcher, &broadphase, &solver, &configuration);
     constexpr int chain_count = 60, length = 10;
+    btRigidBody anchor(0, nullptr, &box); // of every second chain; a solver writes to kinematic bodies, too
+    anchor.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
+    world.addRigidBody(&anchor, /*group*/ 1, /*mask*/ 0);
     std::vector<std::unique_ptr<btRigidBody>> bodies;
     std::vector<std::unique_ptr<btTypedConstraint>> joints;
     for (int i = 0; i < chain_count * length; ++i) // the chains hang in the same place and don't collide
@@ -127,8 +130,9 @@ TEST(island_solver, moves_equal_islands_alike_on_both_threads)
         body.setWorldTransform(btTransform(btQuaternion::getIdentity(), btVector3(i % length, 0, 0)));
         world.addRigidBody(&body, /*group*/ 1, /*mask*/ 0);
         const btVector3 left(-0.5, 0, 0), right(0.5, 0, 0), axis(0, 0, 1);
-        joints.push_back(i % length == 0
-                             ? std::make_unique<btHingeConstraint>(body, left, axis)
+        joints.push_back(i % (2 * length) == 0 ? std::make_unique<btHingeConstraint>(body, left, axis)
+                         : i % length == 0
+                             ? std::make_unique<btHingeConstraint>(anchor, body, left, left, axis, axis)
                              : std::make_unique<btHingeConstraint>(*bodies[i - 1], body, right, left, axis, axis));
         world.addConstraint(joints.back().get());
     }
@@ -138,13 +142,15 @@ TEST(island_solver, moves_equal_islands_alike_on_both_threads)
         world.stepSimulation(1.0 / 180, 1, 1.0 / 180);
         helper_time += world.take_helper_time();
     }
-    for (int i = length; i < chain_count * length; ++i)
-        ASSERT_EQ(bodies[i]->getWorldTransform(), bodies[i % length]->getWorldTransform()) << "body " << i;
-    EXPECT_LT(bodies[length - 1]->getWorldTransform().getOrigin().y(), -0.1);
+    for (int i = 2 * length; i < chain_count * length; ++i)
+        ASSERT_EQ(bodies[i]->getWorldTransform(), bodies[i % (2 * length)]->getWorldTransform()) << "body " << i;
+    for (const int end : {length - 1, 2 * length - 1})
+        EXPECT_LT(bodies[end]->getWorldTransform().getOrigin().y(), -0.1);
     EXPECT_GT(helper_time, 0u);
 
     for (const auto& joint : joints)
         world.removeConstraint(joint.get());
     for (const auto& body : bodies)
         world.removeRigidBody(body.get());
+    world.removeRigidBody(&anchor);
 }

@@ -1,6 +1,7 @@
 #include "physics/library/island_solver.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "foundation/clock.h"
@@ -72,39 +73,65 @@ static void join_contact_points(btPersistentManifold& manifold)
     }
 }
 
+// Returns whether the body belongs to no island, and Bullet nevertheless stores its place among the solver's bodies in
+// it. Two solvers would overwrite each other's.
+static bool is_anchor(const btCollisionObject& object)
+{
+    if (!object.isStaticOrKinematicObject())
+        return false;
+    const btRigidBody* const body = btRigidBody::upcast(&object);
+    return body && (body->isKinematicObject() || body->getInvMass() != 0);
+}
+
 void mm_island_solver::processIsland(btCollisionObject** island_bodies, int body_count,
                                      btPersistentManifold** island_manifolds, int manifold_count, int island_id)
 {
+    const std::span contacts(island_manifolds, manifold_count);
+    const auto first_joint = std::ranges::lower_bound(sorted_joints, island_id, {}, &island_joint::island_id);
+    const auto last_joint =
+        std::ranges::upper_bound(first_joint, sorted_joints.end(), island_id, {}, &island_joint::island_id);
+    const std::span island_joints(first_joint, last_joint);
+    const bool is_anchored =
+        std::ranges::any_of(contacts, [](const btPersistentManifold* each)
+                            { return is_anchor(*each->getBody0()) || is_anchor(*each->getBody1()); }) ||
+        std::ranges::any_of(island_joints,
+                            [](const island_joint& each) {
+                                return is_anchor(each.joint->getRigidBodyA()) || is_anchor(each.joint->getRigidBodyB());
+                            });
+
     if (batch_count == static_cast<int>(batches.size()))
         batches.emplace_back();
-    auto& [bodies, manifolds, joints] = batches[batch_count];
+    auto& [bodies, manifolds, joints] = is_anchored ? anchored : batches[batch_count];
     bodies.insert(bodies.end(), island_bodies, island_bodies + body_count);
-    manifolds.insert(manifolds.end(), island_manifolds, island_manifolds + manifold_count);
+    manifolds.insert(manifolds.end(), contacts.begin(), contacts.end());
     bool is_pressed = false;
-    for (auto next = std::ranges::lower_bound(sorted_joints, island_id, {}, &island_joint::island_id);
-         next != sorted_joints.end() && next->island_id == island_id; ++next)
+    for (const island_joint& each : island_joints)
     {
-        joints.push_back(next->joint);
-        is_pressed |= next->joint->getUserConstraintType() == balanced_joint_type;
+        joints.push_back(each.joint);
+        is_pressed |= each.joint->getUserConstraintType() == balanced_joint_type;
     }
     if (is_pressed)
-        std::for_each_n(island_manifolds, manifold_count,
-                        [](btPersistentManifold* each) { join_contact_points(*each); });
-    if (static_cast<int>(joints.size() + manifolds.size()) > info->m_minimumSolverBatchSize)
+        std::ranges::for_each(contacts, [](btPersistentManifold* each) { join_contact_points(*each); });
+    if (!is_anchored && static_cast<int>(joints.size() + manifolds.size()) > info->m_minimumSolverBatchSize)
         ++batch_count;
+}
+
+void mm_island_solver::solve(batch& islands, btConstraintSolver& used_solver)
+{
+    auto& [bodies, manifolds, joints] = islands;
+    used_solver.solveGroup(bodies.data(), static_cast<int>(bodies.size()), manifolds.data(),
+                           static_cast<int>(manifolds.size()), joints.data(), static_cast<int>(joints.size()), *info,
+                           nullptr, &dispatcher);
+    bodies.clear();
+    manifolds.clear();
+    joints.clear();
 }
 
 void mm_island_solver::solve_batches(btConstraintSolver& used_solver)
 {
     for (int i; (i = --unsolved) >= 0;)
     {
-        auto& [bodies, manifolds, joints] = batches[i];
-        used_solver.solveGroup(bodies.data(), static_cast<int>(bodies.size()), manifolds.data(),
-                               static_cast<int>(manifolds.size()), joints.data(), static_cast<int>(joints.size()),
-                               *info, nullptr, &dispatcher);
-        bodies.clear();
-        manifolds.clear();
-        joints.clear();
+        solve(batches[i], used_solver);
         ++solved;
         solved.notify_one();
     }
@@ -116,12 +143,15 @@ void mm_island_solver::solve_all()
     const int count = std::exchange(batch_count, 0);
     solved = 0;
     unsolved = count; // from now on, the helper may take some
-    if (count > 1)
+    const bool has_anchored = !anchored.bodies.empty();
+    if (count + has_anchored > 1)
     {
         if (!second)
             second = std::make_unique<helper>(*this);
         second->wake();
     }
+    if (has_anchored)
+        solve(anchored, solver);
     solve_batches(solver);
     for (int done; (done = solved) < count;)
         solved.wait(done);

@@ -1,8 +1,8 @@
 // Gathers islands (bodies that are connected by contacts and joints), and solves many small ones together.
 //
-// No two islands share a body that moves, so a second thread takes over some of them if there are many. The results
-// don't depend on who solves an island. An island's joints are found by a binary search, where Bullet's counterpart
-// walks through all joints for each island.
+// No two islands share a body that the solver moves, so a second thread takes over some of them if there are many. The
+// results don't depend on who solves an island. An island's joints are found by a binary search, where Bullet's
+// counterpart walks through all joints for each island.
 #pragma once
 
 #include <atomic>
@@ -44,12 +44,14 @@ private:
         std::vector<btTypedConstraint*> joints;
     };
 
-    void solve_batches(btConstraintSolver& used_solver); // until none is left
+    void solve(batch& islands, btConstraintSolver& used_solver); // and empties the batch
+    void solve_batches(btConstraintSolver& used_solver);         // until none is left
 
     btConstraintSolver& solver;
     btDispatcher& dispatcher;
     const btContactSolverInfo* info = nullptr;
     std::vector<island_joint> sorted_joints;
+    batch anchored;             // islands that touch a kinematic body, which other islands may touch, too
     std::vector<batch> batches; // the first batch_count are in use
     int batch_count = 0;
     std::atomic<int> unsolved = 0; // batches that nobody has taken; 0 or less between calls of solve_all
