@@ -80,15 +80,17 @@ bool c_scene_vehicle::raycast_voxels(const mm_ray& segment, std::vector<c_vehicl
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
     {
         const mm_mat4d to_body = mat4d_inverse(transform * mat4d_init_from_mat4(body->local_transform));
-        const mm_ray ray = {to_body * segment.from / double{voxel_size}, to_body * segment.to / double{voxel_size}};
+        // A ray that runs exactly into an edge or between two voxels meets no face, such as one to the first block of a
+        // new vehicle in the middle of the editor's view.
+        constexpr mm_vec3d off_the_edges = {1e-6, 2e-6, 4e-6}; // voxels
+        const mm_ray ray = {to_body * segment.from / double{voxel_size} + off_the_edges,
+                            to_body * segment.to / double{voxel_size} + off_the_edges};
         const double length = vec3d_distance(ray.from, ray.to);
         body->voxel_map.raycast(
             ray,
             [&](const mm_vec3i& voxel, const c_vehicle_voxel_entry& entry)
             {
-                // A ray that runs exactly into an edge meets no face of an even box, such as the first block of a new
-                // vehicle in the middle of the editor's view.
-                constexpr mm_vec3d half = {0.5, 0.500001, 0.500002};
+                constexpr mm_vec3d half = {0.5, 0.5, 0.5};
                 const mm_vec3d center = vec3d_init_from_vec3(vec3i_to_vec3(voxel));
                 mm_ray_hit hit;
                 if (!(entry.flags & tested_flags) || !segment_box_hit({center - half, center + half}, ray, hit))

@@ -124,6 +124,21 @@ TEST_F(vehicle_load, load_from_file_reports_dropped_components)
     EXPECT_EQ(vehicle.find_component_at_voxel({}), nullptr);
 }
 
+TEST_F(vehicle_load, rays_hit_exactly_at_edges_and_between_blocks)
+{
+    ASSERT_TRUE(load_text(vehicle_design().fill({}, {1, 1, 1}).to_xml()));
+    const mm_vec3d middle = {0.125, 0.125, 0.125};
+    for (const double x : {-1, 0, 1})
+        for (const double y : {-1, 0, 1})
+            for (const double z : {-1, 0, 1})
+            {
+                const mm_vec3d away = {x, y, z};
+                std::vector<c_vehicle_voxel_hit> hits;
+                vehicle.raycast_voxels({middle + away, middle - away}, hits, true);
+                EXPECT_EQ(hits.size() >= 2, away != mm_vec3d()) << x << " " << y << " " << z;
+            }
+}
+
 TEST_F(vehicle_load, ray_hits_are_sorted_across_bodies)
 {
     vehicle.transform = at(10, 0, 0);
