@@ -110,11 +110,11 @@ def add_battery_dial(aircraft, voxel, battery):
     aircraft.link(battery, "Charge", dial, "Value")
 
 
-def run_while_occupied(vehicle, seat, motors, voxel):
-    """Gives motors full throttle while somebody sits in the seat. The blocks take 2 x 3 voxels from `voxel` on."""
+def run_while_on(vehicle, source, output_label, motors, voxel):
+    """Gives motors full throttle while the source's signal is on. The blocks take 2 x 3 voxels from `voxel` on."""
     x, y, z = voxel
     switch = vehicle.add("gate_switchbox", voxel, custom_name="Motor")
-    vehicle.link(seat, "Occupied", switch, "Switch")
+    vehicle.link(source, output_label, switch, "Switch")
     for i, (value, label) in enumerate([(1, "On Value"), (0, "Off Value")]):
         number = vehicle.add("gate_constant_number", (x - 1, y, z + i),
                              children=[typed_number("property_output_float_val", value)])
@@ -323,9 +323,10 @@ def build_mining_truck():
 
 
 def build_helicopter():
-    """A small electric helicopter that hovers by itself when the pilot lets go of the keys."""
+    """A small electric helicopter that hovers by itself when the pilot lets go of the keys, and comes down when they get up."""
     helicopter = Vehicle("Helicopter",
-                         "An electric helicopter for two. It hovers while you let go of the keys, and flies 10 km on full batteries.",
+                         "An electric helicopter for two. It hovers while you let go of the keys, and flies 10 km on full batteries. "
+                         "If you get up in the air, it comes down by itself, and it stays afloat at sea until the batteries are empty.",
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
                           axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,
@@ -351,8 +352,14 @@ def build_helicopter():
     # little more lift than the weight.
     speed_up, climb = (helicopter.add("sensor_speed", (x, 2, -3), lss_mode=mode, custom_name=name)
                        for x, mode, name in ((1, DIRECTIONAL, "Speed along the Mast"), (0, VERTICAL, "Climb")))
-    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)-0.009", custom_name="Lift")
-    for part, *sources in ((wanted_climb, (seat, "Axis 4"), (clearance, "Distance"), (altitude, "Altitude")),
+    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)-0.007", custom_name="Lift")
+    # Without a pilot it comes down. A pilot who has left it at sea, to pick somebody up, finds it on the water.
+    climb_key = helicopter.add("gate_switchbox", (-3, 2, -4), custom_name="Pilot or Sink")
+    helicopter.link(seat, "Occupied", climb_key, "Switch")
+    helicopter.link(seat, "Axis 4", climb_key, "On Value")
+    helicopter.link(helicopter.add("gate_constant_number", (-1, 2, -4), children=[typed_number("property_output_float_val", -0.2)]),
+                    "Value", climb_key, "Off Value")
+    for part, *sources in ((wanted_climb, (climb_key, "Result"), (clearance, "Distance"), (altitude, "Altitude")),
                            (lift, (wanted_climb, "Result"), (speed_up, "Speed"), (climb, "Speed"))):
         for source, variable in zip(sources, "xyz"):
             helicopter.link(*source, part, variable)
@@ -367,7 +374,14 @@ def build_helicopter():
                              ((clearance, "Distance"), "z")):
         helicopter.link(*source, collective, variable)
     helicopter.link(collective, "Result", rotor, "Collective")
-    run_while_occupied(helicopter, seat, motors, (1, 1, -4))
+    # The motors stop once the pilot has left it on the ground, but not on the water, where it would sink.
+    aloft = helicopter.add("gate_threshold", (0, 1, -2), custom_name="Off the Ground",
+                           children=[typed_number("min_threshold", 1.6), typed_number("max_threshold", 1000)])
+    helicopter.link(clearance, "Distance", aloft, "Input")
+    running = helicopter.add("gate_or", (3, 1, -4), custom_name="Motor Switch")
+    helicopter.link(seat, "Occupied", running, "A")
+    helicopter.link(aloft, "Result", running, "B")
+    run_while_on(helicopter, running, "Result", motors, (1, 1, -4))
     helicopter.fill(span((-3, 0, -5), (3, 0, 6)), color=BLUE)
     # The rotor passes the shaft on to the tail rotor.
     helicopter.fill(span((0, 6, -13), (0, 6, -1)), "trans_straight")

@@ -165,6 +165,21 @@ TEST_F(sample_vehicles_ashore_slow, helicopter_lifts_off_and_hovers_without_turn
     expect_same_on_client();
 }
 
+// So that a pilot can pick somebody up from the sea alone.
+TEST_F(sample_boat_slow, example_helicopter_settles_on_the_water_without_its_pilot)
+{
+    const mm_vec3d start = sea + mm_vec3d{0, 20, 0};
+    teleport_player(start + mm_vec3d{10, 0, 0});
+    id = place_vehicle(placed_at(start),
+                       (std::ostringstream() << std::ifstream("rom/data/vehicles/helicopter.xml").rdbuf()).str());
+    wait_for_vehicle(id);
+    EXPECT_TRUE(run_until([&] { return place_of(on_server()).y < 1; }, 3000)) << place_of(on_server()).y;
+    run(1200);
+    EXPECT_GT(place_of(on_server()).y, -1.5);
+    EXPECT_GT(object_of(on_server()).transform.columns[1].xyz.y, 0.9);
+    EXPECT_LT(vec3d_distance(place_of(on_server()), start), 60);
+}
+
 TEST_F(sample_vehicles_ashore_slow, crane_lifts_a_crate)
 {
     constexpr mm_vec3i retract = {0, 13, 10}, extend = {-1, 13, 10}, magnet = {0, 9, 10};
