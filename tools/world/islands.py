@@ -120,6 +120,7 @@ def make_models():
         "sign": Model("sign").column((0, 0, 0), 0.05, 1.2, DARK).box((-0.6, 1.2, -0.04), (0.6, 1.9, 0.04), YELLOW),
         "crate": Model("crate").box((-0.5, -0.5, -0.5), (0.5, 0.5, 0.5), WOOD),
         "mast": Model("mast").column((0, 0, 0), 0.15, 6, METAL),
+        "runway_light": Model("runway_light").column((0, 0, 0), 0.12, 0.4, YELLOW),
         "vane": Model("vane").box((-0.8, -0.1, -0.02), (0.8, 0.1, 0.02), RED).box((-0.02, -0.1, -0.8), (0.02, 0.1, 0.8), RED),
         "brazier": Model("brazier").column((0, 0, 0), 0.2, 0.8, DARK, top_radius=0.45),
         **{f"boulder_{ore}": Model(f"boulder_{ore}").column((0, -1, 0), 2.8, 2, color, top_radius=1.5)
@@ -215,6 +216,17 @@ def add_lamp(tile, models, foot):
     tile.add("lights_omni", (x, y + 5.5, round(z - 0.4, 3)), color=(1, 0.85, 0.6), radius=20, is_render_halo=True)
 
 
+def add_runway_lights(tile, models, rectangle):
+    """Adds white lights along both sides of a runway that leads along the x axis, and red ones at its ends."""
+    x0, z0, x1, z1 = rectangle
+    for x in range(x0, x1 + 1, 40):
+        is_end = x in (x0, x1)
+        for z in (z0 - 1, z1 + 1):
+            tile.add("meshes", (x, YARD, z), file_name=models["runway_light"].path + ".mesh") # Wheels may roll over it.
+            tile.add("lights_omni", (x, YARD + 0.6, z), color=(1, 0.1, 0.05) if is_end else (1, 0.95, 0.8), radius=8,
+                     is_render_halo=True)
+
+
 def add_dock(tile, models, z, x=0):
     """Adds a dock, 40 m long and 6 m wide, whose middle is at (x, z). Ships can be tied to the two posts on its east side."""
     tile.add_model(models["dock"], (x, 0, z))
@@ -257,6 +269,7 @@ def make_start_island(models, wildlife):
     ground = tile.add_terrain(island_height(12, 170, 28, center=(0, 110), summit=(0, 195), yard=yard, quay=-20), 480, 20)
     tile.plant_trees(ground, 250, 300, 12, lambda x, z: get_distance_outside(x, z, yard) > 15)
     add_pavement(tile, "runway", runway)
+    add_runway_lights(tile, models, runway)
 
     add_dock(tile, models, -38)
     add_base(tile, models, "Boat Yard", arrival=(0, YARD, 0), sign=(4, YARD, 4))
