@@ -606,7 +606,11 @@ e_placement_obstacle c_editor_placement::find_obstacle(bool is_mirrored) const
         const std::optional<c_ghost_entry> entry = is_mirrored ? get_mirror_image(ghost) : ghost;
         if (!entry)
             continue;
-        for (const mm_vec3i& offset : get_footprint_of(*entry))
+        const std::vector<mm_vec3i>& footprint = get_footprint_of(*entry);
+        if (std::ranges::all_of(footprint,
+                                [&](const mm_vec3i& offset) { return taken.contains({entry->cell.voxel + offset}); }))
+            continue; // A part in the middle is its own mirror image.
+        for (const mm_vec3i& offset : footprint)
         {
             const mm_vec3i voxel = entry->cell.voxel + offset;
             if (!document.is_in_workbench(voxel))

@@ -842,6 +842,9 @@ TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
     EXPECT_EQ(get_reason(), "");
     choose("seat_helm"); // so wide that it crosses the plane
     EXPECT_EQ(get_reason(), "On the mirrored side: Another part is in the way.");
+    choose("monitor_3x2"); // from x = 2 to 4
+    point_at({2, 0, 0});
+    EXPECT_EQ(get_reason(), "");
     editor.set_symmetry(0);
     choose("01_block");
 
