@@ -61,6 +61,7 @@ struct example_vehicles : testing::Test, vehicle_rig
     mm_vec3d board(const std::string& name, const mm_vec3& position)
     {
         load("rom/data/vehicles/" + name + ".xml", position);
+        EXPECT_FALSE(seat->control_labels[0].empty() && seat->control_labels[1].empty()) << "no key has a label";
         tick(300);
         const mm_vec3d start = place_of(*vehicle);
         sit_down();
