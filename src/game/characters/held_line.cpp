@@ -84,7 +84,9 @@ void update_held_line(const c_character_context& context, c_scene_object_charact
                                             strength + weight * max(to_hook.y, 0.0f));
     if (g_is_server)
         context.physics.set_impulse(&hull, -force, get_lever(hull, hook), true);
-    if (character.is_simulated_here() && !character.is_seated())
+    // Nobody hauls harder than their feet hold, or a heavy wreck would drag them down the beach.
+    const bool is_held_by_feet = is_hauling && stretch <= 0;
+    if (character.is_simulated_here() && !character.is_seated() && !is_held_by_feet)
         context.physics.set_impulse(character.get_body(), force, {}, true);
     else if (g_is_server && deck) // the feet pass the pull on; at their height it would capsize a small boat
         context.physics.set_impulse(deck, force, get_lever(*deck, hand), true);

@@ -162,3 +162,26 @@ TEST_F(held_line, lifts_a_person_but_no_person_lifts_a_boat)
     EXPECT_GT(own(ada).get_position().y, 5);
     EXPECT_EQ(count_ropes(), machines.size());
 }
+
+TEST_F(held_line, wreck_drags_nobody_down_a_beach)
+{
+    constexpr float slope = 0.45f;
+    const mm_vec3d beach = quay + mm_vec3d{100, 20, 0}, wreck = beach + mm_vec3d{0, -4, 14};
+    mm_mat4d ground;
+    mat4d_set_rotation_x(ground, slope);
+    ground.columns[3].xyz = beach;
+    for (simulated_machine* const machine : machines)
+    {
+        mm_physics_scene& physics = *scene_of(*machine).physics;
+        physics.set_transform(physics.create_box(beach, {4, 1, 30}, 0, 0, 0, false, false), ground);
+        physics.create_box(wreck - mm_vec3d{0, 1, 0}, {4, 1, 4}, 0, 0, 0, false, false);
+    }
+    add_boat(40);
+    server.physics->set_transform(&hull(), make_rigid_transform(wreck + mm_vec3d{0, 0.2, 0}, {}));
+    session.run(120);
+    take_rope(beach + mm_vec3d{0, 2.5, 0}, as_needed);
+    const double start = own(ada).get_position().z;
+    session.run(600);
+    EXPECT_EQ(count_ropes(), machines.size());
+    EXPECT_NEAR(own(ada).get_position().z, start, 0.3);
+}
