@@ -2,7 +2,7 @@
 an engine runs while somebody sits there."""
 
 from world.lib.definition import span
-from world.lib.vehicle import (MIRROR_Y, TURNED_AROUND, TURNED_LEFT, UPRIGHT, UPSIDE_DOWN, WHEEL, Y_AHEAD, Y_ASTERN, Y_TO_LEFT,
+from world.lib.vehicle import (MIRROR_Y, TURNED_AROUND, TURNED_LEFT, TURNED_RIGHT, UPRIGHT, UPSIDE_DOWN, WHEEL, Y_AHEAD, Y_ASTERN, Y_TO_LEFT,
                                Y_TO_RIGHT, Vehicle, typed_number)
 from world.lib.xml import vector
 
@@ -514,7 +514,7 @@ def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
     stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
-                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch.",
+                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth.",
                         (0, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), control_mode_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
@@ -527,6 +527,12 @@ def build_submarine():
     outward = submarine.add("fluid_pump", (0, -1, 1), custom_name="Ballast Out")
     submarine.add("fluid_port", (0, -1, -3), Y_ASTERN)
     submarine.add("fluid_port", (0, -1, 3), Y_AHEAD)
+    # Two more at the sides fill the tank faster.
+    side_pumps = []
+    for side, to_tank, inside, outside in ((-1, TURNED_LEFT, Y_TO_RIGHT, Y_TO_LEFT), (1, TURNED_RIGHT, Y_TO_LEFT, Y_TO_RIGHT)):
+        submarine.add("fluid_port", (2 * side, 2, -1), inside)
+        side_pumps.append(submarine.add("fluid_pump", (4 * side, 2, -1), to_tank, custom_name="Ballast In"))
+        submarine.add("fluid_port", (5 * side, 2, -1), outside)
 
     # The electronics lie on the deck behind the tower. With the lever at the top, the tank empties.
     deck = roof + 1
@@ -543,7 +549,8 @@ def build_submarine():
         needed = submarine.add("gate_threshold", (1, deck + 1, z), custom_name="Pump Switch",
                                children=[typed_number("min_threshold", least), typed_number("max_threshold", most)])
         submarine.link(missing, "Result", needed, "Input")
-        submarine.link(needed, "Result", pump, "On")
+        for each in (pump, *side_pumps) if pump is inward else (pump,):
+            submarine.link(needed, "Result", each, "On")
     for side, rotation, formula in ((-1, Y_TO_LEFT, "0-x"), (1, Y_TO_RIGHT, "x")):
         surfaces = [(submarine.add("rudder", (side * 3, 4, z), rotation), "Rotation") for z in (stern, bow)]
         submarine.compute(formula, (min(side, 0) - 1, deck + 1, -5), planes, "Result", *surfaces)
@@ -579,7 +586,16 @@ def build_submarine():
                                                            (open_hatch, safe, "Result", button, "State")):
         submarine.link(first, first_label, gate, "A")
         submarine.link(second, second_label, gate, "B")
-    submarine.link(open_hatch, "Result", hatch, "Open")
+    # Whoever is inside can always get out: the button above the monitor opens the hatch for 10 s at any depth, and the
+    # hatch has a battery of its own.
+    exit_button = submarine.add("button_push", (0, deck, 2), Y_ASTERN, custom_name="Emergency Exit (opens the hatch)")
+    leaving = submarine.add("gate_capacitor", (-2, deck + 1, 3), TURNED_LEFT, timer_scalar_2=10, custom_name="Emergency Exit")
+    either = submarine.add("gate_or", (-2, deck, 3), TURNED_LEFT)
+    submarine.link(exit_button, "State", leaving, "Charge")
+    submarine.link(open_hatch, "Result", either, "A")
+    submarine.link(leaving, "Charged", either, "B")
+    submarine.link(either, "Result", hatch, "Open")
+    submarine.supply(submarine.add("battery_small", (1, roof - 1, 2)), hatch)
     for y in range(roof, top): # at the side, so that both seats can be seen from the hatch
         submarine.add("ladder", (1, y, 0), UP_LEFT)
     # Swimmers climb aboard astern. A wall keeps them from walking off the tower.

@@ -3,12 +3,16 @@
 #include "characters/character.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
+#include "physics/joints/physics_constraint.h"
 #include "propulsion_rig.h"
 #include "scene/track_graph.h"
+#include "vehicle/body/hull/vehicle_door_opening.h"
+#include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/water.h"
+#include "vehicle/components/propulsion/doors/door.h"
 #include "vehicle/components/propulsion/drive/engine.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -435,6 +439,37 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
     const auto& rooms = vehicle->bodies[0]->simulation.compartments;
     ASSERT_EQ(rooms.size(), 2u);
     EXPECT_EQ((rooms[0]->capacity > rooms[1]->capacity ? rooms[0] : rooms[1])->fill, 0) << "the cabin is dry";
+}
+
+TEST_F(example_vehicles, submarine_lets_its_crew_out_under_water_and_without_power)
+{
+    constexpr mm_vec3i exit_button = {0, 13, 2}, hatch_frame = {2, 17, 0};
+    load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
+    sit_down();
+    hold({descend});
+    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y < -10; }, 1800));
+    stand_up();
+    std::vector<c_scene_vehicle_component_electric*> batteries;
+    each_part<c_scene_vehicle_component_electric>([&](auto& part) { batteries.push_back(&part); });
+    const auto has_power = [&] {
+        return get_component<c_scene_vehicle_component_electric>(*vehicle, {-2, -2, -5}).get_charge() > 0;
+    };
+    for (auto* const battery : batteries)
+        if (battery->definition->name == "battery_large")
+            battery->set_charge(0);
+    tick(60);
+    EXPECT_FALSE(has_power());
+    auto& hatch = get_component<c_scene_vehicle_component_door>(*vehicle, hatch_frame);
+    EXPECT_FALSE(hatch.opening->open);
+    auto& button = get_component<c_scene_vehicle_component_button>(*vehicle, exit_button);
+    button.use(/*press*/ true, {}, /*release*/ false);
+    tick(10);
+    button.use(false, {}, false);
+    tick(110);
+    EXPECT_TRUE(hatch.opening->open);
+    EXPECT_GT(hatch.joint->get_value(), 0.7f) << "m";
+    tick(600);
+    EXPECT_FALSE(hatch.opening->open);
 }
 
 TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_fresh_breeze)

@@ -83,6 +83,7 @@ class Vehicle:
         self.parts = []
         self.taken = {}
         self.links = []
+        self.separate = [] # parts that connect_electrics leaves alone
 
     def next_body(self, is_joined=True):
         """A joint connects the bodies of a car. Links don't lead from one car to another."""
@@ -123,9 +124,16 @@ class Vehicle:
             self.link(gate, "Result", target, label)
         return gate
 
+    def supply(self, battery, part):
+        """Gives the part a battery of its own."""
+        self.links.append((*(place for each in (battery, part) for _, _, type, place in each.nodes if type == ELECTRIC),
+                           ELECTRIC))
+        self.separate += [battery, part]
+
     def connect_electrics(self):
         """Joins every part that uses or supplies electricity to the first battery of its car."""
-        ports = [(part, place) for part in self.parts for _, _, type, place in part.nodes if type == ELECTRIC]
+        ports = [(part, place) for part in self.parts if part not in self.separate
+                 for _, _, type, place in part.nodes if type == ELECTRIC]
         batteries = {}
         for part, place in ports:
             if part.definition.startswith("battery"):
