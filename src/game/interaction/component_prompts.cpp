@@ -49,7 +49,7 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
         describe_locker(*component.as_inventory());
     else if (component.as_ladder())
     {
-        text = hint(seat_key);
+        text = character.is_seated() ? mm_string() : hint(seat_key);
         append_tail(*dynamic);
     }
     else if (component.as_weapon())
@@ -109,29 +109,21 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
     const mm_string keys = shows_hints ? both_keys : mm_string(" ");
     if (character.is_on_ladder())
         return refuse("");
-    text = hint(seat_key);
-    if (find_absent_players_seat(context.network, state.find_target_component(context.scene), nullptr) &&
-        !character.carried_object)
-        return append_tail(seat);
-    if (is_carrying_someone(character))
+    const bool is_absent_players =
+        find_absent_players_seat(context.network, state.find_target_component(context.scene), nullptr);
+    if (character.seat == &seat || (is_absent_players && !character.carried_object))
+        text = hint(seat_key);
+    else if (is_carrying_someone(character))
     {
-        if (can_place_carried_in(character, seat))
-        {
-            text = "";
-            if (seat.has_occupant())
-                return refuse(name + " " + word(e_text::occupied));
-            const bool is_animal = character.action_state == e_character_action::carrying_creature;
-            text = hint(keys + word(is_animal ? e_text::place_animal_in : e_text::place_character_in) + " ");
-        }
+        if (seat.has_occupant())
+            return refuse(name + " " + word(e_text::occupied));
+        if (!can_place_carried_in(character, seat))
+            return refuse(name);
+        const bool is_animal = character.action_state == e_character_action::carrying_creature;
+        text = hint(keys + word(is_animal ? e_text::place_animal_in : e_text::place_character_in) + " ");
     }
     else if (character.seat)
-    {
-        if (character.seat != &seat)
-        {
-            text = "";
-            return refuse(name);
-        }
-    }
+        return refuse(name);
     else if (seat.character && seat.character->char_type == e_char_type::npc)
     {
         text = keys + word(e_text::pick_up_character);
@@ -142,6 +134,10 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
         text = keys + word(e_text::pick_up) + " " + get_name(*seat.creature);
         return;
     }
+    else if (seat.has_occupant())
+        return refuse(name + " " + word(e_text::occupied));
+    else
+        text = hint(seat_key);
     append_tail(seat);
 }
 
@@ -222,7 +218,7 @@ void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_
     show_inventory(context, *character.record);
     const e_rope_type type = get_rope_type_of_item(held.item);
     const c_rope* const tied = ropes.find_rope_to_untie(hook);
-    if (get_item_of_rope_type(type) == held.item)
+    if (get_item_of_rope_type(type) == held.item && !held.is_surpressed)
     {
         const float length = get_rope_item_length(held);
         const c_rope* const carried = held.is_active ? ropes.find_held_rope(character.record->id) : nullptr;
@@ -248,6 +244,9 @@ void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_
 // Buttons, monitors and doors show the keys of the hands that are free.
 void c_prompt_composer::describe_control(c_scene_vehicle_component_dynamic_base& control)
 {
+    const bool is_manual_door = control.as_door_manual() || control.as_door_manual_sliding();
+    if (is_manual_door && !can_move_door(character, control))
+        return refuse(control.get_tooltip_name(state.target_point));
     const c_scene_vehicle_component_button* const button = control.as_button();
     const bool is_held_left = button && state.left.held_button == state.target_component;
     const bool is_held_right = button && state.right.held_button == state.target_component;

@@ -7,12 +7,16 @@
 #include "physics/joints/physics_rope.h"
 #include "platform/input/input_control.h"
 #include "scene/objects/area_objects.h"
+#include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/component_settings.h"
 #include "wildlife/creatures/creature.h"
@@ -79,6 +83,32 @@ bool can_store_in(const c_scene_vehicle_component_inventory& locker, const c_ite
            get_item_definition(item.item).category == locker.get_item_class();
 }
 
+bool can_exchange_items(const c_scene& scene, const c_character_inventory& inventory,
+                        c_scene_vehicle_component_base& component)
+{
+    c_item_data held = inventory.get_active_item(), large_item = inventory.slots[c_character_inventory::large_slot];
+    if (const c_scene_vehicle_component_inventory* const locker = component.as_inventory())
+        return !is_bulk_item(held) && (can_store_in(*locker, held) || c_free_slot(inventory, locker->item_data));
+    if (c_scene_vehicle_component_weapon* const weapon = component.as_weapon())
+        return weapon->load_ammo_item(held, /*commit*/ false) || weapon->unload_ammo_to(large_item, /*commit*/ false);
+    if (const c_scene_vehicle_component_steam* const store = component.as_steam())
+        return held.item == c_item_data::inventory_equipment_coal
+                   ? store->has_room()
+                   : store->holds_coal() && c_free_slot(inventory, {.item = c_item_data::inventory_equipment_coal});
+    const c_rope* const rope =
+        component.as_rope_hook() ? scene.ropes->find_rope_to_untie(*component.as_rope_hook()) : nullptr;
+    return rope && is_short_enough_to_detach(*rope) && c_free_slot(inventory, get_rope_item(*rope));
+}
+
+bool can_move_door(const c_scene_object_character& character, c_scene_vehicle_component_base& component)
+{
+    const bool is_on_foot = character.action_state == e_character_action::free ||
+                            (is_carrying_someone(character) && !character.is_seated());
+    return is_on_foot &&
+           (component.as_door_manual() ||
+            (component.as_door_manual_sliding() && character.action_state != e_character_action::carrying_creature));
+}
+
 bool can_place_carried_in(const c_scene_object_character& character, const c_scene_vehicle_component_seat& seat)
 {
     if (!character.carried_object)
@@ -97,6 +127,42 @@ bool can_be_petted(const c_scene_object_creature& creature)
     return creature.has_flag(creature_can_be_petted) && !creature.carrier && !creature.seat &&
            creature.ground_contact &&
            (mode == e_creature_mode::idle || mode == e_creature_mode::wander || mode == e_creature_mode::follow);
+}
+
+bool can_be_led(const c_scene_object_character& character)
+{
+    return character.char_type == e_char_type::npc &&
+           (character.action_state == e_character_action::free || character.is_following());
+}
+
+// Returns whether the interact keys use the component although the character has a load in their arms.
+static bool can_use_with_load(const c_scene& scene, const c_scene_object_character& character,
+                              c_scene_vehicle_component_base& component, const mm_vec3& point)
+{
+    if (component.as_dynamic() && component.as_dynamic()->begin_use(point))
+        return true;
+    if (!is_carrying_someone(character) || !is_interactive_at(component, point))
+        return false;
+    if (const c_scene_vehicle_component_seat* const seat = component.as_seat())
+        return seat->has_occupant() || can_place_carried_in(character, *seat);
+    return can_hold_handle(character, component) || can_move_door(character, component) ||
+           can_exchange_items(scene, character.record->inventory, component);
+}
+
+e_put_down get_put_down(const c_scene& scene, const c_scene_object_character& character,
+                        c_scene_vehicle_component_base* target, const mm_vec3& target_point, c_scene_object* hovered)
+{
+    if (!character.carried_object || (target && can_use_with_load(scene, character, *target, target_point)))
+        return e_put_down::no;
+    if (target || !hovered || !is_carrying_someone(character))
+        return e_put_down::tap;
+    if ((hovered->as_character() && can_be_led(*hovered->as_character())) ||
+        (hovered->as_creature() && can_be_petted(*hovered->as_creature())))
+        return e_put_down::hold;
+    const c_scene_object_interactable* const interactable = hovered->as_interactable();
+    const bool is_usable = interactable && (interactable->interact_type == c_scene_object_interactable::mechanical ||
+                                            interactable->interact_type == c_scene_object_interactable::purchase);
+    return is_usable ? e_put_down::no : e_put_down::tap;
 }
 
 c_item_data get_rope_item(const c_rope& rope)
@@ -125,6 +191,12 @@ bool is_player_absent(mm_network_api& network, const c_pseudo_object& character)
         return has_player_left(character);
     const mm_network_peer_info* const player = network.find_player(character.char_network_peer_id);
     return player && player->is_silent();
+}
+
+bool can_take_from(mm_network_api& network, c_scene_object* carrier)
+{
+    const c_scene_object_character* const person = carrier ? carrier->as_character() : nullptr;
+    return !person || is_player_absent(network, *person->record);
 }
 
 const c_scene_vehicle_component_seat*

@@ -6,6 +6,7 @@
 
 class c_pseudo_data_tile;
 class c_rope;
+class c_scene;
 class c_scene_object;
 class c_scene_object_creature;
 class c_scene_object_edit_grid;
@@ -38,6 +39,9 @@ bool can_hold_handle(const c_scene_object_character& character, c_scene_vehicle_
 
 // Returns whether the character belongs to a player who has left the session or whose connection is silent.
 bool is_player_absent(mm_network_api& network, const c_pseudo_object& character);
+// Returns whether players may take what `carrier` has in their hands: only people who are there keep it. Null is
+// nobody.
+bool can_take_from(mm_network_api& network, c_scene_object* carrier);
 // Returns the seat of an absent player, if the player aims at it or at them. Others may take it, also from another
 // seat: a passenger who got up in flight to replace the pilot could fall out.
 const c_scene_vehicle_component_seat*
@@ -49,9 +53,27 @@ bool is_workbench_key_taken(const c_item_data& held);
 bool is_bulk_item(const c_item_data& item); // coal and ammunition boxes, which lockers don't take
 bool can_store_in(const c_scene_vehicle_component_inventory& locker, const c_item_data& item);
 
+// Returns whether the interact keys store, load or take an item at the component.
+bool can_exchange_items(const c_scene& scene, const c_character_inventory& inventory,
+                        c_scene_vehicle_component_base& component);
+
+// Returns whether the component is a door that the character can reach for. It may be locked.
+bool can_move_door(const c_scene_object_character& character, c_scene_vehicle_component_base& component);
+
 // Returns whether what the character carries may be put into the seat, ignoring any occupant.
 bool can_place_carried_in(const c_scene_object_character& character, const c_scene_vehicle_component_seat& seat);
 bool can_be_petted(const c_scene_object_creature& creature);
+bool can_be_led(const c_scene_object_character& character); // a survivor who is free or follows somebody
+
+// How the interact keys put down what the character carries, which depends on what the character aims at.
+enum class e_put_down
+{
+    no, // they have another use there
+    tap,
+    hold
+};
+e_put_down get_put_down(const c_scene& scene, const c_scene_object_character& character,
+                        c_scene_vehicle_component_base* target, const mm_vec3& target_point, c_scene_object* hovered);
 
 c_item_data get_rope_item(const c_rope& rope);
 // Returns the length in meters that a rope item is set to, or 0 for as long as needed.

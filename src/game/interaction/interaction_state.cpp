@@ -63,7 +63,7 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
     const bool is_creature = hovered && hovered->type == e_dynamic_object_type::creature;
     const bool can_lift =
         is_creature ? character.action_state == e_character_action::free : can_carry_someone(character);
-    if (hovered && (is_creature || hovered->get_character()) && can_lift)
+    if (hovered && (is_creature || hovered->get_character()) && can_lift && !state.carry_action_done)
     {
         if (can_be_carried(*hovered))
             send_record<c_client_to_server_request_attach_character_to_character>(context.network.requests,

@@ -74,6 +74,10 @@ private:
     bool can_walk() const { return is_free() || (is_carrying_someone(character) && !character.is_seated()); }
     bool may_edit_vehicles() const;
     bool start_cooldown(); // returns false while the last one is running
+    e_put_down get_put_down_key() const
+    {
+        return get_put_down(context.scene, character, target, state.target_point, hovered);
+    }
     void put_down() const { send<c_client_to_server_request_pickup_movable_object>(record.id, 0u, false, mm_vec3()); }
     void lift(uint32_t id);
 
@@ -86,7 +90,7 @@ private:
     bool exchange_items();
     void use_locker(const c_scene_vehicle_component_inventory& locker) const;
     void use_weapon(c_scene_vehicle_component_weapon& weapon) const;
-    void use_fuel_store(const c_scene_vehicle_component_steam& store) const;
+    void use_fuel_store() const;
     void untie_rope(const c_scene_vehicle_component_rope_hook& hook) const;
     bool toggle_door() const;
     void move_occupant(const c_scene_vehicle_component_seat& seat);
@@ -96,7 +100,6 @@ private:
 
     void release(bool is_right);
     void act_on_release(bool is_right);
-    bool is_hovered_unusable_while_carrying(bool is_tap) const;
     void release_button(c_interaction_state::key& key, const c_interaction_state::key& other_key) const;
 
     const c_character_context& context;
@@ -181,22 +184,22 @@ void c_key_handler::press(c_interaction_state::key& key)
         return;
     if (target && target->as_dynamic() && target->as_dynamic()->begin_use(state.target_point))
         return press_button(key);
-    if (target && (exchange_items() || toggle_door()))
-        return;
     if (character.action_state == e_character_action::carrying_object)
     {
         send<c_client_to_server_request_set_throwing>(true);
         state.throwing = true;
     }
-    else if (target && is_interactive_at(*target, state.target_point))
+    else if (!hovered && get_put_down_key() == e_put_down::tap)
     {
-        if (target->as_seat())
-            move_occupant(*target->as_seat());
+        put_down();
+        state.carry_action_done = true;
     }
+    else if (target && (exchange_items() || toggle_door()))
+        return;
+    else if (target && target->as_seat())
+        move_occupant(*target->as_seat());
     else if (hovered)
         use_hovered_object();
-    else if (is_carrying_someone(character))
-        put_down();
 }
 
 void c_key_handler::press_button(c_interaction_state::key& key)
@@ -220,19 +223,18 @@ void c_key_handler::press_button(c_interaction_state::key& key)
                                                        address.voxel});
 }
 
-// Returns whether the target is a component that takes or gives items.
+// Returns whether an item changed hands.
 bool c_key_handler::exchange_items()
 {
-    const bool takes_items =
-        target->as_inventory() || target->as_weapon() || target->as_steam() || target->as_rope_hook();
-    if (!takes_items || !is_interactive_at(*target, state.target_point) || !start_cooldown())
+    if (!is_interactive_at(*target, state.target_point) || !can_exchange_items(context.scene, inventory, *target) ||
+        !start_cooldown())
         return false;
     if (target->as_inventory())
         use_locker(*target->as_inventory());
     else if (target->as_weapon())
         use_weapon(*target->as_weapon());
     else if (target->as_steam())
-        use_fuel_store(*target->as_steam());
+        use_fuel_store();
     else
         untie_rope(*target->as_rope_hook());
     return true;
@@ -240,47 +242,31 @@ bool c_key_handler::exchange_items()
 
 void c_key_handler::use_locker(const c_scene_vehicle_component_inventory& locker) const
 {
-    if (is_bulk_item(held))
-        return;
-    if (can_store_in(locker, held))
-        send<c_client_to_server_request_use_vehicle_inventory>(static_cast<int32_t>(held_slot), address, held);
-    else if (const c_free_slot slot(inventory, locker.item_data); slot)
-        send<c_client_to_server_request_use_vehicle_inventory>(static_cast<int32_t>(slot.index), address,
-                                                               inventory.slots[slot.index]);
+    const uint32_t slot = can_store_in(locker, held) ? held_slot : c_free_slot(inventory, locker.item_data).index;
+    send<c_client_to_server_request_use_vehicle_inventory>(static_cast<int32_t>(slot), address, inventory.slots[slot]);
 }
 
 void c_key_handler::use_weapon(c_scene_vehicle_component_weapon& weapon) const
 {
-    constexpr int32_t large_slot = c_character_inventory::large_slot;
-    c_item_data in_hand = held, large_item = inventory.slots[large_slot];
-    if (weapon.load_ammo_item(in_hand, /*commit*/ false))
-        send_record<c_client_to_server_request_reload_ammo_belt>(context.network.requests, address,
-                                                                 static_cast<int32_t>(held_slot), held, false);
-    else if (weapon.unload_ammo_to(large_item, /*commit*/ false))
-        send_record<c_client_to_server_request_reload_ammo_belt>(context.network.requests, address, large_slot,
-                                                                 inventory.slots[large_slot], true);
+    c_item_data in_hand = held;
+    const bool is_loading = weapon.load_ammo_item(in_hand, /*commit*/ false);
+    const uint32_t slot = is_loading ? held_slot : c_character_inventory::large_slot;
+    send_record<c_client_to_server_request_reload_ammo_belt>(
+        context.network.requests, address, static_cast<int32_t>(slot), inventory.slots[slot], !is_loading);
 }
 
-void c_key_handler::use_fuel_store(const c_scene_vehicle_component_steam& store) const
+void c_key_handler::use_fuel_store() const
 {
-    const c_free_slot slot(inventory, {.item = c_item_data::inventory_equipment_coal});
-    const bool holds_fuel = held.item == c_item_data::inventory_equipment_coal;
-    if (holds_fuel && store.has_room())
-        send_record<c_client_to_server_request_load_coal>(context.network.requests, address,
-                                                          static_cast<int32_t>(held_slot), held, false);
-    else if (!holds_fuel && slot && store.holds_coal())
-        send_record<c_client_to_server_request_load_coal>(
-            context.network.requests, address, static_cast<int32_t>(slot.index), inventory.slots[slot.index], true);
+    const c_item_data coal = {.item = c_item_data::inventory_equipment_coal};
+    const bool is_loading = held.item == coal.item;
+    const uint32_t slot = is_loading ? held_slot : c_free_slot(inventory, coal).index;
+    send_record<c_client_to_server_request_load_coal>(context.network.requests, address, static_cast<int32_t>(slot),
+                                                      inventory.slots[slot], !is_loading);
 }
 
 void c_key_handler::untie_rope(const c_scene_vehicle_component_rope_hook& hook) const
 {
-    const c_rope* const rope = context.scene.ropes->find_rope_to_untie(hook);
-    if (!rope || !is_short_enough_to_detach(*rope))
-        return;
-    const c_free_slot slot(inventory, get_rope_item(*rope));
-    if (!slot)
-        return;
+    const c_free_slot slot(inventory, get_rope_item(*context.scene.ropes->find_rope_to_untie(hook)));
     select_item_slot(context, record, slot.index);
     send_record<c_client_to_server_request_use_rope_hook>(
         context.network.requests, address, static_cast<int32_t>(slot.index), inventory.slots[slot.index], false);
@@ -291,7 +277,7 @@ bool c_key_handler::toggle_door() const
 {
     const bool is_sliding = target->as_door_manual_sliding() != nullptr;
     c_scene_vehicle_component_door_manual_base* const door = find_manual_door(target, is_sliding);
-    if (!door || !can_walk() || (is_sliding && character.action_state == e_character_action::carrying_creature))
+    if (!door || !can_move_door(character, *target))
         return false;
     if (door->can_set_open(!door->is_open))
     {
@@ -382,8 +368,7 @@ void c_key_handler::release(bool is_right)
         act_on_release(is_right);
         release_button(key, is_right ? state.left : state.right);
         const bool was_throwing = std::exchange(state.throwing, false);
-        const bool drops = !state.carry_action_done && state.throw_hold_ticks <= longest_drop_ticks &&
-                           (was_throwing || (!hovered && !target));
+        const bool drops = was_throwing && !state.carry_action_done && state.throw_hold_ticks <= longest_drop_ticks;
         if (drops && character.carried_object)
             put_down();
         if (was_throwing)
@@ -399,15 +384,16 @@ void c_key_handler::act_on_release(bool is_right)
         return send_record<c_client_to_server_request_attach_to_handle>(
             context.network.requests, no_component, /*attach*/ false, /*grip_flag*/ false, is_right);
     const bool is_tap = key.hold_ticks < c_interaction_state::long_press_ticks;
-    if (is_carrying_someone(character) && !state.carry_action_done && is_hovered_unusable_while_carrying(is_tap))
+    const e_put_down put_down_key = get_put_down_key();
+    if (hovered && is_carrying_someone(character) && !state.carry_action_done &&
+        (put_down_key == e_put_down::tap || (put_down_key == e_put_down::hold && !is_tap)))
         return put_down();
-    if (!is_tap)
+    if (!is_tap || state.carry_action_done) // Whoever was put down at the press may be in front of the player now.
         return;
 
     if (const c_scene_object_character* const other = hovered ? hovered->as_character() : nullptr)
     {
-        if (other->char_type == e_char_type::npc && can_walk() &&
-            (other->action_state == e_character_action::free || other->is_following()) && start_cooldown())
+        if (can_be_led(*other) && can_walk() && start_cooldown())
             send<c_client_to_server_request_character_follow_character>(record.id, other->record->id);
     }
     else if (const c_scene_object_creature* const creature = hovered ? hovered->as_creature() : nullptr)
@@ -415,21 +401,10 @@ void c_key_handler::act_on_release(bool is_right)
         if (can_be_petted(*creature) && start_cooldown())
             send<c_client_to_server_request_pet_creature>(record.id, creature->id);
     }
-    else if (target && can_hold_handle(character, *target))
+    else if (target && character.action_state != e_character_action::carrying_object &&
+             can_hold_handle(character, *target))
         send_record<c_client_to_server_request_attach_to_handle>(context.network.requests, address, /*attach*/ true,
                                                                  /*grip_flag*/ true, is_right);
-}
-
-// Returns whether the player aims at an object for which the key has no other use while they carry someone.
-bool c_key_handler::is_hovered_unusable_while_carrying(bool is_tap) const
-{
-    if (!hovered)
-        return false;
-    if (hovered->as_character() || hovered->as_creature())
-        return !is_tap; // a tap makes them follow, or pets them
-    const c_scene_object_interactable* const interactable = hovered->as_interactable();
-    return !interactable || (interactable->interact_type != c_scene_object_interactable::mechanical &&
-                             interactable->interact_type != c_scene_object_interactable::purchase);
 }
 
 // A button that both keys hold is released by the second. Panels and monitors take two touches.

@@ -2,6 +2,7 @@
 #include "characters/character.h"
 #include "characters/character_actions.h"
 #include "game/characters/attachments.h"
+#include "game/characters/following.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/prompt_composer.h"
@@ -27,7 +28,7 @@ void c_prompt_composer::describe_object(c_scene_object& object)
     else if (object.as_interactable())
         describe_interactable(*object.as_interactable());
     else if (object.as_ladder())
-        text = seat_key + word(e_text::ladder);
+        text = (character.is_seated() ? mm_string() : seat_key) + word(e_text::ladder);
     else if (object.as_movable())
         describe_movable(*object.as_movable());
     else if (object.as_creature())
@@ -55,7 +56,7 @@ bool c_prompt_composer::append_care(const c_pseudo_object& patient)
                             patient.pseudo_incapacitated_ticks > 0;
     const bool can_heal = held.item == c_item_data::inventory_equipment_first_aid && is_alive &&
                           patient.pseudo_health < patient.pseudo_max_health;
-    if (held.uses <= 0 || (!can_revive && !can_heal))
+    if (held.uses <= 0 || held.is_surpressed || (!can_revive && !can_heal))
         return false;
     if (shows_hints && !text.empty() && !text.view().ends_with('\n') && !text.view().ends_with("<1>"))
         text += '\n';
@@ -87,12 +88,15 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
     {
         const mm_string pick_up =
             both_keys + (name.empty() ? word(e_text::pick_up_character) : word(e_text::pick_up) + " " + name);
-        if (other.is_seated() && can_lift)
+        const bool is_free = other.is_following() || other.action_state == e_character_action::free;
+        if (other.is_seated() && can_lift && !character.carried_object)
             text += pick_up;
-        else if (other.is_following() || other.action_state == e_character_action::free)
+        else if (is_free ||
+                 (other.action_state == e_character_action::carried && can_take_from(context.network, other.carrier)))
         {
-            if (other.char_type == e_char_type::npc && !character.seat)
-                text += both_keys + word(other.is_following() ? e_text::stop_following : e_text::follow) + "\n";
+            const bool is_led_by_player = find_chain_head(other) == &character;
+            if (can_be_led(other) && !character.seat)
+                text += both_keys + word(is_led_by_player ? e_text::stop_following : e_text::follow) + "\n";
             if (can_lift && !character.carried_object)
                 text += word(e_text::hold) + pick_up + "\n";
         }
@@ -156,7 +160,7 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
 
 void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)
 {
-    if (!drill_rod_can_grab_at(movable, state.hover_hit_position.z))
+    if (!drill_rod_can_grab_at(movable, state.hover_hit_position.z) || !can_take_from(context.network, movable.carrier))
         return;
     const c_pseudo_object& record = *context.scene.dynamics->find_object(state.hover_object_id);
     const bool is_christmas = get_seasonal_flags() & seasonal_flag_christmas;
@@ -174,7 +178,8 @@ void c_prompt_composer::describe_creature(const c_scene_object_creature& creatur
     if (shows_hints && !character.seat)
     {
         const bool can_pet = can_be_petted(creature);
-        const bool can_lift = !character.carried_object && creature.has_flag(creature_can_be_carried);
+        const bool can_lift = !character.carried_object && creature.has_flag(creature_can_be_carried) &&
+                              can_take_from(context.network, creature.carrier);
         if (can_pet)
             text += both_keys + word(e_text::pet) + "\n";
         if (can_lift)
@@ -185,15 +190,21 @@ void c_prompt_composer::describe_creature(const c_scene_object_creature& creatur
 }
 
 // Names the keys that put down what the player carries.
-void c_prompt_composer::offer_release(c_scene_object& carried)
+void c_prompt_composer::offer_release(e_put_down way)
 {
     const c_pseudo_object* const record =
         context.scene.dynamics->find_object(character.record->attach_state.carrying_object.scene_object_id);
-    if (!record)
+    if (!record || way == e_put_down::no)
         return;
-    text += both_keys + word(e_text::release) + " ";
+    c_scene_object& carried = *character.carried_object;
+    tooltip.can_interact = true;
+    if (!text.empty() && !text.view().ends_with('\n'))
+        text += '\n';
+    text += (way == e_put_down::hold ? word(e_text::hold) + " " : "") + both_keys + word(e_text::release) + " ";
     if (carried.as_creature())
         text += get_name(*carried.as_creature());
+    else if (carried.as_movable())
+        text += get_name(*record);
     else
-        text += carried.as_movable() ? get_name(*record) : record->network_name;
+        text += record->network_name.empty() ? word(e_text::character) : record->network_name;
 }

@@ -52,20 +52,18 @@ void c_prompt_composer::compose()
         character.action_state == e_character_action::free || character.is_seated() || is_carrying_someone(character);
     c_scene_vehicle_component_base* const component = state.find_target_component(context.scene);
     c_scene_object* const object = state.find_hover_object(context.scene);
-    if (can_act && component)
+    const bool has_object = character.action_state == e_character_action::carrying_object;
+    c_scene_vehicle_component_dynamic_base* const part = component ? component->as_dynamic() : nullptr;
+    if (component && (can_act || (has_object && part && part->begin_use(state.target_point))))
         describe_component(*component);
     else if (can_act && object)
         describe_object(*object);
-    if (!character.carried_object || !text.empty() || !shows_hints)
-        return;
-    // Nobody climbs or sits down with a load. The keys release it there, as they do where there is nothing to use.
-    const bool needs_free_hands = component && (component->as_ladder() || component->as_seat());
-    if (needs_free_hands)
-        text = component->as_dynamic()->get_tooltip_name(state.target_point) + "\n";
-    else if (object && object->as_ladder())
-        text = word(e_text::ladder) + "\n";
-    if (needs_free_hands || !((component && component->as_dynamic()) || (can_act && object)))
-        offer_release(*character.carried_object);
+    else if (has_object && component && (component->as_ladder() || component->as_seat())) // Both need free hands.
+        text = part->get_tooltip_name(state.target_point);
+    else if (has_object && object && object->as_ladder())
+        text = word(e_text::ladder);
+    if (character.carried_object && shows_hints)
+        offer_release(get_put_down(context.scene, character, component, state.target_point, object));
 }
 
 mm_string c_prompt_composer::get_name(const c_item_data& item)

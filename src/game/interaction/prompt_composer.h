@@ -20,6 +20,7 @@ class c_scene_vehicle_component_weapon;
 class c_pseudo_object;
 struct c_character_inventory;
 struct c_interaction_state;
+enum class e_put_down;
 
 class c_prompt_composer
 {
@@ -63,7 +64,7 @@ private:
     void describe_edit_zone(const c_scene_object_edit_grid& zone);
     void describe_movable(const c_scene_object_movable& movable);
     void describe_creature(const c_scene_object_creature& creature);
-    void offer_release(c_scene_object& carried);
+    void offer_release(e_put_down way);
 
     const c_character_context& context;
     const c_interaction_state& state;

@@ -539,6 +539,36 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     EXPECT_EQ(ada_on_server().action_state, e_character_action::free);
 }
 
+TEST_F(interaction_slow, survivor_is_put_down_wherever_the_keys_have_no_other_use)
+{
+    constexpr mm_vec3i hook = {0, 0, 0}, gate = {4, 0, 0};
+    build(vehicle_design().add("rope_hook", hook).add("gate_not", gate));
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{1, 1, 0});
+    for (const auto& [voxel, name] : {std::pair(hook, "Rope Anchor"), {gate, "NOT"}})
+        for (const uint32_t ticks : {5, 40}) // A long press must not lift them again.
+        {
+            SCOPED_TRACE(testing::Message() << name << ", " << ticks << " ticks");
+            ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), survivor);
+            session.run(30);
+            EXPECT_EQ(look_at(voxel), name + ("\n" + player.keys) + "Release Character");
+            EXPECT_TRUE(player.tooltip.can_interact);
+            player.key(action_interact_right, true, ticks);
+            player.key(action_interact_right, false, 30);
+            EXPECT_EQ(ada_on_server().action_state, e_character_action::free);
+            EXPECT_EQ(copy_on(session.server, survivor).action_state, e_character_action::free);
+        }
+}
+
+TEST_F(interaction, prompt_of_a_taken_seat_does_not_offer_it)
+{
+    constexpr mm_vec3i seat = {0, -2, 0};
+    build(vehicle_design().add("seat", seat));
+    bob.ask<c_client_to_server_request_attach_character_to_seat>(id_of(bob), c_component_address{id, 0, seat});
+    ASSERT_TRUE(session.run_until([&] { return copy_on(ada, id_of(bob)).is_seated(); }, 60));
+    EXPECT_EQ(player.look_at(on_server(seat).get_world_position() + mm_vec3d{0.3, 0.1, 0}), "Pilot Seat Occupied");
+    EXPECT_FALSE(player.tooltip.can_interact);
+}
+
 TEST_F(interaction_slow, long_press_puts_a_survivor_down_in_front_of_another)
 {
     const uint32_t carried = add_survivor(origin + mm_vec3d{1, 1, 0});
