@@ -71,12 +71,30 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         seat_somebody(absent_id, c_pseudo_object::no_peer, make_component_address(make_vehicle_link(*other_seat)));
 }
 
+// An absent player also gives up what they carry.
+static void release_from_absent_player(const c_session& session, uint32_t object_id)
+{
+    const auto is_carrying = [&](const c_pseudo_object* record)
+    {
+        const c_attachment_scene_object& link = record->attach_state.carrying_object;
+        return link.is_attached && link.scene_object_id == object_id && record->get_character() &&
+               is_player_absent(session.network, *record);
+    };
+    const mm_ring_queue<c_pseudo_object*>& objects = session.scene.dynamics->live_objects;
+    if (const auto carrier = std::ranges::find_if(objects, is_carrying); carrier != objects.end())
+        session.network.send_to_all<c_server_to_client_event_pickup_movable_object>((*carrier)->id, 0u, false,
+                                                                                    mm_vec3());
+}
+
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_pickup_movable_object& request)
 {
-    if (acts_as(sender, request.holder_id))
-        session.network.send_to_all<c_server_to_client_event_pickup_movable_object>(
-            request.holder_id, request.object_id, request.pick_up, request.grab_offset);
+    if (!acts_as(sender, request.holder_id))
+        return;
+    if (request.pick_up)
+        release_from_absent_player(session, request.object_id);
+    session.network.send_to_all<c_server_to_client_event_pickup_movable_object>(request.holder_id, request.object_id,
+                                                                                request.pick_up, request.grab_offset);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
@@ -86,6 +104,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!acts_as(sender, request.carrier_id) || !carried || request.carried_id == request.carrier_id ||
         !can_be_carried(*carried))
         return;
+    release_from_absent_player(session, request.carried_id);
     if (carried->type == e_dynamic_object_type::creature)
         session.scene.scripts->call_on_creature_pickup(request.carrier_id, request.carried_id, carried->creature_type);
     else
@@ -94,7 +113,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         sender.peer_id, request.carrier_id, request.carried_id);
 }
 
-// A character that already follows somebody stops.
+// A character that already follows the player stops. One that follows somebody else changes over.
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_character_follow_character& request)
 {
@@ -103,7 +122,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         follower->char_type != e_char_type::npc)
         return;
     const c_scene_object_character* const character = follower->get_character();
-    if (character && character->is_following())
+    if (character && character->is_following() &&
+        find_chain_head(*character) == session.scene.dynamics->find_character(request.leader_id))
         return send_stop_following(session.network, *character);
     session.network.send_to_all<c_server_to_client_event_character_follow_character>(sender.peer_id, request.leader_id,
                                                                                      request.follower_id);

@@ -113,10 +113,12 @@ TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
     session.run(20);
     EXPECT_EQ(count_following(), 3);
     EXPECT_LT(copy_on(bob, id).follow.stuck_ticks, too_long) << "it has to walk on";
-    press_key(bob);
-    EXPECT_EQ(count_following(), 0);
-    press_key(bob);
-    EXPECT_EQ(count_following(), 3);
+    for (const int expected : {3, 0, 3}) // The first press takes over the other player's follower.
+    {
+        press_key(bob);
+        EXPECT_EQ(count_following(), expected);
+        EXPECT_EQ(copy_on(ada, id).follow.leader, expected ? &copy_on(ada, id_of(bob)) : nullptr);
+    }
     // A server of an earlier version sends the same event to start and to stop.
     for (const bool follows : {false, true})
     {

@@ -16,6 +16,16 @@ struct absent_riders : shared_world
         session.run(300);
     }
 
+    // Returns her machine, whose connection stays open.
+    std::unique_ptr<simulated_machine> silence_ada()
+    {
+        const auto client = std::ranges::find(session.clients, &ada, &std::unique_ptr<simulated_machine>::get);
+        std::unique_ptr<simulated_machine> silent = std::move(*client);
+        session.clients.erase(client);
+        session.run(660);
+        return silent;
+    }
+
     // Ada takes the front seat of a hovering vehicle and Bob the one behind it. Then Bob takes hers.
     void replace_pilot(const std::function<void()>& lose_pilot);
 
@@ -124,15 +134,33 @@ TEST_F(absent_riders, give_their_seat_to_a_player_who_wants_it_and_take_another)
 // A crash or a cut line ends the connection only after a minute.
 TEST_F(absent_riders, give_their_seat_while_their_connection_is_silent)
 {
-    const auto client = std::ranges::find(session.clients, &ada, &std::unique_ptr<simulated_machine>::get);
     std::unique_ptr<simulated_machine> silent;
-    replace_pilot(
-        [&]
-        {
-            silent = std::move(*client);
-            session.clients.erase(client);
-            session.run(660);
-        });
+    replace_pilot([&] { silent = silence_ada(); });
     session.clients.push_back(std::move(silent));
     EXPECT_TRUE(session.run_until([&] { return own(ada).seat_link.voxel_position == back; }, 600));
+}
+
+TEST_F(absent_riders, give_up_whom_they_carry_while_their_connection_is_silent)
+{
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{1, 1, 0});
+    ada.ask<c_client_to_server_request_attach_character_to_character>(pilot, survivor);
+    session.run(60);
+    teleport(bob, own(ada).get_position() + mm_vec3d{0, 0, 2});
+    player_controls controls{session, bob};
+    const auto lift = [&]
+    {
+        const std::string prompt = controls.look_at(copy_on(bob, survivor).get_position());
+        controls.key(action_interact_right, true, 40);
+        controls.key(action_interact_right, false, 30);
+        return prompt;
+    };
+    EXPECT_EQ(lift(), "");
+    EXPECT_EQ(copy_on(bob, survivor).carrier, &copy_on(bob, pilot));
+
+    std::unique_ptr<simulated_machine> silent = silence_ada();
+    EXPECT_EQ(lift(), "Hold" + controls.keys + "Pick Up Character\n");
+    session.clients.push_back(std::move(silent));
+    session.run(600);
+    for (simulated_machine* const machine : machines)
+        EXPECT_EQ(copy_on(*machine, survivor).carrier, &copy_on(*machine, id_of(bob)));
 }
