@@ -20,6 +20,59 @@ static auto get_rules()
                     mode.creative_menu);
 }
 
+// Their names in server_config.xml, in the same order.
+static constexpr const char* rule_names[] = {"settings_menu_lock",
+                                             "vehicle_damage",
+                                             "npc_damage",
+                                             "player_damage",
+                                             "aggressive_animals",
+                                             "sea_monsters",
+                                             "lightning",
+                                             "auto_refuel",
+                                             "infinite_resources",
+                                             "infinite_batteries",
+                                             "infinite_fuel",
+                                             "engine_overheating",
+                                             "ceasefire",
+                                             "infinite_ammo",
+                                             "map_show_players",
+                                             "map_show_vehicles",
+                                             "show_3d_waypoints",
+                                             "third_person",
+                                             "third_person_vehicle",
+                                             "show_name_plates",
+                                             "no_clip",
+                                             "map_teleport",
+                                             "fast_travel",
+                                             "teleport_vehicle",
+                                             "cleanup_vehicle",
+                                             "clear_fow",
+                                             "vehicle_spawn",
+                                             "photo_mode",
+                                             "respawning",
+                                             "override_weather",
+                                             "override_time",
+                                             "override_wind",
+                                             "settings_menu"};
+
+std::string describe_rule_changes(const c_creative_menu_settings& settings)
+{
+    c_creative_menu_settings wanted = settings, current = get_creative_menu_settings();
+    std::string changes;
+    const auto compare = [&](const char* name, bool value, bool old_value)
+    {
+        if (value != old_value)
+            changes += std::string(changes.empty() ? "" : ", ") + name + (value ? "=\"true\"" : "=\"false\"");
+    };
+    const auto compare_all = [&]<size_t... index>(std::index_sequence<index...>)
+    {
+        (compare(rule_names[index], get<index>(wanted.request_fields()), get<index>(current.request_fields())), ...);
+    };
+    static_assert(std::tuple_size_v<decltype(wanted.request_fields())> == std::size(rule_names));
+    compare_all(std::make_index_sequence<std::size(rule_names)>());
+    return changes;
+}
+
 c_creative_menu_settings get_creative_menu_settings()
 {
     c_creative_menu_settings settings;

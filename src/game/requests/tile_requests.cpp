@@ -67,12 +67,15 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                                " m, z " + std::to_string(std::lround(tile_index_to_world(index).z)) + " m");
 }
 
-void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_purchase_islands_all&)
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_purchase_islands_all&)
 {
     get_game_mode_settings().unlock_all_islands = true;
     send_unlisted_rules(session.network);
+    bool has_changed = false;
     for (c_pseudo_data_tile* tile : session.scene.tiles->tiles)
-        purchase_and_announce(session, tile, /*is_free*/ true);
+        has_changed |= purchase_and_announce(session, tile, /*is_free*/ true);
+    if (has_changed)
+        log_action(sender, "unlocked all islands");
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

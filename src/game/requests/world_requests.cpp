@@ -143,6 +143,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     const bool may_change = may_ask(sender, e_request_right::world);
     const c_creative_menu_settings settings = may_change ? request.settings : get_creative_menu_settings();
+    if (const std::string changes = describe_rule_changes(settings); !changes.empty())
+        log_action(sender, "changed the rules: " + changes);
     c_server_to_client_event_sync_creative_menu_settings event;
     event.settings = settings;
     session.network.send_to_all<c_server_to_client_event_sync_creative_menu_settings>(event);

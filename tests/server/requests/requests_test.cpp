@@ -9,9 +9,12 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "serialisation/game_settings.h"
+#include "support/captured_log.h"
 #include "support/session_in_memory.h"
 #include "support/test_folder.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+#include <gmock/gmock.h>
 
 #include <filesystem>
 
@@ -130,7 +133,9 @@ TEST(requests, need_the_right)
         requests.push_back(std::move(settings));
         handle_client_request(server.session, sender, requests);
     };
+    const captured_log log;
     ask_for_all(guest);
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("changed the rules")));
     EXPECT_TRUE(server.network.peers_to_remove.empty());
     EXPECT_TRUE(server.application.scene->ocean->can_start_tsunami(0));
     EXPECT_TRUE(take<c_server_to_client_event_sync_character_health>(admin).empty());
@@ -146,6 +151,7 @@ TEST(requests, need_the_right)
     EXPECT_EQ(take<c_server_to_client_event_sync_character_health>(admin).size(), 1u);
     settings = take<c_server_to_client_event_sync_creative_menu_settings>(guest);
     EXPECT_TRUE(settings.at(0).settings.no_clip);
+    EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 1 .* changed the rules: .*no_clip=\"true\""));
 }
 
 TEST(requests, rate_limit_refills_over_time)
