@@ -319,6 +319,9 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
     c_vehicle_record& record = scene.vehicles->add_record(transform, spawn->vehicle_id);
     record.edit_grid_id = message.edit_grid_id;
     record.edit_grid_position = limit_position(message.edit_grid_position);
+    const c_workbench workbench = find_workbench(scene, record);
+    if (workbench)
+        record.edit_grid_position = workbench.grid->get_position();
     record.source_path = clean_vehicle_name(message.vehicle_name);
     record.spawner_account = spawn->account;
     record.spawned_body_count = spawn->body_count;
@@ -328,7 +331,7 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
     c_game_data& game_data = *scene.game_data;
     const int32_t charged = charge_for_vehicle(game_data, spawn->bill.get_price());
     spawn->network.send_to_all<c_server_to_client_event_set_currency>(game_data.currency, game_data.research_points);
-    if (const c_workbench workbench = find_workbench(scene, record))
+    if (workbench)
         send_workbench_inventory(scene, spawn->network, workbench);
     log_line("Peer %u (%s, account %s) spawned vehicle %u for $%d at x %.0f m, z %.0f m.", spawn->peer_id,
              spawn->player_name.c_str(), std::to_string(spawn->account).c_str(), record.id, charged,

@@ -129,6 +129,25 @@ void notify_passengers(const mm_network_api& network, const mm_network_peer& sen
     }
 }
 
+// Moves the place to which the vehicle returns along with its workbench's area, which another version of the game data
+// may have elsewhere on the island.
+void follow_workbench(const c_scene& scene, c_vehicle_record& record)
+{
+    constexpr double max_distance = 20; // m; the client chose the position in older records
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record.edit_grid_position);
+    if (!tile)
+        return;
+    for (const c_tile_edit_grid_info& area : tile->workbenches)
+    {
+        const mm_vec3d& place = area.grid_transform.columns[3].xyz;
+        const mm_vec3d offset = place - record.edit_grid_position;
+        if (area.grid_id != record.edit_grid_id || !(vec3d_length(offset) < max_distance))
+            continue;
+        record.initial_transform.columns[3].xyz += offset;
+        record.edit_grid_position = place;
+    }
+}
+
 void clear_vehicle_fires(c_scene_vehicle& vehicle)
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
@@ -316,6 +335,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     c_vehicle_record* const record = find_workbench_vehicle(scene, request.vehicle_id);
     if (!record)
         return;
+    follow_workbench(scene, *record);
     c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id);
     if (vehicle && !request.remove &&
         !session.logic.vehicle_spawner.take_place(get_vehicle_area(*vehicle, record->initial_transform), record->id, 0,

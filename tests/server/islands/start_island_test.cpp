@@ -153,11 +153,14 @@ TEST_F(start_island_slow, builders_return_to_the_ground_beside_their_workbench)
         ASSERT_TRUE(session.run_until_loaded(id));
         c_vehicle_record& record = *server.vehicles->find_record(id);
         record.edit_grid_id = bench.grid_id;
-        record.edit_grid_position = bench.grid_transform.columns[3].xyz;
+        const mm_vec3d& place = bench.grid_transform.columns[3].xyz;
+        record.edit_grid_position = place - mm_vec3d{1.75, 0, 0}; // where an older version had it
+        mat4d_get_translation(record.initial_transform) = record.edit_grid_position;
         ada.ask<c_client_to_server_request_teleport>(mm_vec3d{60, 4, 40});
         ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().x > 50; }, 600));
         ada.ask<c_client_to_server_request_teleport_vehicle>(id, /*despawn*/ false);
         ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().x < 50; }, 600));
+        EXPECT_EQ(record.get_position(), place);
         session.run(300);
         const mm_vec3d& terminal = bench.workbench_transform.columns[3].xyz;
         EXPECT_LT(vec3d_distance(own(ada).get_position(), terminal), 3) << bench.grid_id.c_str();
