@@ -120,6 +120,9 @@ constexpr uint32_t cost_of_moving = 256;
 // client. It is paid for in advance, because there are several ways to get up.
 constexpr uint32_t cost_of_sitting_down = 32;
 
+// Of requests that write to the server's log whenever they come.
+constexpr uint32_t cost_of_log_line = 512;
+
 template <class request> constexpr c_request_row make_row(e_request_right right, c_request_row::function handler)
 {
     c_request_row row = {network_record_id<request>, right, handler};
@@ -159,6 +162,13 @@ void relay_to_all(const c_session& session, mm_network_peer& sender, c_client_to
 template <class request, class event> constexpr c_request_row relay(e_request_right right)
 {
     return make_row<request>(right, relay_to_all<request, event>);
+}
+
+constexpr c_request_row log_as(const char* menu_entry, c_request_row row)
+{
+    row.menu_entry = menu_entry;
+    row.cost = cost_of_log_line;
+    return row;
 }
 
 // A request that only older clients send.
@@ -209,21 +219,25 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_fast_travel>(anyone, cost_of_moving),
     handle<c_client_to_server_request_debug_spawn_vehicle>(world),
     handle<c_client_to_server_request_debug_spawn_character>(world),
-    handle<c_client_to_server_request_debug_spawn_animal>(world),
+    log_as("Megalodon or Kraken", handle<c_client_to_server_request_debug_spawn_animal>(world)),
     handle<c_client_to_server_request_spawn_creature>(world),
     handle<c_client_to_server_request_spawn_fish>(world),
     handle<c_client_to_server_request_update_tile_state>(anyone),
     handle<c_client_to_server_request_get_vehicle_state>(anyone),
     handle<c_client_to_server_request_set_weather_parameters>(world),
     relay<c_client_to_server_request_clear_fow, c_server_to_client_event_clear_fow>(world),
-    relay<c_client_to_server_request_set_weather_stepping, c_server_to_client_event_set_weather_stepping>(world),
+    log_as(
+        "Override Weather",
+        relay<c_client_to_server_request_set_weather_stepping, c_server_to_client_event_set_weather_stepping>(world)),
     relay<c_client_to_server_request_play_emote_index, c_server_to_client_event_play_emote_index>(anyone),
     handle<c_client_to_server_request_notify_waiting_to_spawn>(anyone),
     handle<c_client_to_server_request_set_authoritative_transform>(anyone),
     handle<c_client_to_server_request_set_animation_state>(anyone),
     handle<c_client_to_server_request_set_time_of_day_percent>(world),
-    relay<c_client_to_server_request_set_time_of_day_stepping, c_server_to_client_event_set_time_of_day_stepping>(
-        world),
+    log_as(
+        "Override Time",
+        relay<c_client_to_server_request_set_time_of_day_stepping, c_server_to_client_event_set_time_of_day_stepping>(
+            world)),
     handle<c_client_to_server_request_set_sleep>(anyone),
     handle<c_client_to_server_request_set_net_stats>(anyone),
     handle<c_client_to_server_request_use_vehicle_inventory>(anyone),
@@ -231,13 +245,13 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_notify_dead>(anyone),
     handle<c_client_to_server_request_recover_character>(anyone),
     handle<c_client_to_server_request_sync_character_health>(own_character),
-    handle<c_client_to_server_request_spawn_rogue_wave>(world),
+    log_as("Spawn Tsunami", handle<c_client_to_server_request_spawn_rogue_wave>(world)),
     handle<c_client_to_server_request_cancel_rogue_wave>(world),
-    handle<c_client_to_server_request_spawn_whirlpool>(world),
-    handle<c_client_to_server_request_spawn_tornado>(world),
+    log_as("Spawn Whirlpool", handle<c_client_to_server_request_spawn_whirlpool>(world)),
+    log_as("Spawn Tornado", handle<c_client_to_server_request_spawn_tornado>(world)),
     relay<c_client_to_server_request_despawn_tornado, c_server_to_client_event_despawn_tornado>(world),
-    handle<c_client_to_server_request_spawn_meteor>(world),
-    handle<c_client_to_server_request_spawn_volcanic_eruption>(world),
+    log_as("Spawn Meteor", handle<c_client_to_server_request_spawn_meteor>(world)),
+    log_as("Spawn Volcanic Eruption", handle<c_client_to_server_request_spawn_volcanic_eruption>(world)),
     relay<c_client_to_server_request_spawn_emp, c_server_to_client_event_spawn_emp>(world),
     handle<c_client_to_server_request_set_master_data>(anyone),
     handle<c_client_to_server_request_strike_lightning>(world),
@@ -245,10 +259,10 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_set_map_state>(anyone),
     handle<c_client_to_server_request_begin_research>(anyone),
     handle<c_client_to_server_request_ban_steam_id>(anyone),
-    handle<c_client_to_server_request_sync_creative_menu_settings>(anyone),
+    handle<c_client_to_server_request_sync_creative_menu_settings>(anyone, cost_of_log_line),
     relay<c_client_to_server_request_set_wind_direction, c_server_to_client_event_set_wind_direction>(world),
-    relay<c_client_to_server_request_set_wind_direction_stepping, c_server_to_client_event_set_wind_direction_stepping>(
-        world),
+    log_as("Override Wind Direction", relay<c_client_to_server_request_set_wind_direction_stepping,
+                                            c_server_to_client_event_set_wind_direction_stepping>(world)),
     handle<c_client_to_server_request_set_daylight_hours>(world),
     handle<c_client_to_server_request_sync_item_slot>(own_character),
     handle<c_client_to_server_request_collect_dynamic_item>(own_character),
@@ -376,6 +390,8 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
         if (!row || !spend(session.network, sender, row->cost, static_cast<uint32_t>(request->wire_size)) ||
             !has_right(sender, *row, *request) || !is_in_reach(session.scene, sender, *row, *request))
             continue;
+        if (row->menu_entry && !sender.is_loopback)
+            log_action(sender, std::string("used \"") + row->menu_entry + '"');
         row->handle(session, sender, *request);
     }
 }

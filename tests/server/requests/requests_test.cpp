@@ -135,7 +135,6 @@ TEST(requests, need_the_right)
     };
     const captured_log log;
     ask_for_all(guest);
-    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("changed the rules")));
     EXPECT_TRUE(server.network.peers_to_remove.empty());
     EXPECT_TRUE(server.application.scene->ocean->can_start_tsunami(0));
     EXPECT_TRUE(take<c_server_to_client_event_sync_character_health>(admin).empty());
@@ -152,6 +151,8 @@ TEST(requests, need_the_right)
     settings = take<c_server_to_client_event_sync_creative_menu_settings>(guest);
     EXPECT_TRUE(settings.at(0).settings.no_clip);
     EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 1 .* changed the rules: .*no_clip=\"true\""));
+    EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 1 .* used \"Spawn Tsunami\""));
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("Peer 2")));
 }
 
 TEST(requests, rate_limit_refills_over_time)
