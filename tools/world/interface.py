@@ -312,7 +312,7 @@ LOGIC_ICONS = {
 
 MAP_ICONS = {
     "waypoint": "disc 12,9 7.5; fill 5.5,13 18.5,13 12,23; -disc 12,9 3",
-    "targetcircle": TARGET,
+    "targetcircle": "width 1.8; ring 12,12 9.4; rays 12,12 9.4 11.4 4",  # an icon of 0.6 times its size lies inside
     "survivoricon": PERSON,
     "fireicon": FLAME,
     "iceicon": SNOWFLAKE,
