@@ -318,7 +318,8 @@ void c_playlist_script_host::call_on_vehicle_teleport(uint32_t vehicle_id, uint1
 
 void c_playlist_script_host::call_on_vehicle_despawn(uint32_t vehicle_id, uint16_t peer_id)
 {
-    call_all("onVehicleDespawn", vehicle_id, peer_or_none(peer_id));
+    // Signed, because a script can despawn the id -1 of a failed spawn and then compares with that.
+    call_all("onVehicleDespawn", static_cast<int32_t>(vehicle_id), peer_or_none(peer_id));
 }
 
 void c_playlist_script_host::call_on_vehicle_damaged(uint32_t vehicle_id, int32_t amount, const mm_vec3i& voxel,

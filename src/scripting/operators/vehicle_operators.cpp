@@ -88,7 +88,8 @@ void c_script_operators::despawn_vehicle(uint32_t id, bool is_instant)
     c_vehicle_record* const record = find_vehicle(id);
     if (!record)
     {
-        if (is_instant)
+        const bool is_gone = id != 0 && id <= scene.vehicles->vehicle_counter; // so the scripts already know
+        if (is_instant && !is_gone)
             scene.scripts->call_on_vehicle_despawn(id, c_playlist_script_host::no_peer);
         return;
     }

@@ -88,6 +88,9 @@ TEST_F(bad_addons, each_despawn_is_reported_once_and_last)
     session.run(5);
     EXPECT_THAT(addon.take_calls("onVehicle"), ElementsAre(HasSubstr("onVehicleSpawn 1 -1"), "onVehicleDespawn 1 -1"));
 
+    run("despawnVehicle(1, true) despawnVehicle(777, true) despawnVehicle(-1, true)"); // the others never existed
+    EXPECT_THAT(addon.take_calls("onVehicle"), ElementsAre("onVehicleDespawn 777 -1", "onVehicleDespawn -1 -1"));
+
     run("v = spawnVehicle(at(9e4, 0, 0), 'plank') despawnVehicle(v, false) despawnVehicle(v, false)");
     session.run(5);
     EXPECT_THAT(addon.take_calls("onVehicleDespawn"), ElementsAre("onVehicleDespawn 2 -1"));

@@ -130,8 +130,10 @@ TEST_F(hardship, a_player_whom_a_script_kills_dies_once)
     addon.script.context = {&session.server.application_data,
                             &session.server.application.simulation->game_logic.script_operators,
                             &session.server.platform};
-    EXPECT_EQ(addon.evaluate("server.killCharacter(" + std::to_string(record.id) + ")"), "");
+    const std::string kill = "server.killCharacter(" + std::to_string(record.id) + ")";
+    EXPECT_EQ(addon.evaluate(kill), "");
     ASSERT_TRUE(session.run_until([&] { return own(ada).is_death_screen; }, 60));
+    EXPECT_EQ(addon.evaluate(kill), "");
     session.run(30);
     EXPECT_EQ(addon.take_calls("onPlayerDie").size(), 1u);
 }
