@@ -43,7 +43,7 @@ template <class function> bool c_playlist_lua_script::run_timed(e_playlist_scrip
     --call_depth;
     if (succeeded)
         return true;
-    if (state == e_playlist_script_state::running || state == e_playlist_script_state::callback_failed)
+    if (gets_ticks())
         state = state_on_failure;
     if (!errors.empty())
         note_error(errors.back());
@@ -86,6 +86,8 @@ void c_playlist_lua_script::test_time(lua_State* lua)
 void c_playlist_lua_script::note_error(const mm_string& error)
 {
     const mm_string text = error.view().substr(0, max_error_length);
+    if (!gets_ticks() && end_reason.empty())
+        end_reason = text;
     if (known_errors.size() >= max_reported_errors || !known_errors.insert(text).second)
         return;
     log_line("Error in the addon \"%s\": %s", path.c_str(), text.c_str());
@@ -108,7 +110,7 @@ void c_playlist_lua_script::start(const mm_string& source)
     known_errors.clear();
     unreported_errors.clear();
     calls_without_effect.clear();
-    savedata_error = mm_string();
+    end_reason = mm_string();
     informed_admins.clear();
     is_slow_call_logged = false;
     busy_call_count = 0;
@@ -156,8 +158,9 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
         c_event_list* const events = peer->get_events();
         if (!events || (peer->is_loopback && g_is_dedicated_server)) // nobody would read it
             continue;
-        if (!savedata_error.empty() && peer->is_admin && informed_admins.insert(peer->steam_id).second)
-            send_record<c_server_to_client_event_chat_message>(*events, savedata_error, path);
+        if (!end_reason.empty() && peer->is_admin && informed_admins.insert(peer->steam_id).second &&
+            std::ranges::find(unreported_errors, end_reason) == unreported_errors.end())
+            send_record<c_server_to_client_event_chat_message>(*events, end_reason, path);
         for (const mm_string& error : unreported_errors)
             send_record<c_server_to_client_event_chat_message>(*events, error, path);
         if (is_shipped && peer->is_admin && !unreported_errors.empty())
@@ -176,9 +179,9 @@ void c_playlist_lua_script::stop_without_savedata(const mm_string& file)
 {
     close_state();
     state = e_playlist_script_state::stopped;
-    savedata_error = "Its saved data can't be read, so it doesn't run. The data are kept in \"" + file +
-                     "\". ?reload_scripts tries again.";
-    log_line("Error in the addon \"%s\": %s", path.c_str(), savedata_error.c_str());
+    end_reason = "Its saved data can't be read, so it doesn't run. The data are kept in \"" + file +
+                 "\". ?reload_scripts tries again.";
+    log_line("Error in the addon \"%s\": %s", path.c_str(), end_reason.c_str());
 }
 
 bool c_playlist_lua_script::has_savedata()

@@ -47,6 +47,12 @@ public:
     // Any other callback. It may come while the script is in another one, whose time it then shares.
     void call_callback(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments);
 
+    // Returns false once an error has ended the ticks until the scripts are reloaded.
+    bool gets_ticks() const
+    {
+        return state == e_playlist_script_state::running || state == e_playlist_script_state::callback_failed;
+    }
+
     // Returns false while nothing but the failed source could have set "g_savedata", and hasn't. To save it then would
     // take away the values that the mended source gives it.
     bool has_savedata();
@@ -84,7 +90,7 @@ private:
     std::set<mm_string> known_errors;           // since the load
     mm_ring_queue<mm_string> unreported_errors; // logged, but no player has received them yet
     std::set<std::string> calls_without_effect; // logged since the load
-    mm_string savedata_error;                   // why the script was stopped without its data; for administrators
+    mm_string end_reason;                       // why the script gets no more ticks; for administrators
     std::set<uint64_t> informed_admins;         // accounts that have received it
     bool is_slow_call_logged = false;           // since the load
     bool has_own_savedata = false;              // it was loaded, or the whole source has run

@@ -204,6 +204,8 @@ bool c_playlist_script_host::call_on_custom_command(const mm_string& message, ui
     // A script that knows the command may have set a variable only, and act in a later tick.
     const auto knows_command = [word = std::string(words.empty() ? "" : words[0].c_str())](const auto& instance)
     {
+        if (!instance->script.gets_ticks())
+            return false;
         const std::string_view source = instance->source.view();
         const auto has = [&](char quote) { return source.find(quote + word + quote) != std::string_view::npos; };
         return has('"') || has('\'');

@@ -159,6 +159,7 @@ TEST_F(script_host, only_administrators_read_that_a_reload_may_mend_shipped_addo
     for (const char* path : {"data/missions/mine", "rom/data/missions/shipped"})
         for (const bool is_admin : {false, true})
         {
+            host.scripts.clear();
             test_addon addon(host, "function onTick() fail() end");
             addon.script.path = path;
             addon.script.store = mm_file_root::plain_too;
@@ -167,6 +168,23 @@ TEST_F(script_host, only_administrators_read_that_a_reload_may_mend_shipped_addo
             ASSERT_EQ(lines.size(), *path == 'r' && is_admin ? 2u : 1u);
             EXPECT_THAT(lines.back(), HasSubstr(lines.size() == 2 ? "?reload_scripts" : "|1: attempt to call"));
         }
+}
+
+TEST_F(script_host, an_administrator_who_joins_later_reads_once_what_ended_a_script)
+{
+    for (const char* source : {"function onTick() fail() end", "fail(", "function onTornado() fail() end"})
+    {
+        player.is_admin = false;
+        test_addon addon(host, source);
+        host.call_on_tornado({});
+        const std::vector<std::string> lines = tick();
+        EXPECT_THAT(lines, ElementsAre(HasSubstr("|1: ")));
+        EXPECT_THAT(tick(), IsEmpty());
+        player.is_admin = true;
+        const bool still_runs = addon.script.gets_ticks();
+        EXPECT_EQ(tick(), still_runs ? std::vector<std::string>() : lines);
+        EXPECT_THAT(tick(), IsEmpty());
+    }
 }
 
 TEST_F(script_host, a_failed_tick_or_source_ends_the_ticks_but_not_the_other_callbacks)

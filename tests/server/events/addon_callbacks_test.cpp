@@ -51,8 +51,12 @@ TEST_F(addon_callbacks, players_read_that_no_addon_has_answered_their_command)
             if command == "?wreck" then fail() end
         end)lua");
     answering.script.context.application_data = &server.application_data;
-    for (const auto& [message, answer] :
-         {std::pair{"?depth 1", ""}, {"?dept 1", "No addon has answered \"?dept\"."}, {"?go", ""}, {"?wreck", ""}})
+    const test_addon broken(*scene.scripts, "if command == '?race' then start(");
+    for (const auto& [message, answer] : {std::pair{"?depth 1", ""},
+                                          {"?dept 1", "No addon has answered \"?dept\"."},
+                                          {"?race", "No addon has answered \"?race\"."},
+                                          {"?go", ""},
+                                          {"?wreck", ""}})
     {
         say(message);
         std::string lines;
