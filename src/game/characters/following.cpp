@@ -14,7 +14,9 @@
 #include "scene/events/notification_kind.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/scene_vehicle_body.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint)
@@ -61,6 +63,11 @@ void record_path(const c_scene& scene, c_scene_object_character& leader)
                                        .position = leader.get_position()});
 }
 
+double get_level_distance(const mm_vec3d& a, const mm_vec3d& b)
+{
+    return std::hypot(a.x - b.x, a.z - b.z);
+}
+
 static constexpr double max_distance_to_leader = 8; // meters
 
 static bool wants_to_move(const c_scene_object_character& character, double to_leader, double to_waypoint)
@@ -86,6 +93,39 @@ static bool is_below_or_above(const c_scene_object_character& character, const c
     return std::hypot(offset.x, offset.z) < 0.5 && std::abs(offset.y) < max_rise;
 }
 
+static constexpr float gravity = 10; // m/s²
+
+static bool is_ladder(const c_follow_waypoint& waypoint)
+{
+    return waypoint.type == c_follow_waypoint::mount_ladder || waypoint.type == c_follow_waypoint::leave_ladder;
+}
+
+static bool is_jump(const c_follow_waypoint& waypoint)
+{
+    return waypoint.type == c_follow_waypoint::jump || waypoint.type == c_follow_waypoint::jump_on_vehicle;
+}
+
+static constexpr double stride = 0.9; // meters; nearer waypoints belong to the leader's take-off
+
+// Returns the waypoint where the leader came down after a jump from the follower's place.
+static uint32_t find_landing(const c_scene_object_character& character)
+{
+    const mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
+    uint32_t landing = 0;
+    while (landing + 1 < path.size() && !is_ladder(path[landing + 1]) &&
+           get_level_distance(path[landing].position, character.get_position()) < stride)
+        ++landing;
+    return landing;
+}
+
+static bool has_leader_landed(const c_scene_object_character& character)
+{
+    const c_scene_object_character& leader = *find_chain_head(character);
+    const mm_vec3d& landing = character.follow.waypoints[find_landing(character)].position;
+    return leader.is_grounded || leader.is_swimming() || leader.is_on_ladder() ||
+           get_level_distance(landing, character.get_position()) >= stride;
+}
+
 static bool has_reached_waypoint(const c_scene_object_character& character, double to_leader, double to_waypoint)
 {
     const c_follow_waypoint& waypoint = character.follow.waypoints[0];
@@ -97,7 +137,8 @@ static bool has_reached_waypoint(const c_scene_object_character& character, doub
         return to_waypoint < 0.25 || !character.is_on_ladder(); // it left at the ladder's end
     case c_follow_waypoint::jump:                               // recorded when the leader was in the air already
     case c_follow_waypoint::jump_on_vehicle:
-        return is_below_or_above(character, waypoint) && (character.is_grounded || character.is_swimming());
+        return is_below_or_above(character, waypoint) &&
+               ((character.is_grounded && has_leader_landed(character)) || character.is_swimming());
     default:
         return to_waypoint < 0.5 || (character.is_swimming() && is_below_or_above(character, waypoint));
     }
@@ -152,6 +193,55 @@ static bool waits_for_seated_leader(const c_scene_object_character& character, d
            to_leader <= max_distance_to_leader;
 }
 
+static mm_vec3 get_waypoint_velocity(const c_scene& scene, const c_follow_waypoint& waypoint)
+{
+    const c_scene_vehicle* const vehicle =
+        waypoint.body.vehicle_id != 0 ? scene.local_vehicles->find_vehicle(waypoint.body.vehicle_id) : nullptr;
+    if (!vehicle || waypoint.body.body_index >= vehicle->bodies.size())
+        return {};
+    const mm_physics_scene_object* const body = vehicle->bodies[waypoint.body.body_index]->physics_object;
+    return body ? body->get_point_velocity(vec3_init_from_vec3d(waypoint.position - body->transform.columns[3].xyz))
+                : mm_vec3();
+}
+
+// Jumps as far and as high as it takes to come down where the leader did, from where the waves have carried the boat
+// since then. Drops the waypoints in between.
+static void leap(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr float speed = 5, max_speed = 7; // m/s; up to 2.4 m high
+    constexpr float max_level_speed = 7;
+    constexpr float clearance = 0.4f; // meters
+
+    mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
+    if (path.empty())
+        return character.jump();
+    for (uint32_t skipped = find_landing(character); skipped > 0; --skipped)
+        pass_waypoint_to_follower(character, path.pop_front());
+    const mm_vec3 way = vec3_init_from_vec3d(path[0].position - character.get_position());
+    const float rise = std::sqrt(2 * gravity * max(way.y + clearance, 0.0f));
+    const float up = clamped(rise, speed, max_speed);
+    const float duration = (up + std::sqrt(max(up * up - 2 * gravity * way.y, 0.0f))) / gravity;
+    mm_vec3 level = mm_vec3{way.x, 0, way.z} / duration;
+    level *= min(max_level_speed / max(vec3_length(level), FLT_MIN), 1.0f);
+    character.set_velocity(context.physics,
+                           get_waypoint_velocity(context.scene, path[0]) + mm_vec3{level.x, up, level.z});
+}
+
+// Returns whether only a jump leads to the next waypoint. The server doesn't see every jump of a player.
+static bool is_out_of_step(const c_scene_object_character& character)
+{
+    constexpr double max_step = 0.6, max_gap = 1.5; // meters
+    constexpr float rising = 1;                     // m/s; it has just jumped
+    const mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
+    if (path.empty() || is_ladder(path[0]) || !character.is_grounded ||
+        character.velocity.y - character.ground_velocity.y > rising)
+        return false;
+    const double rise = path[0].position.y - character.get_position().y;
+    const double distance = get_level_distance(path[0].position, character.get_position());
+    const bool is_too_steep = path[0].body == character.ground ? rise > distance : distance < max_gap;
+    return rise > max_step && is_too_steep && has_leader_landed(character);
+}
+
 static void take_waypoint(const c_character_context& context, c_scene_object_character& character)
 {
     const c_follow_waypoint waypoint = character.follow.waypoints.pop_front();
@@ -164,8 +254,8 @@ static void take_waypoint(const c_character_context& context, c_scene_object_cha
     }
     else if (waypoint.type == c_follow_waypoint::leave_ladder)
         leave_ladder(context.scene, character, waypoint.exit_velocity);
-    else if (waypoint.type == c_follow_waypoint::jump || waypoint.type == c_follow_waypoint::jump_on_vehicle)
-        character.jump();
+    else if (is_jump(waypoint) && character.is_grounded)
+        leap(context, character);
 }
 
 // Drops the waypoints before the latest one that the follower stands at already, but never a ladder or a jump.
@@ -182,11 +272,6 @@ static void take_shortcut(c_scene_object_character& character)
         path.pop_front();
 }
 
-static bool is_ladder(const c_follow_waypoint& waypoint)
-{
-    return waypoint.type == c_follow_waypoint::mount_ladder || waypoint.type == c_follow_waypoint::leave_ladder;
-}
-
 // Returns how many waypoints to drop, so that the path goes on from the latest one straight below or above the
 // follower. Where the leader jumped, the path has points in mid-air, which nobody reaches on foot.
 static uint32_t find_way_on(const c_scene_object_character& character)
@@ -195,10 +280,8 @@ static uint32_t find_way_on(const c_scene_object_character& character)
     uint32_t next = 0;
     for (uint32_t i = 0; i < path.size() && !is_ladder(path[i]); ++i)
     {
-        const bool is_jump =
-            path[i].type == c_follow_waypoint::jump || path[i].type == c_follow_waypoint::jump_on_vehicle;
         if (is_below_or_above(character, path[i]))
-            next = is_jump ? i : i + 1;
+            next = is_jump(path[i]) ? i : i + 1;
     }
     return next;
 }
@@ -224,6 +307,23 @@ static void rejoin_path(c_scene_object_character& character)
     follow.stuck_ticks = 0;
     while (next-- > 0)
         follow.waypoints.pop_front();
+}
+
+// Returns how fast the follower has to fly to come down at the target.
+static float get_flight_speed(const c_scene_object_character& character, const mm_vec3d& target)
+{
+    const mm_vec3d way = target - character.get_position();
+    const double rise = character.velocity.y;
+    const double duration = (rise + std::sqrt(max(rise * rise - 2 * gravity * way.y, 0.0))) / gravity;
+    return static_cast<float>(std::hypot(way.x, way.z) / max(duration, 0.01));
+}
+
+static void steer(c_scene_object_character& character, double to_leader, const mm_vec3d& target)
+{
+    if (character.is_grounded || character.is_swimming() || character.is_on_ladder())
+        character.set_move_target(character.follow.waypoints.size() > 8 || to_leader > 2.5, target);
+    else
+        character.set_move_target(get_flight_speed(character, target) > c_scene_object_character::normal_speed, target);
 }
 
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character)
@@ -258,9 +358,11 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
         return give_up(context, character);
 
     if (moves)
-        character.set_move_target(follow.waypoints.size() > 8 || to_leader > 2.5, target);
+        steer(character, to_leader, target);
     if (has_path && has_reached_waypoint(character, to_leader, to_waypoint))
         take_waypoint(context, character);
+    if (is_out_of_step(character))
+        leap(context, character);
     take_shortcut(character);
     rejoin_path(character);
 }

@@ -5,6 +5,8 @@
 
 struct c_follow_waypoint;
 
+// Returns the distance between two points in meters, ignoring their heights.
+double get_level_distance(const mm_vec3d& a, const mm_vec3d& b);
 // Recomputes the world position. It is left unchanged if the waypoint's vehicle or ladder is gone.
 void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint);
 // Adds a waypoint for the player's first follower once the player has moved 0.25 m.

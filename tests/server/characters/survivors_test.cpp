@@ -94,6 +94,39 @@ TEST_F(survivors, find_the_way_around_a_cabin_in_which_their_leader_jumped)
     }
 }
 
+// As from a boat that the waves have lowered since the leader jumped to the pier. The server may not have seen the
+// jump.
+TEST_F(survivors, jump_as_high_and_far_as_it_takes_to_land_beside_their_leader)
+{
+    double x = origin.x - 30;
+    for (const auto& [gap, rise] : {std::pair{0.3, 1.6}, {0.6, 1.5}, {0.9, 1.4}})
+    {
+        SCOPED_TRACE(testing::Message() << "gap " << gap << ", rise " << rise);
+        x += 10;
+        const mm_vec3d edge = {x, origin.y + 2, origin.z};
+        for (simulated_machine* const machine : machines)
+        {
+            mm_physics_scene& physics = *scene_of(*machine).physics;
+            physics.create_box(edge - mm_vec3d{0, 1, 3}, {2, 1, 3}, 0, 0, 0, false, false);
+            physics.create_box(edge + mm_vec3d{0, rise - 1, gap + 6}, {2, 1, 6}, 0, 0, 0, false, false);
+        }
+        teleport(ada, edge + mm_vec3d{0, 1, -0.5});
+        const uint32_t survivor = add_survivor(edge + mm_vec3d{0.5, 1, -2});
+        ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+        session.run(30);
+        teleport(ada, edge + mm_vec3d{0, rise + 1, gap + 0.3});
+        face(ada, own(ada).get_position() + mm_vec3d{0, 0, 100});
+        hold(ada, {character_button_up});
+        ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().z > edge.z + gap + 5; }, 300));
+        hold(ada, {});
+        session.run(180);
+        EXPECT_TRUE(copy_on(bob, survivor).is_following());
+        EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
+        ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+        session.run(20);
+    }
+}
+
 TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
 {
     const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
