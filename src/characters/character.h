@@ -103,6 +103,7 @@ struct c_follow_state
     mm_ring_queue<c_follow_waypoint> waypoints; // oldest first
     uint32_t stuck_ticks = 0;
     bool approach = false; // it hasn't come near its leader yet, so distance doesn't make it give up
+    int32_t detour = 0;    // the side on which it swims around an obstacle: 1 left, -1 right, 0 none
 };
 
 struct c_character_debug_line

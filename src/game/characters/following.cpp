@@ -4,6 +4,7 @@
 
 #include "characters/character_actions.h"
 #include "foundation/math/values.h"
+#include "game/characters/way_ashore.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
@@ -253,7 +254,10 @@ static void take_waypoint(const c_character_context& context, c_scene_object_cha
         character.record->attach_state.vehicle_ladder = waypoint.ladder.on_vehicle;
     }
     else if (waypoint.type == c_follow_waypoint::leave_ladder)
+    {
         leave_ladder(context.scene, character, waypoint.exit_velocity);
+        character.follow.approach = true;
+    }
     else if (is_jump(waypoint) && character.is_grounded)
         leap(context, character);
 }
@@ -286,15 +290,33 @@ static uint32_t find_way_on(const c_scene_object_character& character)
     return next;
 }
 
+// Lets a swimmer whose path leads over a deck or a pier swim after the leader, or take a ladder.
+static void leave_water(const c_character_context& context, c_scene_object_character& character)
+{
+    mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
+    constexpr double max_height = 1.5; // meters above the water
+    uint32_t next = 0;
+    while (next < path.size() && !(path[next].type == c_follow_waypoint::mount_ladder &&
+                                   path[next].position.y < character.water_level + max_height))
+        ++next;
+    if (next == path.size() && !find_chain_head(character)->is_swimming())
+        return take_ladder_out_of_water(context, character);
+    character.follow.stuck_ticks = 0;
+    while (next-- > 0)
+        path.pop_front();
+}
+
 // Lets a follower who is stuck go on from a later waypoint: from where they stand, or else from the first one at their
 // height, because they may have fallen from the deck on which the path begins. A ladder is never skipped.
-static void rejoin_path(c_scene_object_character& character)
+static void rejoin_path(const c_character_context& context, c_scene_object_character& character)
 {
     constexpr uint32_t patience = 60; // ticks
     constexpr double max_step = 0.75; // meters
     c_follow_state& follow = character.follow;
     if (follow.stuck_ticks % patience != patience - 1)
         return;
+    if (character.is_swimming())
+        return leave_water(context, character);
     uint32_t next = find_way_on(character);
     if (next == 0)
     {
@@ -318,9 +340,12 @@ static float get_flight_speed(const c_scene_object_character& character, const m
     return static_cast<float>(std::hypot(way.x, way.z) / max(duration, 0.01));
 }
 
-static void steer(c_scene_object_character& character, double to_leader, const mm_vec3d& target)
+static void steer(const c_character_context& context, c_scene_object_character& character, double to_leader,
+                  const mm_vec3d& target)
 {
-    if (character.is_grounded || character.is_swimming() || character.is_on_ladder())
+    if (character.is_swimming())
+        character.set_move_target(/*sprint*/ false, swim_around_obstacles(context.physics, character, target));
+    else if (character.is_grounded || character.is_on_ladder())
         character.set_move_target(character.follow.waypoints.size() > 8 || to_leader > 2.5, target);
     else
         character.set_move_target(get_flight_speed(character, target) > c_scene_object_character::normal_speed, target);
@@ -354,17 +379,17 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
 
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)
         follow.approach = false;
-    else if (!follow.approach)
+    else if (!follow.approach && !waits_for_ladder)
         return give_up(context, character);
 
     if (moves)
-        steer(character, to_leader, target);
+        steer(context, character, to_leader, target);
     if (has_path && has_reached_waypoint(character, to_leader, to_waypoint))
         take_waypoint(context, character);
     if (is_out_of_step(character))
         leap(context, character);
     take_shortcut(character);
-    rejoin_path(character);
+    rejoin_path(context, character);
 }
 
 void start_walk(c_scene_object_character& character, const mm_vec3d& target)

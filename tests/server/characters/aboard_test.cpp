@@ -162,6 +162,26 @@ TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
         900));
 }
 
+TEST_F(aboard, survivor_who_falls_overboard_swims_around_the_hull_to_the_ladder)
+{
+    board(ada);
+    const uint32_t survivor = add_survivor(own(ada).get_position() + mm_vec3d{-1, 0, -1});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    session.run(60);
+    for (simulated_machine* const machine : machines)
+        copy_on(*machine, survivor)
+            .set_position(*scene_of(*machine).physics, position_of(*machine, hook_voxel) + mm_vec3d{2, -1, 5});
+    ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, survivor).is_swimming(); }, 120));
+    EXPECT_TRUE(session.run_until(
+        [&]
+        {
+            return copy_on(bob, survivor).ground.vehicle_id == id &&
+                   vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()) < 2;
+        },
+        1800));
+    EXPECT_TRUE(copy_on(session.server, survivor).is_following());
+}
+
 TEST_F(aboard, survivor_jumps_overboard_after_a_player_who_reads_when_it_stays_behind)
 {
     uint32_t notes = 0;
