@@ -25,7 +25,8 @@ def make_engine(name, title, mass, value):
          electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
          mesh=mesh, meshes={"mesh_0": Mesh().add_box((-0.3, -0.03, 0.125), (0.3, 0.03, 0.14), METAL)},
          nodes=[node_in(NUMBER, "Throttle", "From 0 to 1. The engine needs more than 0.1 to keep running."),
-                node_in(ON_OFF, "Starter", "Cranks the engine. It may stay on, but without throttle it drains the battery."),
+                node_in(ON_OFF, "Starter", "Cranks the engine. Open the throttle first, or the engine stops again. The starter "
+                        "may stay on, but without throttle it drains the battery."),
                 node_out(NUMBER, "RPS", "Revolutions per second."),
                 node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the engine takes damage."),
                 electric("Power for the starter."),

@@ -131,7 +131,8 @@ def make_modular_engine():
     part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it.", 4, 40, shaft[1:],
          [node_out(POWER, "Shaft", "The drive shaft.", side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,
-         [node_in(ON_OFF, "Start", "Runs the starter. Without throttle, it drains the battery."), electric()],
+         [node_in(ON_OFF, "Start", "Runs the starter. Open the throttle first, or the engine stops again. "
+                 "Without throttle, the starter drains the battery."), electric()],
          mesh=housing([ORIGIN], 2, 0.07).add_cylinder(ORIGIN, 2, 0.11, 0.08, DARK))
     part("coolant", "Coolant Port", "Circulates coolant through a radiator, which cools up to three cylinders. It needs "
          "no pump.", 8, 20, any_side,
