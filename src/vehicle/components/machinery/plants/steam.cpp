@@ -443,6 +443,8 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
         if (!get_game_mode_settings().infinite_fuel && work_ticks == 0 && coal_island &&
             coal_island->amount[c_vehicle_coal_island::coal] <= 0)
             propulsion::append_fault(text, "No coal");
+        else if (!read_bool(0))
+            text += "\n<0>Not lit";
         break;
     case e_steam_kind::boiler:
         if (contents.vol[fluid_fresh_water] + contents.vol[fluid_sea_water] < min_volume)
