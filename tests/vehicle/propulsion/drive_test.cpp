@@ -99,12 +99,12 @@ TEST(engine, tooltip_names_what_keeps_it_from_running)
         float temperature;
         const char* faults;
     } cases[] = {
-        {"complete", true, fluid_diesel, true, true, 20, ""},
+        {"complete", true, fluid_diesel, true, true, 20, "\n<0>Needs throttle, then starter"},
         {"no battery", false, fluid_diesel, true, true, 20, "\n<3>No power"},
         {"water in the tank", true, fluid_fresh_water, true, true, 20, "\n<3>No diesel"},
         {"no air", true, fluid_diesel, false, true, 20, "\n<3>Air not connected"},
         {"no exhaust", true, fluid_diesel, true, false, 20, "\n<3>Exhaust not connected"},
-        {"hot", true, fluid_diesel, true, true, 120, "\n<3>Overheating"},
+        {"hot", true, fluid_diesel, true, true, 120, "\n<3>Overheating\n<0>Needs throttle, then starter"},
     };
     propulsion_rig rig;
     get_game_mode_settings().infinite_fuel = false;
@@ -138,8 +138,40 @@ TEST(engine, tooltip_names_what_keeps_it_from_running)
                 engine.rps > 10 && engine.temperature < 110 && engine.get_tooltip_text({}, 1) != engine.get_name();
         }
         EXPECT_EQ(complaints, 0u);
-        EXPECT_EQ(engine.rps > 10, row.faults == std::string() || row.temperature > 100);
+        EXPECT_EQ(engine.rps > 10, std::string_view(row.faults).ends_with("starter"));
         rig.remove(vehicle);
+    }
+}
+
+// A tap on the starter without throttle starts nothing, and the throttle alone doesn't either.
+TEST(engine, tooltip_names_the_controls_that_it_waits_for)
+{
+    const struct
+    {
+        float throttle;
+        bool is_starter_on;
+        const char* hint;
+    } steps[] = {{0, false, "\n<0>Needs throttle, then starter"},
+                 {0, true, "\n<0>Needs throttle"},
+                 {0, false, "\n<0>Needs throttle, then starter"},
+                 {1, false, "\n<0>Needs starter"},
+                 {1, true, ""},
+                 {1, false, ""},
+                 {0, false, "\n<0>Needs throttle, then starter"}};
+    propulsion_rig rig;
+    get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = true;
+    for (const bool has_damage : {false, true})
+    {
+        get_difficulty_settings().vehicle_damage = get_game_mode_settings().engine_overheating = has_damage;
+        engine_part& engine = start_engine(rig, "20");
+        for (const auto& step : steps)
+        {
+            engine.throttle_input.value = step.throttle;
+            engine.on_off_input.value = step.is_starter_on;
+            rig.tick(400);
+            EXPECT_EQ(engine.get_tooltip_text({}, 1),
+                      engine.get_name() + (has_damage ? "\n<3>Coolant not connected" : "") + step.hint);
+        }
     }
 }
 
@@ -316,6 +348,36 @@ TEST(jet_engine, tooltip_names_missing_fuel)
     EXPECT_LT(tank.contents.vol_total, 12);
 }
 
+TEST(jet_engine, tooltip_names_the_controls_that_it_waits_for)
+{
+    const struct
+    {
+        float throttle;
+        bool is_starter_on;
+        int seconds;
+        const char* hint;
+    } steps[] = {{0, false, 1, "\n<0>Needs throttle, then starter"},
+                 {0.2f, true, 1, "\n<0>Needs throttle"},
+                 {1, true, 1, "\n<0>Keep the starter on"},
+                 {1, false, 20, "\n<0>Needs starter"}, // It was on too briefly.
+                 {1, true, 15, ""},
+                 {1, false, 20, ""}};
+    propulsion_rig rig;
+    get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = true;
+    c_scene_vehicle& vehicle = start_jet(rig, 5000);
+    for (const auto& step : steps)
+    {
+        rig.set_input(vehicle, {0, 1, 0}, step.is_starter_on);
+        rig.set_input(vehicle, {0, 2, 0}, step.throttle);
+        rig.tick(60 * step.seconds);
+        for (const int32_t y : {1, 2})
+        {
+            const jet_part& module = get_component<jet_part>(vehicle, {0, y, 0});
+            EXPECT_EQ(module.get_tooltip_text({}, 1), module.get_name() + step.hint) << module.rps;
+        }
+    }
+}
+
 TEST(jet_engine, tooltip_names_the_open_end_beside_a_module_that_faces_the_wrong_way)
 {
     static constexpr const char* modules[] = {"intake_small", "compressor", "combustion_chamber", "turbine_small",
@@ -342,7 +404,8 @@ TEST(jet_engine, tooltip_names_the_open_end_beside_a_module_that_faces_the_wrong
         rig.tick();
         for (int32_t y = 0; y < 5; ++y)
         {
-            const jet_part& part = get_component<jet_part>(vehicle, {0, y, 0});
+            jet_part& part = get_component<jet_part>(vehicle, {0, y, 0});
+            part.rps = 10; // A stopped engine names its controls, too.
             EXPECT_EQ(part.get_tooltip_text({}, 1), part.get_name() + faults[y].c_str()) << reversed << ' ' << y;
         }
     }

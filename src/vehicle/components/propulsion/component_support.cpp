@@ -175,6 +175,15 @@ void append_fault(mm_string& tooltip, const char* fault)
     tooltip += mm_string("\n<3>") + fault;
 }
 
+void append_start_hint(mm_string& tooltip, float throttle, bool is_starter_on, float min_throttle)
+{
+    const bool needs_throttle = !(throttle >= min_throttle);
+    if (needs_throttle || !is_starter_on)
+        tooltip += mm_string("\n<0>Needs ") + (!needs_throttle ? "starter"
+                                               : is_starter_on ? "throttle"
+                                                               : "throttle, then starter");
+}
+
 bool is_damaged_by_heat()
 {
     return get_game_mode_settings().engine_overheating && get_difficulty_settings().vehicle_damage;

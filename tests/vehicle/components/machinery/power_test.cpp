@@ -195,6 +195,7 @@ TEST_F(power, plants_name_what_they_lack)
                             "\n<3>Exhaust Outlet not connected\n<3>Coolant Port not connected");
 
     vehicle.coal_islands[0]->amount[c_vehicle_coal_island::coal] = 10;
+    expect_faults(firebox, "\n<0>Not lit");
     set_input(vehicle, firebox, true);
     fuel.fuel_level = 1;
     auto& drum = get_component<c_scene_vehicle_component_steam>(vehicle, boiler);
@@ -386,6 +387,39 @@ TEST_F(power, intakes_of_a_modular_engine_name_what_they_lack)
         }
         EXPECT_EQ(get_output<float>(vehicle, {0, 0, 2}) > 6, fuel == fluid_diesel);
         remove(vehicle);
+    }
+}
+
+TEST_F(power, modular_engine_names_the_controls_that_it_waits_for)
+{
+    c_scene_vehicle& vehicle = spawn(make_modular_engine_with({}), above_the_sea);
+    auto& tank = get_component<c_scene_vehicle_component_water>(vehicle, {1, 2, 0});
+    const struct
+    {
+        float throttle;
+        bool is_starter_on;
+        float diesel;
+        const char* hint;
+    } steps[] = {{0, false, 100, "\n<0>Needs throttle, then starter"},
+                 {0, true, 100, "\n<0>Needs throttle"},
+                 {0, false, 100, "\n<0>Needs throttle, then starter"},
+                 {1, false, 100, "\n<0>Needs starter"},
+                 {1, true, 100, ""},
+                 {1, false, 100, ""},
+                 {1, false, 0, ""}}; // its Fuel Intake names the diesel
+    for (const auto& step : steps)
+    {
+        tank.set_level(step.diesel, fluid_diesel);
+        set_input(vehicle, {-1, 1, 0}, step.throttle);
+        set_input(vehicle, {1, 1, 0}, step.throttle);
+        set_input(vehicle, {0, 0, -1}, step.is_starter_on);
+        tick(600);
+        for (const mm_vec3i& place : {mm_vec3i{0, 0, -1}, mm_vec3i{0, 0, 0}})
+        {
+            const auto& part = get_component<c_machinery_component>(vehicle, place);
+            EXPECT_EQ(part.get_tooltip_text({}, 1), part.get_name() + step.hint)
+                << step.throttle << ' ' << step.is_starter_on << ' ' << step.diesel;
+        }
     }
 }
 

@@ -1,5 +1,7 @@
 #include "vehicle/components/machinery/plants/modular_engine.h"
 
+#include <ranges>
+
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "serialisation/game_settings.h"
@@ -9,6 +11,7 @@
 #include "vehicle/framework/definition/component_definition.h"
 
 static constexpr float max_cylinder_temperature = 115;
+static constexpr float starter_rps = 5, firing_rps = 2;
 
 e_engine_module c_scene_vehicle_component_modular_engine::get_module() const
 {
@@ -60,14 +63,44 @@ std::vector<mm_string> c_scene_vehicle_component_modular_engine::list_build_faul
     return faults;
 }
 
+bool c_scene_vehicle_component_modular_engine::lacks_supply() const
+{
+    if (get_module() == e_engine_module::air_intake)
+        return !fluids.empty() && propulsion::lacks_fluid(fluids[0], fluid_air);
+    return get_module() == e_engine_module::fuel_intake && !get_game_mode_settings().infinite_fuel && !fluids.empty() &&
+           propulsion::lacks_fluid(fluids[0], fluid_diesel);
+}
+
+// Only the parts on the crankshaft know the whole engine.
+void c_scene_vehicle_component_modular_engine::append_start_hint(mm_string& text) const
+{
+    if (!engine_island || engine_island->rps >= starter_rps || lacks_power())
+        return;
+    using module = c_scene_vehicle_component_modular_engine;
+    const auto get_throttle = [](const module* intake) { return intake->read_number(0); };
+    const auto has_fault = [](const module* intake)
+    { return intake->lacks_supply() || !intake->list_build_faults().empty(); };
+    bool can_start = false;
+    float throttle = 0;
+    for (const c_vehicle_manifold_island* manifold : engine_island->manifolds)
+    {
+        const auto &air = manifold->air_intakes, &fuel = manifold->fuel_intakes;
+        if (air.empty() || fuel.empty() || manifold->exhausts.empty() || std::ranges::any_of(air, has_fault) ||
+            std::ranges::any_of(fuel, has_fault))
+            continue;
+        can_start = true;
+        throttle = max(throttle, min(std::ranges::max(air | std::views::transform(get_throttle)),
+                                     std::ranges::max(fuel | std::views::transform(get_throttle))));
+    }
+    if (can_start)
+        propulsion::append_start_hint(text, throttle, read_bool(0) || engine_island->rps > firing_rps);
+}
+
 mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
-    const auto lacks = [&](e_fluid_type fluid) { return !fluids.empty() && propulsion::lacks_fluid(fluids[0], fluid); };
-    if (get_module() == e_engine_module::air_intake && lacks(fluid_air))
-        propulsion::append_fault(text, "No air");
-    if (get_module() == e_engine_module::fuel_intake && !get_game_mode_settings().infinite_fuel && lacks(fluid_diesel))
-        propulsion::append_fault(text, "No diesel");
+    if (lacks_supply())
+        propulsion::append_fault(text, get_module() == e_engine_module::air_intake ? "No air" : "No diesel");
     const bool turns_with_crankshaft = is_cylinder() || !electrics.empty() || !shafts.empty();
     if (turns_with_crankshaft && !engine_island)
         propulsion::append_fault(text, "Crankshaft not connected");
@@ -84,6 +117,7 @@ mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_ve
     }
     if (is_cylinder() && temperature > max_cylinder_temperature)
         propulsion::append_fault(text, "Overheating");
+    append_start_hint(text);
     return text;
 }
 
@@ -150,7 +184,7 @@ void c_scene_vehicle_component_modular_engine::update_engine_part(c_vehicle_engi
 
 void c_scene_vehicle_component_modular_engine::crank(c_vehicle_engine_island& engine)
 {
-    constexpr float starter_rps = 5, idle_draw = 0.0005f;
+    constexpr float idle_draw = 0.0005f;
     const float change = max(starter_rps - engine.rps, 0.0f) * 0.4f;
     const float work = engine.get_inertia() * change * (std::abs(engine.rps) + change / 2);
     const float power = draw_working_power(max(work * charge_per_work / machine_efficiency, idle_draw));
@@ -161,7 +195,7 @@ void c_scene_vehicle_component_modular_engine::crank(c_vehicle_engine_island& en
 // Burns the manifold's mixture, which is as rich as its scarcest part. Torque and heat grow with each cylinder.
 void c_scene_vehicle_component_modular_engine::fire(c_vehicle_engine_island& engine)
 {
-    constexpr float firing_rps = 2, full_torque_rps = 20, max_rps = 30;
+    constexpr float full_torque_rps = 20, max_rps = 30;
     constexpr float torque_per_force = 0.02f, heat_per_rps = 0.02f, cylinders_per_exhaust = 4;
     c_vehicle_manifold_island& manifold = *manifold_island;
     float vented = 0;

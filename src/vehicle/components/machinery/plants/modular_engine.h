@@ -28,7 +28,7 @@ public:
     void bind_sfx_definitions(uint32_t vehicle_id) override;
     void update(const c_component_tick& context) override;
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
-    // Also names what a part lacks, and hot cylinders.
+    // Also names what a part lacks, hot cylinders, and what a stopped engine needs to start.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
 
     e_engine_module get_module() const;
@@ -40,6 +40,8 @@ public:
 
 private:
     std::vector<mm_string> list_build_faults() const override;
+    bool lacks_supply() const; // An intake with an empty pipe does.
+    void append_start_hint(mm_string& text) const;
     void update_manifold_part(c_vehicle_manifold_island& manifold);
     void update_engine_part(c_vehicle_engine_island& engine);
     // Draws the fluid for a throttle setting, and returns the throttle that the supply allows.

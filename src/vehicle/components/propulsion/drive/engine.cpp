@@ -10,6 +10,7 @@ using namespace propulsion;
 static constexpr float coolant_capacity = 20;
 static constexpr float overheated = 115;
 static constexpr float heat_per_rps = 0.0075f, heat_loss = 0.001f; // per tick
+static constexpr float cranking_rps = 5, firing_rps = 2;
 
 void c_scene_vehicle_component_engine::bind_definition_nodes()
 {
@@ -134,7 +135,6 @@ void c_scene_vehicle_component_engine::update(const c_component_tick& context)
     rps_output.value = rps;
     temperature_output.value = temperature;
 
-    constexpr float cranking_rps = 5;
     const float shaft_mass = get_max_force() / 2000;
     const float missing_rps = max(0.0f, cranking_rps - rps);
     if (const float demand = finite_or_zero(missing_rps * definition->settings->electric_magnitude * shaft_mass * 0.1f);
@@ -142,7 +142,7 @@ void c_scene_vehicle_component_engine::update(const c_component_tick& context)
         rps += electric_slot.draw_power(demand) * missing_rps;
 
     constexpr uint32_t seized_damage = 20;
-    if (rps > 2 && damage < seized_damage)
+    if (rps > firing_rps && damage < seized_damage)
         rps += throttle * (damage != 0 ? 0.06f : 0.1f) * (rps + 1);
     rps = finite_or_zero(rps * 0.99f);
     if (power_slot.network)
@@ -287,30 +287,39 @@ std::vector<mm_string> c_scene_vehicle_component_engine::list_build_faults() con
         if (std::ranges::none_of(exhausts, leads_out))
             faults.push_back("Exhaust not connected");
     }
-    const bool needs_coolant = ambient.get() + rps_limit * heat_per_rps / heat_loss > overheated;
-    if (is_damaged_by_heat() && needs_coolant && (!coolant_inlet.network || !coolant_outlet.network))
+    if (lacks_coolant_pipes())
         faults.push_back("Coolant not connected");
     return faults;
 }
 
+bool c_scene_vehicle_component_engine::lacks_coolant_pipes() const
+{
+    const bool needs_coolant = ambient.get() + rps_limit * heat_per_rps / heat_loss > overheated;
+    return is_damaged_by_heat() && needs_coolant && (!coolant_inlet.network || !coolant_outlet.network);
+}
+
 bool c_scene_vehicle_component_engine::is_running() const
 {
-    constexpr float firing_rps = 2;
     return rps > firing_rps && throttle > 0;
 }
 
 mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
-    if (!is_running() && !get_game_mode_settings().infinite_fuel)
-    {
-        if (lacks_fluid(fuel_intake, fluid_diesel))
-            append_fault(text, "No diesel");
-        if (lacks_fluid(air_intake, fluid_air))
-            append_fault(text, "No air");
-    }
+    const bool needs_fluids = !is_running() && !get_game_mode_settings().infinite_fuel;
+    const bool lacks_diesel = needs_fluids && lacks_fluid(fuel_intake, fluid_diesel);
+    const bool lacks_air = needs_fluids && lacks_fluid(air_intake, fluid_air);
+    if (lacks_diesel)
+        append_fault(text, "No diesel");
+    if (lacks_air)
+        append_fault(text, "No air");
     if (temperature > overheated)
         append_fault(text, "Overheating");
+    // It starts without coolant.
+    const bool can_start = !lacks_power() && !lacks_diesel && !lacks_air &&
+                           list_build_faults().size() == static_cast<size_t>(lacks_coolant_pipes());
+    if (can_start && rps < (on_off_input.value ? cranking_rps : firing_rps))
+        append_start_hint(text, throttle_input.value, on_off_input.value);
     return text;
 }
 

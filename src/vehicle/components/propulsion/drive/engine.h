@@ -30,7 +30,7 @@ public:
     std::vector<required_link> list_required_links() const override;
     std::vector<mm_string> list_build_faults() const override;
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
-    // Also names what keeps the engine from running.
+    // Also names what keeps the engine from running, or else what it needs to start.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool has_dynamic_render() const override { return true; }
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
@@ -60,6 +60,7 @@ public:
 
 private:
     bool is_running() const;
+    bool lacks_coolant_pipes() const;
     bool lacks_power() const override // for the starter
     {
         return !is_running() && c_scene_vehicle_component_extended_base::lacks_power();

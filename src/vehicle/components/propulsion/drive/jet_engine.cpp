@@ -8,6 +8,8 @@
 
 using namespace propulsion;
 
+static constexpr float min_combustion_rps = 0.5f;
+
 c_scene_vehicle_component_jet_engine::c_scene_vehicle_component_jet_engine() = default;
 c_scene_vehicle_component_jet_engine::~c_scene_vehicle_component_jet_engine() = default;
 
@@ -246,7 +248,7 @@ void c_scene_vehicle_component_jet_engine::update_combustion_chamber()
     air_out = air_in;
     temp_out = temp_in;
     float burned = 0;
-    if (rps > 0.5f)
+    if (rps > min_combustion_rps)
     {
         const float full_flow = rps * 0.00005f;
         burned = clamped(number_inputs[0].value, 0.0f, 1.0f) * full_flow * clamped(air_in / 10, 0.0f, 1.0f);
@@ -483,7 +485,36 @@ std::vector<mm_string> c_scene_vehicle_component_jet_engine::list_build_faults()
 
 mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
-    mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
+    mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail) + describe_faults();
+    if (get_kind() == e_jet_module::starter || get_kind() == e_jet_module::combustion_chamber)
+        append_start_hint(text);
+    return text;
+}
+
+void c_scene_vehicle_component_jet_engine::append_start_hint(mm_string& text) const
+{
+    constexpr float min_throttle = 0.4f;
+    if (!group || rps > min_combustion_rps * 1.2f) // Closer to the firing speed, the engine can still go out.
+        return;
+    float throttle = 0;
+    bool is_starter_on = false;
+    for (const c_scene_vehicle_component_jet_engine* module : group->modules)
+    {
+        if (module->lacks_power() || !module->list_build_faults().empty() || !module->describe_faults().empty())
+            return;
+        if (module->get_kind() == e_jet_module::combustion_chamber)
+            throttle = max(throttle, module->number_inputs[0].value);
+        is_starter_on |= module->get_kind() == e_jet_module::starter && module->on_off_input.value;
+    }
+    if (is_starter_on && throttle >= min_throttle)
+        text += "\n<0>Keep the starter on";
+    else
+        propulsion::append_start_hint(text, throttle, is_starter_on, min_throttle);
+}
+
+mm_string c_scene_vehicle_component_jet_engine::describe_faults() const
+{
+    mm_string text;
     const e_jet_module kind = get_kind();
     if (kind == e_jet_module::intake && is_enclosed)
         append_fault(text, "No air");

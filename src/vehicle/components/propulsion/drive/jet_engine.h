@@ -77,7 +77,8 @@ public:
     std::vector<required_link> list_required_links() const override;
     std::vector<mm_string> list_build_faults() const override;
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
-    // Also names what a module lacks: air, fuel, power or a neighbor.
+    // Also names what a module lacks: air, fuel, power or a neighbor. The compressor and the combustion chamber of a
+    // complete engine name what it needs to start.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool has_dynamic_render() const override { return true; }
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
@@ -112,6 +113,8 @@ private:
     {
         return get_kind() != e_jet_module::turbine && c_scene_vehicle_component_extended_base::lacks_power();
     }
+    mm_string describe_faults() const; // one per line
+    void append_start_hint(mm_string& text) const;
     bool is_vectoring() const;
     bool is_hot() const { return temp_out > 0.001f; }
     mm_vec3 get_exhaust_direction() const; // component space
