@@ -12,6 +12,11 @@ void c_script_account::refill()
     }
 }
 
+void c_script_account::shorten_turns()
+{
+    max_turn = max(max_turn / 2, time_for_a_tick);
+}
+
 bool c_script_account::take_memory(size_t bytes)
 {
     if ((memory_taken += bytes) <= max_memory && (!share || share->take_memory(bytes)))

@@ -24,6 +24,11 @@ public:
     void spend(int64_t nanoseconds) { time_left -= nanoseconds; }
     bool has_time() const { return time_left > 0; }
 
+    // How long a script may hold up the game where it can't pause, in nanoseconds. Each one that is stopped for this
+    // leaves half as much to the vehicle's others, since each costs everybody nearby as much again.
+    int64_t get_max_turn() const { return max_turn; }
+    void shorten_turns();
+
     [[nodiscard]] bool take_memory(size_t bytes);
     void release_memory(size_t bytes);
     size_t get_memory_taken() const { return memory_taken; }
@@ -36,5 +41,6 @@ public:
 
 private:
     std::atomic<int64_t> time_left = max_time;
+    std::atomic<int64_t> max_turn = 100'000'000;
     std::atomic<size_t> memory_taken = 0;
 };

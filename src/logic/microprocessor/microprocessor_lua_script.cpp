@@ -286,12 +286,16 @@ bool c_microprocessor_lua_script::must_pause() const
 void c_microprocessor_lua_script::test_time(lua_State* lua)
 {
     spend_time();
-    constexpr int64_t max_turn = 100'000'000; // nanoseconds; the game stands still meanwhile
+    const int64_t max_turn = account->get_max_turn();
     const bool must_end_turn = (account->share || screen.drawing) && turn_time > max_turn;
     if (!must_end_turn && call_time < c_script_account::max_time && account->has_time())
         return;
-    const mm_string message = mm_string("max execution time exceeded (") + (must_end_turn ? "100" : "1000") +
+    const int64_t limit = must_end_turn ? max_turn : c_script_account::max_time;
+    const mm_string message = mm_string("max execution time exceeded (") +
+                              mm_string::from_int(static_cast<uint32_t>(limit / 1'000'000), "%u") +
                               "ms). stopped at line " + mm_string::from_int(get_calling_line(lua), "%u");
+    if (must_end_turn)
+        account->shorten_turns();
     write_vehicle_debug_output(message);
     luaL_error(lua, "%s", message.c_str());
 }

@@ -385,6 +385,23 @@ TEST(scheduled_scripts_slow, long_calls_take_several_ticks_and_give_the_same_res
     }
 }
 
+// A vehicle of many scripts that can't be paused makes the game falter a few times, not for minutes.
+TEST(scheduled_scripts_slow, a_vehicle_whose_scripts_were_stopped_gets_shorter_turns)
+{
+    scheduled_scripts scheduled;
+    const auto account = std::make_shared<c_script_account>();
+    account->join(scheduled.schedule.get_share(1));
+    for (int i = 0; i < 40; ++i)
+        scheduled.scripts.push_back(std::make_unique<c_running_script>(
+            "function onTick() table.sort({1, 2, 3, 4}, function() while true do end end) end", account));
+    int long_ticks = 0;
+    for (int i = 0; i < 400; ++i)
+        long_ticks += scheduled.tick() > 40;
+    for (const auto& running : scheduled.scripts)
+        EXPECT_EQ(running->script.script_state, e_script_state::tick_failed);
+    EXPECT_LE(long_ticks, 6);
+}
+
 // However many scripts a player has, another player's run in each tick, and the tick stays short.
 TEST(scheduled_scripts_slow, players_share_the_time_fairly)
 {
