@@ -97,58 +97,6 @@ mm_mat3i align_couplings(const c_vehicle_component_definition& definition, const
     return rotation;
 }
 
-// Returns `rotation`, or the one in which a port of the part meets the port at this face of its neighbor. An input
-// goes to an output if it can. The ends of a pipe fit any port.
-mm_mat3i align_ports(const c_vehicle_component_definition& definition, const mm_mat3i& rotation,
-                     const c_editor_component& neighbor, const mm_vec3i& voxel, const mm_vec3i& facing, bool is_pipe)
-{
-    const auto is_port = [](const c_logic_node_definition& node)
-    { return node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid; };
-    const auto is_at_face = [&](const c_logic_node_definition& node)
-    {
-        return is_port(node) && neighbor.to_body_voxel(node.position) == voxel &&
-               neighbor.rotation * node.get_direction() == facing;
-    };
-    const auto other = std::ranges::find_if(neighbor.definition->logic_nodes, is_at_face);
-    const bool has_other = other != neighbor.definition->logic_nodes.end();
-    if (!has_other && !is_pipe)
-        return rotation;
-    // Any other port would be beside the neighbor's.
-    const auto is_central = [&](const c_logic_node_definition& node)
-    {
-        const mm_vec3i side = node.get_direction();
-        return is_port(node) && node.position == editing::scaled(side, editing::dot(node.position, side));
-    };
-    const auto rate = [&](const mm_mat3i& turned)
-    {
-        int best = 0;
-        for (const c_logic_node_definition& node : definition.logic_nodes)
-            if (is_central(node) && turned * node.get_direction() == editing::scaled(facing, -1) &&
-                (!has_other || node.type == other->type))
-                best = std::max(best, has_other && node.mode != other->mode ? 2 : 1);
-        return best;
-    };
-    const auto has_end = [&](int32_t z)
-    {
-        return std::ranges::any_of(definition.logic_nodes,
-                                   [&](const c_logic_node_definition& node) {
-                                       return is_central(node) && node.get_direction() == mm_vec3i{0, 0, z};
-                                   });
-    };
-    // Only a part that continues a shaft or a pipe, such as a gearbox, is laid on its back for a vertical one.
-    const bool continues = has_end(-1) && has_end(1);
-    constexpr mm_mat3i upside_down = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
-    const mm_mat3i candidates[] = {rotation,
-                                   {},
-                                   {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
-                                   {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
-                                   {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}},
-                                   continues ? surface_rotations[4] : rotation,
-                                   continues ? surface_rotations[5] : rotation};
-    const mm_mat3i& best = *std::ranges::max_element(candidates, {}, rate); // the first of several
-    return rate(best) < 2 && rate(rotation * upside_down) == 2 ? rotation * upside_down : best;
-}
-
 // By block type: the shape that alternates with a pyramid along a diagonal.
 constexpr const char* inverted_shapes[16] = {nullptr,
                                              nullptr,
@@ -193,6 +141,41 @@ const c_vehicle_component_surface* find_facing_surface(const c_editor_component*
                ? component->find_surface_at(component->to_definition_voxel(voxel), vector_to_voxel_direction(direction))
                : nullptr;
 }
+
+bool is_port(const c_logic_node_definition& node)
+{
+    return node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid;
+}
+
+// Returns the round port at this face of the part, or nothing if there is none.
+std::optional<c_round_port> find_round_port(const c_editor_component& component, const mm_vec3i& voxel,
+                                            const mm_vec3i& facing)
+{
+    constexpr auto line = static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_transmission_line);
+    const c_vehicle_component_surface* const surface = find_facing_surface(&component, voxel, facing);
+    if (!surface || surface->shape != surface_shape_round_port)
+        return {};
+    const auto is_at_face = [&](const c_logic_node_definition& node)
+    {
+        return is_port(node) && component.to_body_voxel(node.position) == voxel &&
+               component.rotation * node.get_direction() == facing;
+    };
+    const auto& nodes = component.definition->logic_nodes;
+    const auto node = std::ranges::find_if(nodes, is_at_face);
+    if (node == nodes.end() && component.definition->type != line)
+        return {};
+    return c_round_port{voxel + facing, facing, node == nodes.end() ? nullptr : &*node};
+}
+
+// Returns 0 if the part's node can't connect with the port, and 2 if one is an input and the other an output.
+int rate_connection(const c_logic_node_definition& node, const mm_mat3i& rotation, const c_round_port& port)
+{
+    if (!is_port(node) || rotation * node.get_direction() != editing::scaled(port.facing, -1) ||
+        (port.node && node.type != port.node->type))
+        return 0;
+    return port.node && node.mode != port.node->mode ? 2 : 1;
+}
+
 } // namespace
 
 void vehicle_editor_placement::begin_transition()
@@ -273,6 +256,97 @@ c_editor_cell c_editor_placement::get_placement_origin(const mm_vec3i& hit, cons
     return adjacent;
 }
 
+// Returns whether the part, turned like this, would be in the workbench and in no other part.
+bool c_editor_placement::has_room(const mm_vec3i& origin, const mm_mat3i& rotation) const
+{
+    const std::unique_ptr<c_editor_component> part = make_component({{origin}, definition});
+    if (!part)
+        return false;
+    part->rotation = rotation;
+    return std::ranges::all_of(
+        get_footprint(*part), [&](const mm_vec3i& voxel)
+        { return document.is_in_workbench(voxel) && !document.vehicle->find_component_at_voxel(voxel); });
+}
+
+// Returns where the part, turned like this, connects with the port, or nothing if it can't or has no room there.
+std::optional<mm_vec3i> c_editor_placement::find_connected_origin(const c_round_port& port,
+                                                                  const mm_mat3i& rotation) const
+{
+    std::optional<mm_vec3i> found;
+    int best = 0;
+    for (const c_logic_node_definition& node : definition->logic_nodes)
+        if (const int rating = rate_connection(node, rotation, port); rating > best)
+            if (const mm_vec3i origin = port.beyond - rotation * node.position; has_room(origin, rotation))
+                found = origin, best = rating;
+    return found;
+}
+
+// Returns the origin of a part that is clicked onto the current face. A port that would be beside the one at the face
+// is moved in front of it.
+c_editor_cell c_editor_placement::find_click_origin() const
+{
+    const c_editor_cell origin = get_placement_origin(placement.hit.voxel, placement.adjacent);
+    const c_editor_component* const neighbor = document.find(placement.hit);
+    const std::optional<c_round_port> port =
+        neighbor ? find_round_port(*neighbor, placement.hit.voxel, placement.adjacent.voxel - placement.hit.voxel)
+                 : std::nullopt;
+    const auto connects = [&](const c_logic_node_definition& node)
+    {
+        return rate_connection(node, placement.rotation, *port) > 0 &&
+               origin.voxel + placement.rotation * node.position == port->beyond;
+    };
+    if (!port || std::ranges::any_of(definition->logic_nodes, connects))
+        return origin;
+    return {find_connected_origin(*port, placement.rotation).value_or(origin.voxel), origin.body_id};
+}
+
+// Returns `rotation`, or the one in which the part connects with the port. An input goes to an output if it can.
+mm_mat3i c_editor_placement::align_ports(const mm_mat3i& rotation, const c_round_port& port) const
+{
+    // Any other port needs the part to be moved aside.
+    const auto is_central = [&](const c_logic_node_definition& node)
+    {
+        const mm_vec3i side = node.get_direction();
+        return is_port(node) && node.position == editing::scaled(side, editing::dot(node.position, side));
+    };
+    const auto rate = [&](const mm_mat3i& turned)
+    {
+        int best = 0;
+        for (const c_logic_node_definition& node : definition->logic_nodes)
+            if (is_central(node))
+                best = std::max(best, rate_connection(node, turned, port));
+        return best;
+    };
+    const auto has_end = [&](int32_t z)
+    {
+        return std::ranges::any_of(definition->logic_nodes,
+                                   [&](const c_logic_node_definition& node) {
+                                       return is_central(node) && node.get_direction() == mm_vec3i{0, 0, z};
+                                   });
+    };
+    // Only a part that continues a shaft or a pipe, such as a gearbox, is laid on its back for a vertical one.
+    const bool continues = has_end(-1) && has_end(1);
+    constexpr mm_mat3i half_turn = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
+    const mm_mat3i upside_down = rotation * half_turn;
+    const mm_mat3i candidates[] = {rotation,
+                                   {},
+                                   {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
+                                   {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
+                                   {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}},
+                                   continues ? surface_rotations[4] : rotation,
+                                   continues ? surface_rotations[5] : rotation};
+    const mm_mat3i& best = *std::ranges::max_element(candidates, {}, rate); // the first of several
+    const mm_mat3i& central = rate(best) < 2 && rate(upside_down) == 2 ? upside_down : best;
+    const auto has_connection = [&](const mm_mat3i& turned) { return find_connected_origin(port, turned).has_value(); };
+    if (rate(central) == 0)
+        if (const auto* const turned = std::ranges::find_if(candidates, has_connection); turned != std::end(candidates))
+            return *turned;
+    // A part that lies on its side can lie the other way around if there is no room, for example above a deck.
+    const bool can_turn_over = port.facing.y == 0 && (central == rotation || central == upside_down);
+    return can_turn_over && !has_connection(central) && has_connection(central * half_turn) ? central * half_turn
+                                                                                            : central;
+}
+
 // Turns a transmission line so that one of its ends faces the direction. Returns false if none needs to or can turn.
 bool c_editor_placement::turn_line_toward(const mm_vec3i& direction)
 {
@@ -314,9 +388,9 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
         mm_mat3i upright = get_surface_rotation(*definition, facing);
         if (meets_partner)
             upright = get_partner_rotation(*definition, *component);
-        else if (surface->shape == surface_shape_round_port)
-            upright = align_ports(*definition, upright, *component, voxel, facing, component->definition->type == line);
-        else
+        else if (const std::optional<c_round_port> port = find_round_port(*component, voxel, facing))
+            upright = align_ports(upright, *port);
+        else if (surface->shape != surface_shape_round_port)
             upright = align_couplings(*definition, upright, *component, voxel, facing);
         if (is_line ? turn_line_toward(editing::scaled(facing, -1))
                     : std::exchange(placement.base_rotation, upright) != upright)
@@ -430,10 +504,8 @@ void c_editor_placement::update_place(const c_editor_pick& pick, bool is_draggin
     placement.adjacent = {hit->adjacent, body_id};
     placement.origin = get_placement_origin(hit->voxel, placement.adjacent);
     if (has_moved)
-    {
         orient(*hit);
-        placement.origin = get_placement_origin(hit->voxel, placement.adjacent);
-    }
+    placement.origin = find_click_origin();
     placement.target_position = vec3i_to_vec3(placement.origin.voxel);
     if (is_other_body)
         placement.shown_position = placement.target_position;
@@ -703,7 +775,7 @@ void c_editor_placement::place_click(mm_color8 color)
 {
     if (!definition)
         return;
-    const c_ghost_entry entry = {get_placement_origin(placement.hit.voxel, placement.adjacent), definition};
+    const c_ghost_entry entry = {find_click_origin(), definition};
     std::optional<c_ghost_entry> twin = mirror_placement(entry);
     if (twin)
         twin->cell.body_id =

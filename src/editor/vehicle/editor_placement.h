@@ -4,6 +4,7 @@
 #include "editor/vehicle/editor_camera.h"
 
 class c_microprocessor_definition;
+struct c_logic_node_definition;
 
 // The pose of the part being placed. The shown pose eases toward the real one.
 struct vehicle_editor_placement
@@ -28,6 +29,13 @@ struct c_ghost_entry
 {
     c_editor_cell cell;
     const c_vehicle_component_definition* definition = nullptr;
+};
+
+// A round port that a new part can connect with.
+struct c_round_port
+{
+    mm_vec3i beyond, facing;                       // `beyond` is the voxel in front of it
+    const c_logic_node_definition* node = nullptr; // null for the end of a pipe, which fits any port
 };
 
 // What keeps a part from being placed.
@@ -93,6 +101,10 @@ public:
 private:
     void place(const c_ghost_entry& entry, mm_color8 color, std::vector<c_editor_component*>& placed);
     std::optional<uint32_t> find_mirror_anchor(const mm_vec3i& hit, const mm_vec3i& adjacent) const;
+    bool has_room(const mm_vec3i& origin, const mm_mat3i& rotation) const;
+    std::optional<mm_vec3i> find_connected_origin(const c_round_port& port, const mm_mat3i& rotation) const;
+    c_editor_cell find_click_origin() const;
+    mm_mat3i align_ports(const mm_mat3i& rotation, const c_round_port& port) const;
     void orient(const c_vehicle_voxel_hit& hit);
     bool turn_line_toward(const mm_vec3i& direction);
     mm_vec3i get_stretch_mask() const;

@@ -806,6 +806,69 @@ TEST_F(vehicle_editor, port_of_a_new_part_meets_the_port_that_it_is_placed_on)
         EXPECT_TRUE(hold_against_block(heavy, {0, 1, 0}, "trans_omni") == mm_mat3i{}) << heavy << " stands upright";
 }
 
+TEST_F(vehicle_editor, part_is_moved_aside_so_that_its_port_meets_the_one_that_it_is_placed_on)
+{
+    const auto place_on = [&](const mm_vec3i& port, const mm_vec3i& side, const c_vehicle_component_definition& part,
+                              bool is_rolled = false)
+    {
+        editor.placement.choose_definition(part);
+        const mm_vec3d start = editing::to_meters(port) + vec3d_init_from_vec3(vec3i_to_vec3(side));
+        const mm_ray_dir ray = {vehicle().transform * start, vec3i_to_vec3(mm_vec3i{} - side)};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        if (is_rolled)
+            editor.placement.rotate({{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}}});
+        editor.placement.place_click(red_paint);
+    };
+    const auto is_connected = [&](const mm_vec3i& voxel)
+    {
+        c_editor_component* const part = vehicle().find_component_at_voxel(voxel);
+        c_scene_vehicle_component_dynamic_base* const placed = part ? part->as_dynamic() : nullptr;
+        bool has_network = false;
+        for (uint32_t i = 0; placed && i < placed->get_fluid_slot_count(); ++i)
+            has_network |= placed->get_fluid_slot(i)->network != nullptr;
+        for (uint32_t i = 0; placed && i < placed->get_torque_slot_count(); ++i)
+            has_network |= placed->get_torque_slot(i)->network != nullptr;
+        return has_network;
+    };
+    const struct
+    {
+        const char* neighbor;
+        e_logic_node_type type;
+        mm_vec3i port, side;
+    } ports[] = {{"engine", e_logic_node_type::fluid, {-1, 0, 0}, {-1, 0, 0}},
+                 {"fluid_pump", e_logic_node_type::fluid, {0, 0, 0}, {0, 0, -1}},
+                 {"fluid_pump", e_logic_node_type::fluid, {0, 0, 1}, {0, 0, 1}},
+                 {"gearbox", e_logic_node_type::power, {0, 0, 0}, {0, 0, -1}}};
+    for (const auto& [neighbor, type, port, side] : ports)
+        for (const c_vehicle_component_definition* const part : library.definitions)
+            if (!(part->flags & component_flag_is_hidden) &&
+                std::ranges::find(part->logic_nodes, type, &c_logic_node_definition::type) != part->logic_nodes.end())
+            {
+                enter(vehicle_design().add(neighbor, {}));
+                place_on(port, side, *part);
+                EXPECT_TRUE(is_connected(port + side)) << part->name << " on " << neighbor << " at z " << side.z;
+            }
+
+    // The tank also connects on a deck, under a ceiling, on the other side of the symmetry plane, and when the
+    // player turns it around the port.
+    const c_vehicle_component_definition& tank = *library.find_definition("fluid_tank_small");
+    for (const int32_t layer : {-1, 1, -3})
+        for (const bool is_rolled : {false, layer == -3})
+        {
+            enter(vehicle_design()
+                      .fill({-6, layer, -4}, {6, layer, 4})
+                      .add("fluid_pump", {-4, 0, 0})
+                      .add("fluid_pump", {4, 0, 0}));
+            editor.set_symmetry(1);
+            for (const auto& [port, side] : {std::pair(mm_vec3i{4, 0, 0}, -1), {mm_vec3i{4, 0, 1}, 1}})
+            {
+                place_on(port, {0, 0, side}, tank, is_rolled);
+                for (const int32_t x : {-4, 4})
+                    EXPECT_TRUE(is_connected({x, 0, port.z + side})) << layer << is_rolled << " at x " << x;
+            }
+        }
+}
+
 TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)
 {
     constexpr mm_vec3i turret = {1, 4, 0};
