@@ -87,11 +87,11 @@ bool c_editor_document::fits_workbench(const c_editor_component& component, cons
     return is_in_workbench(box.min + shift) && is_in_workbench(box.max + shift);
 }
 
-bool c_editor_document::is_too_large(c_scene_vehicle& candidate) const
+bool c_editor_document::fits_in(c_scene_vehicle& candidate, const mm_vec3& workbench_size)
 {
     const mm_aabb bounds = editing::get_bounds(candidate);
     const mm_vec3d size = bounds.max - bounds.min;
-    return size.x > edit_grid.size.x || size.y > edit_grid.size.y || size.z > edit_grid.size.z;
+    return size.x <= workbench_size.x && size.y <= workbench_size.y && size.z <= workbench_size.z;
 }
 
 bool c_editor_document::can_make_room_for(const mm_vec3i& voxel) const

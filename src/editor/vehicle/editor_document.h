@@ -65,7 +65,8 @@ public:
     mm_vec3d get_vehicle_offset() const { return mat4d_get_translation(vehicle->transform) - edit_grid.get_position(); }
     bool is_in_workbench(const mm_vec3i& voxel) const;
     bool fits_workbench(const c_editor_component& component, const mm_vec3i& shift = {}) const;
-    bool is_too_large(c_scene_vehicle& candidate) const;
+    bool is_too_large(c_scene_vehicle& candidate) const { return !fits_in(candidate, edit_grid.size); }
+    static bool fits_in(c_scene_vehicle& candidate, const mm_vec3& workbench_size);
     // Returns true if the vehicle can be moved so that this voxel outside the workbench is inside.
     bool can_make_room_for(const mm_vec3i& voxel) const;
     // Moves the vehicle as close to this offset from the workbench's center as the walls allow.

@@ -120,6 +120,13 @@ struct c_editor_spawn
     mm_string vehicle_name;
 };
 
+// Another workbench that the players may use.
+struct c_editor_workbench
+{
+    mm_string name; // with its place, such as "Land Workbench on this island"
+    mm_vec3 size;   // meters
+};
+
 // What the editor needs to know about the session and the player's settings. Its owner keeps it up to date.
 struct c_editor_surroundings
 {
@@ -131,6 +138,7 @@ struct c_editor_surroundings
     bool is_interface_hidden = false;
     mm_vec2 look_signs = {1, 1};
     float free_look_speed = 0, horizontal_look_factor = 1;
+    std::vector<c_editor_workbench> workbenches; // the nearest first
 };
 
 struct c_front_arrow

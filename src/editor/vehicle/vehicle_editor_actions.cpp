@@ -184,7 +184,15 @@ void c_vehicle_editor::load()
     if (!loaded)
         return show_load_failure();
     if (document.is_too_large(*loaded))
+    {
+        const auto is_large_enough = [&](const c_editor_workbench& workbench)
+        { return c_editor_document::fits_in(*loaded, workbench.size); };
+        const auto larger = std::ranges::find_if(surroundings.workbenches, is_large_enough);
+        if (larger != surroundings.workbenches.end())
+            message =
+                get_localized_text(e_text::vehicle_too_large) + "\n\nYou can load it at the " + larger->name + ".";
         return set_page(e_editor_page::load_error);
+    }
     if (!pages_use_grid && !autosave()) // after reading, because the loaded file may be the autosave
         return;
     overlapping_components = std::move(overlapping);

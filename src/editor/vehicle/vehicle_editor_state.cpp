@@ -22,12 +22,17 @@
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "tiles/definition/tile_definition.h"
+#include "tiles/definition/tile_library.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "ui/widgets/ui_images.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_queries.h"
 #include "vehicle/body/mesh/vehicle_body_drawing.h"
+
+#include <map>
 
 c_game_state_vehicle_editor::c_game_state_vehicle_editor(c_resource_manager_deferred& deferred_resources,
                                                          const c_render_resource_set& render_resources)
@@ -94,12 +99,40 @@ static c_edit_grid find_workbench(const c_scene& scene, const c_edit_request& re
     return edit_grid;
 }
 
+// Lists the workbenches on the island at this position and on those that the players have bought.
+static std::vector<c_editor_workbench> list_workbenches(const c_scene& scene, const mm_vec3d& position)
+{
+    std::multimap<double, c_editor_workbench> by_distance;
+    const c_pseudo_data_tile* const own_tile = scene.tiles->find_tile_at(position);
+    for (const c_pseudo_data_tile* const tile : scene.tiles->tiles)
+    {
+        const c_tile_library_entry* const entry =
+            tile == own_tile || tile->is_purchased ? scene.tiles->find_tile_library_entry(tile->name) : nullptr;
+        if (!entry)
+            continue;
+        const mm_string place = tile == own_tile           ? mm_string(" on this island")
+                                : tile->map_labels.empty() ? mm_string(" on another of your islands")
+                                                           : " at \"" + tile->map_labels[0].text + "\"";
+        const double distance = vec3d_distance(tile_index_to_world(tile->index), position);
+        for (const c_scene_object_interactable& bench : entry->definition.interactables)
+            for (const c_scene_object_edit_grid& area : entry->definition.edit_areas)
+                if (bench.interact_type == c_scene_object_interactable::workbench && bench.target_object_id == area.id)
+                    by_distance.emplace(tile == own_tile ? 0 : distance,
+                                        c_editor_workbench{bench.label + place, area.size});
+    }
+    std::vector<c_editor_workbench> workbenches;
+    for (const auto& [distance, workbench] : by_distance)
+        workbenches.push_back(workbench);
+    return workbenches;
+}
+
 void c_game_state_vehicle_editor::enter(const c_game_state_context& context)
 {
     if (!ui)
         create_presentation(context);
     update_surroundings(context);
     const c_edit_request request = std::exchange(context.states.edit_request, {});
+    editor->surroundings.workbenches = list_workbenches(*scene, request.position);
     editor->enter(find_workbench(*scene, request, editor->document.edit_grid), request.design);
     panels->enter();
     view->enter();

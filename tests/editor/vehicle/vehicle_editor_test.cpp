@@ -519,6 +519,13 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
     EXPECT_FALSE(editor.message.empty()) << "says where the vehicle is";
     EXPECT_EQ(count(), 1u);
     editor.load_path = "data/vehicles/tmp/autosave.xml";
+    for (const auto& [size, is_named] : {std::pair(8.0f, false), {10.0f, true}})
+    {
+        editor.message = "";
+        editor.surroundings.workbenches.push_back({"Hangar", {size, size, size}});
+        editor.handle_action(action::load);
+        EXPECT_EQ(std::string_view(editor.message).find("Hangar") != std::string_view::npos, is_named) << size;
+    }
     editor.document.edit_grid.size = {10, 10, 10};
     editor.handle_action(action::load);
     EXPECT_EQ(count(), 33u);
