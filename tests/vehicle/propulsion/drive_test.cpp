@@ -172,6 +172,9 @@ TEST(engine, tooltip_names_the_controls_that_it_waits_for)
             EXPECT_EQ(engine.get_tooltip_text({}, 1),
                       engine.get_name() + (has_damage ? "\n<3>Coolant not connected" : "") + step.hint);
         }
+        engine.set_damage(20);
+        EXPECT_EQ(engine.get_tooltip_text({}, 1), engine.get_name() + (has_damage ? "\n<3>Coolant not connected" : ""))
+            << "no control starts a wreck";
     }
 }
 
@@ -376,6 +379,13 @@ TEST(jet_engine, tooltip_names_the_controls_that_it_waits_for)
             EXPECT_EQ(module.get_tooltip_text({}, 1), module.get_name() + step.hint) << module.rps;
         }
     }
+
+    rig.set_input(vehicle, {0, 2, 0}, 0.0f);
+    rig.tick(1200);
+    jet_part& chamber = get_component<jet_part>(vehicle, {0, 2, 0});
+    EXPECT_NE(chamber.get_tooltip_text({}, 1), chamber.get_name());
+    get_component<jet_part>(vehicle, {0, 3, 0}).set_damage(1);
+    EXPECT_EQ(chamber.get_tooltip_text({}, 1), chamber.get_name()) << "no control starts a broken turbine";
 }
 
 TEST(jet_engine, tooltip_names_the_open_end_beside_a_module_that_faces_the_wrong_way)

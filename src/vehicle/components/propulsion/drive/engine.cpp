@@ -11,6 +11,7 @@ static constexpr float coolant_capacity = 20;
 static constexpr float overheated = 115;
 static constexpr float heat_per_rps = 0.0075f, heat_loss = 0.001f; // per tick
 static constexpr float cranking_rps = 5, firing_rps = 2;
+static constexpr uint32_t seized_damage = 20;
 
 void c_scene_vehicle_component_engine::bind_definition_nodes()
 {
@@ -141,7 +142,6 @@ void c_scene_vehicle_component_engine::update(const c_component_tick& context)
         is_starting && demand > 0)
         rps += electric_slot.draw_power(demand) * missing_rps;
 
-    constexpr uint32_t seized_damage = 20;
     if (rps > firing_rps && damage < seized_damage)
         rps += throttle * (damage != 0 ? 0.06f : 0.1f) * (rps + 1);
     rps = finite_or_zero(rps * 0.99f);
@@ -316,7 +316,7 @@ mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& poin
     if (temperature > overheated)
         append_fault(text, "Overheating");
     // It starts without coolant.
-    const bool can_start = !lacks_power() && !lacks_diesel && !lacks_air &&
+    const bool can_start = damage < seized_damage && !lacks_power() && !lacks_diesel && !lacks_air &&
                            list_build_faults().size() == static_cast<size_t>(lacks_coolant_pipes());
     if (can_start && rps < (on_off_input.value ? cranking_rps : firing_rps))
         append_start_hint(text, throttle_input.value, on_off_input.value);

@@ -502,6 +502,8 @@ void c_scene_vehicle_component_jet_engine::append_start_hint(mm_string& text) co
     {
         if (module->lacks_power() || !module->list_build_faults().empty() || !module->describe_faults().empty())
             return;
+        if (module->get_kind() == e_jet_module::turbine && module->damage != 0) // It drives nothing.
+            return;
         if (module->get_kind() == e_jet_module::combustion_chamber)
             throttle = max(throttle, module->number_inputs[0].value);
         is_starter_on |= module->get_kind() == e_jet_module::starter && module->on_off_input.value;
