@@ -290,17 +290,26 @@ static uint32_t find_way_on(const c_scene_object_character& character)
     return next;
 }
 
-// Lets a swimmer whose path leads over a deck or a pier swim after the leader, or take a ladder.
+// Lets a swimmer whose path leads over a deck or a pier swim after the leader, or go on from a ladder or a beach.
 static void leave_water(const c_character_context& context, c_scene_object_character& character)
 {
     mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
-    constexpr double max_height = 1.5; // meters above the water
+    constexpr double max_rung = 1.5, max_ground = 0.5; // meters above the water; who stands on the ground wades
+    const bool is_leader_ashore = !find_chain_head(character)->is_swimming();
+    const auto leads_out = [&](const c_follow_waypoint& waypoint)
+    {
+        const double height = waypoint.position.y - character.water_level;
+        return waypoint.type == c_follow_waypoint::mount_ladder
+                   ? height < max_rung
+                   : is_leader_ashore && !is_ladder(waypoint) && !is_jump(waypoint) && height < max_ground;
+    };
     uint32_t next = 0;
-    while (next < path.size() && !(path[next].type == c_follow_waypoint::mount_ladder &&
-                                   path[next].position.y < character.water_level + max_height))
+    while (next < path.size() && !leads_out(path[next]))
         ++next;
-    if (next == path.size() && !find_chain_head(character)->is_swimming())
+    if (next == path.size() && is_leader_ashore)
         return take_ladder_out_of_water(context, character);
+    if (next == 0 && !path.empty()) // on the way there
+        return;
     character.follow.stuck_ticks = 0;
     while (next-- > 0)
         path.pop_front();

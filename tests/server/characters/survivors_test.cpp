@@ -127,6 +127,38 @@ TEST_F(survivors, jump_as_high_and_far_as_it_takes_to_land_beside_their_leader)
     }
 }
 
+TEST(survivors_ashore_slow, follow_a_swimmer_up_the_beach_even_if_a_pier_nearby_has_a_ladder)
+{
+    simulated_session session{60, 0, e_test_world::islands};
+    simulated_machine& ada = session.start_client(11);
+    c_scene& client = *ada.application.scene;
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            client.is_local_appearance_ready = true;
+            return shared_world::is_playing(ada);
+        },
+        1000));
+    constexpr mm_vec3d sea = {12, 0, -40}, land = {12, 0, -10}; // beside the start island's pier
+    ada.ask<c_client_to_server_request_teleport>(sea);
+    session.run(120);
+    const uint32_t survivor =
+        session.server.application.scene->dynamics
+            ->spawn_character(make_rigid_transform(sea + mm_vec3d{0, 0, -5}, {}), e_char_type::npc, 0, 1, {})
+            .id;
+    ASSERT_TRUE(session.run_until([&] { return client.dynamics->find_character(survivor) != nullptr; }, 2000));
+    ada.ask<c_client_to_server_request_character_follow_character>(shared_world::id_of(ada), survivor);
+    session.run(30);
+    shared_world::face(ada, land);
+    shared_world::hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return shared_world::own(ada).get_position().z > land.z; }, 2000));
+    shared_world::hold(ada, {});
+    session.run(180);
+    const c_scene_object_character& follower = shared_world::copy_on(session.server, survivor);
+    EXPECT_TRUE(follower.is_following());
+    EXPECT_LT(vec3d_distance(follower.get_position(), shared_world::own(ada).get_position()), 3);
+}
+
 TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
 {
     const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
