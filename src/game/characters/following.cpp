@@ -395,7 +395,7 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
         steer(context, character, to_leader, target);
     if (has_path && has_reached_waypoint(character, to_leader, to_waypoint))
         take_waypoint(context, character);
-    if (is_out_of_step(character))
+    if (moves && is_out_of_step(character))
         leap(context, character);
     take_shortcut(character);
     rejoin_path(context, character);

@@ -127,6 +127,29 @@ TEST_F(survivors, jump_as_high_and_far_as_it_takes_to_land_beside_their_leader)
     }
 }
 
+TEST_F(survivors, wait_below_a_leader_who_stands_on_a_narrow_crate)
+{
+    constexpr float height = 0.9f, half_width = 0.25f;
+    const mm_vec3d crate = origin + mm_vec3d{20, height, 0};
+    for (simulated_machine* const machine : machines)
+        scene_of(*machine).physics->create_box(crate - mm_vec3d{0, height / 2, 0}, {half_width, height / 2, half_width},
+                                               0, 0, 0, false, false);
+    teleport(ada, crate + mm_vec3d{0, 0, -1.5});
+    const uint32_t survivor = add_survivor(crate + mm_vec3d{0, 0, -3});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    session.run(60);
+    teleport(ada, crate + mm_vec3d{0, 0.9, 0});
+    session.run(120);
+    uint32_t ticks_in_the_air = 0;
+    for (int i = 0; i < 300; ++i)
+    {
+        session.run(1);
+        ticks_in_the_air += !copy_on(session.server, survivor).is_grounded;
+    }
+    EXPECT_EQ(ticks_in_the_air, 0u);
+    EXPECT_TRUE(copy_on(session.server, survivor).is_following());
+}
+
 TEST(survivors_ashore_slow, follow_a_swimmer_up_the_beach_even_if_a_pier_nearby_has_a_ladder)
 {
     simulated_session session{60, 0, e_test_world::islands};
