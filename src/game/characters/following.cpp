@@ -388,7 +388,7 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
 
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)
         follow.approach = false;
-    else if (!follow.approach && !waits_for_ladder)
+    else if (waits_for_ladder ? to_waypoint > max_swim : !follow.approach)
         return give_up(context, character);
 
     if (moves)

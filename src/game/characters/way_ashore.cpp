@@ -18,8 +18,6 @@
 namespace
 {
 
-constexpr double max_swim = 60; // meters to the ladder
-
 struct c_way_up
 {
     c_ladder_link ladder;

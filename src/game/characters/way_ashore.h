@@ -3,6 +3,8 @@
 
 #include "game/characters/character_context.h"
 
+constexpr double max_swim = 60; // meters to a ladder
+
 // Replaces the start of a swimmer's path, which leads over land or a deck, by the ladder that leads there. Does nothing
 // if there is none nearby.
 void take_ladder_out_of_water(const c_character_context& context, c_scene_object_character& swimmer);

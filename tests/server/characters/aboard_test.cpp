@@ -488,6 +488,32 @@ TEST_F(aboard_slow, both_stay_aboard_for_a_kilometre_on_a_lossy_line)
     sail(1000);
 }
 
+TEST_F(aboard_slow, a_swimmer_gives_up_when_the_boat_with_the_ladder_sails_away)
+{
+    board(ada);
+    const uint32_t survivor = add_survivor(own(ada).get_position() + mm_vec3d{-1, 0, -1});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, seat_voxel});
+    session.run(60);
+    for (simulated_machine* const machine : machines)
+        copy_on(*machine, survivor)
+            .set_position(*scene_of(*machine).physics, position_of(*machine, hook_voxel) + mm_vec3d{2, -1, 5});
+    const c_scene_object_character& swimmer = copy_on(session.server, survivor);
+    const auto heads_for_ladder = [&] {
+        return !swimmer.follow.waypoints.empty() && swimmer.follow.waypoints[0].type == c_follow_waypoint::mount_ladder;
+    };
+    ASSERT_TRUE(session.run_until(heads_for_ladder, 300));
+    mm_physics_scene_object* const hull = boat_on(session.server).bodies[0]->physics_object;
+    EXPECT_TRUE(session.run_until(
+        [&]
+        {
+            const float push = clamped(8 - hull->linear_velocity.z, 0.0f, 3.0f);
+            server.physics->set_impulse(hull, {0, 0, push * hull->mass}, {}, true);
+            return !swimmer.is_following();
+        },
+        2400));
+}
+
 TEST_F(aboard_slow, a_player_who_is_put_into_a_light_hull_does_not_fling_it_away)
 {
     constexpr mm_vec3i helm = {0, 3, 0};
