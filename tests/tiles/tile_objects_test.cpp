@@ -95,6 +95,21 @@ TEST_F(tile_objects, state_of_a_changed_tile_file_is_ignored)
     EXPECT_TRUE(load(R"(<lights_omni><light/><light/></lights_omni>)").omni_lights[0].is_lit);
 }
 
+TEST_F(tile_objects, new_decorations_change_neither_the_state_nor_the_numbers_of_others)
+{
+    c_scene_tile_definition& before = load(R"(<lights_omni><light/></lights_omni><ladders><ladder/></ladders>)");
+    before.omni_lights[0].is_lit = false;
+    const uint32_t ladder_number = before.ladders[0].object_index;
+    go_away();
+    restart();
+    const c_scene_tile_definition& after = load(R"(<meshes><mesh is_decoration="true"/></meshes>
+        <lights_omni><light is_decoration="true"/><light/></lights_omni><ladders><ladder/></ladders>)");
+    EXPECT_TRUE(after.omni_lights[0].is_lit);
+    EXPECT_FALSE(after.omni_lights[1].is_lit);
+    EXPECT_EQ(after.ladders[0].object_index, ladder_number);
+    EXPECT_EQ(after.find_object(ladder_number), &after.ladders[0]);
+}
+
 TEST_F(tile_objects, default_vehicle_is_kept_until_it_is_removed)
 {
     std::filesystem::create_directories("rom/data/debris");

@@ -222,9 +222,10 @@ def add_runway_lights(tile, models, rectangle):
     for x in range(x0, x1 + 1, 40):
         is_end = x in (x0, x1)
         for z in (z0 - 1, z1 + 1):
-            tile.add("meshes", (x, YARD, z), file_name=models["runway_light"].path + ".mesh") # Wheels may roll over it.
+            # Wheels may roll over the mesh.
+            tile.add("meshes", (x, YARD, z), file_name=models["runway_light"].path + ".mesh", is_decoration=True)
             tile.add("lights_omni", (x, YARD + 0.6, z), color=(1, 0.1, 0.05) if is_end else (1, 0.95, 0.8), radius=8,
-                     is_render_halo=True)
+                     is_render_halo=True, is_decoration=True)
 
 
 def add_dock(tile, models, z, x=0):

@@ -41,6 +41,7 @@ void c_scene_object::serialize(mm_archive& archive)
     archive.serialize("parent_id", parent_id);
     archive.serialize("purchase_interactable_id", purchase_interactable_id);
     archive.serialize("seasonal_flags", seasonal_flags);
+    archive.serialize("is_decoration", is_decoration);
 
     mm_mat4d local = transform;
     local.columns[3].xyz -= tile_index_to_world(tile_coordinate);

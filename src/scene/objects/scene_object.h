@@ -140,6 +140,9 @@ public:
     mm_string purchase_interactable_id; // the purchase point that unlocks this object
     bool is_enabled = true;
     uint32_t seasonal_flags = 0; // of e_seasonal_flag; 0 means all year
+    // Nothing changes it during play. It is numbered after the others and has no state, so that an island can get more
+    // of them without a loss to saved worlds.
+    bool is_decoration = false;
 
 protected:
     // Finds the object to forward logic input to. One that would forward it back here is logged and left null.

@@ -76,14 +76,20 @@ auto get_search_order(const container& c)
 void c_scene_object_container::number_objects()
 {
     object_counter = 0;
-    for (const c_scene_object_list* list :
-         in_order(static_meshes, omni_lights, spot_lights, tube_lights, edit_areas, interactables, door_logic,
-                  light_logic, hangar_door_logic, rotation_logic, audio_logic, screens, physics_meshes, physics_statics,
-                  physics_dynamics, tile_markers, mission_zones, dynamic_markers, train_tracks, ladders, perches, fires,
-                  volcano_markers, mineral_rocks))
+    for (const bool are_decorations : {false, true})
     {
-        for (const auto& object : *list)
-            object->object_index = ++object_counter;
+        for (const c_scene_object_list* list :
+             in_order(static_meshes, omni_lights, spot_lights, tube_lights, edit_areas, interactables, door_logic,
+                      light_logic, hangar_door_logic, rotation_logic, audio_logic, screens, physics_meshes,
+                      physics_statics, physics_dynamics, tile_markers, mission_zones, dynamic_markers, train_tracks,
+                      ladders, perches, fires, volcano_markers, mineral_rocks))
+        {
+            for (const auto& object : *list)
+            {
+                if (object->is_decoration == are_decorations)
+                    object->object_index = ++object_counter;
+            }
+        }
     }
 }
 
@@ -95,7 +101,10 @@ void c_scene_object_container::serialize_object_states(mm_physics_scene& physics
                                                     light_logic, rotation_logic, hangar_door_logic, audio_logic, fires))
     {
         for (const auto& object : *list)
-            object->serialize_state(physics, stream);
+        {
+            if (!object->is_decoration)
+                object->serialize_state(physics, stream);
+        }
     }
 }
 
