@@ -14,7 +14,8 @@ void c_script_account::refill()
 
 void c_script_account::shorten_turns()
 {
-    max_turn = max(max_turn / 2, time_for_a_tick);
+    constexpr int64_t shortest = 2 * time_for_a_tick; // A script that can pause does so after one tick's time.
+    max_turn = max(max_turn / 2, shortest);
 }
 
 bool c_script_account::take_memory(size_t bytes)

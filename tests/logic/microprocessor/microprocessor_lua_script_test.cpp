@@ -400,6 +400,14 @@ TEST(scheduled_scripts_slow, a_vehicle_whose_scripts_were_stopped_gets_shorter_t
     for (const auto& running : scheduled.scripts)
         EXPECT_EQ(running->script.script_state, e_script_state::tick_failed);
     EXPECT_LE(long_ticks, 6);
+
+    // One that can be paused still has all its time.
+    const auto& sound = *scheduled.scripts.emplace_back(std::make_unique<c_running_script>(
+        "n = 0 function onTick() for i = 1, 1e7 do end n = n + 1 output.setNumber(1, n) end", account));
+    for (int i = 0; i < 200; ++i)
+        scheduled.tick();
+    EXPECT_EQ(sound.script.error_text, "");
+    EXPECT_GT(sound.output.channels[0], 0);
 }
 
 // However many scripts a player has, another player's run in each tick, and the tick stays short.
