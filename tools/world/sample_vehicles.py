@@ -281,7 +281,7 @@ def build_car():
 def build_crane_truck():
     """An electric truck whose crane lifts with a magnet."""
     truck = Vehicle("Crane Truck",
-                    "An electric truck for two. Its crane lifts crates and small vehicles with a magnet.",
+                    "An electric truck for two. Its crane lifts crates with a magnet.",
                     LAND)
     seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
                                                       ["Lower hook", "Raise hook"]))
