@@ -88,6 +88,7 @@ void c_vehicle_editor_panels::update()
         refresh_microcontrollers(); // The player may have saved some.
     pictures->begin_update();
     overlay->show_state(ui);
+    overlay->front->is_visible &= !panel->chooser->is_open(); // which would cover a part of it
     panel->show_state(ui);
     pages->show_state(ui);
 }
