@@ -221,24 +221,23 @@ def build_speedboat():
     return boat
 
 
-def add_chassis(car, seat, length, color, speed, gates=None, batteries=(-3, 1), drive=None, **wheel_settings):
+def add_chassis(car, seat, length, color, speed, gates=None):
     """Adds a frame with an axle at each end, an electric motor with batteries, and brakes that hold while nobody is at
-    the wheel. `gates` is where the logic is along the car, by default in front, and `batteries` where the pairs of
-    batteries are. `drive`, a part and its output's label, sets the throttle instead of the seat. Returns the speed sensor."""
+    the wheel. `gates` is where the logic is along the car, by default in front. Returns the speed sensor."""
     axle = length - 2
     gates = length - 1 if gates is None else gates
     motor = car.add("motor_large", (0, 1, -1))
     car.add("gearbox", (0, 1, -2), TURNED_AROUND, gear_ratio_1=7, custom_name="Gearbox")
     car.fill(span((0, 0, -3), (0, 1, -3)) + span((0, 0, -axle), (0, 0, axle)), "trans_omni")
     for x in (-2, 1):
-        for z in batteries:
+        for z in (-3, 1):
             car.add("battery_large", (x, 0, z))
     wheels = []
     for z in (-axle, axle):
         car.fill(span((-3, 0, z), (3, 0, z)), "trans_omni")
-        wheels.append(car.add("wheel_advanced_3_sus", (-4, 0, z), WHEEL, **wheel_settings))
-        wheels.append(car.add("wheel_advanced_3_sus", (4, 0, z), WHEEL, MIRROR_Y, **wheel_settings))
-    car.compute(f"x*{speed}", (-1, 2, gates), *(drive or (seat, "Axis 2")), (motor, "Throttle"), custom_name="Throttle")
+        wheels.append(car.add("wheel_advanced_3_sus", (-4, 0, z), WHEEL))
+        wheels.append(car.add("wheel_advanced_3_sus", (4, 0, z), WHEEL, MIRROR_Y))
+    car.compute(f"x*{speed}", (-1, 2, gates), seat, "Axis 2", (motor, "Throttle"), custom_name="Throttle")
     meter = car.add("sensor_speed", (3, 1, 3))
     # It turns sharply at a walking pace, and gently at speed.
     steering = car.add("gate_multiply", (3, 1, -1), custom_name="Steering")
@@ -282,33 +281,22 @@ def build_car():
 def build_crane_truck():
     """An electric truck whose crane lifts with a magnet."""
     truck = Vehicle("Crane Truck",
-                    "An electric truck for two. Its crane lifts crates and small vehicles with a magnet.",
+                    "An electric truck for two. Its crane lifts crates with a magnet.",
                     LAND)
     seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
                                                       ["Lower hook", "Raise hook"]))
     truck.add("seat_passenger", (2, 2, 6))
-    # With a heavy load it drives at a walking pace. At full throttle it would fall over backward.
-    throttle = truck.add("gate_multiply", (1, 2, 11), custom_name="Eased Throttle")
-    truck.link(seat, "Axis 2", throttle, "A")
-    # The batteries, the hood and the bumper are the counterweight.
-    add_chassis(truck, seat, 12, ORANGE, 0.6, batteries=(3, 7), drive=(throttle, "Result"), stiffness_factor=1, damping_factor=1)
-    truck.fill(span((-3, 2, 4), (3, 5, 4)) + span((-3, 6, 4), (-3, 10, 4)) + span((3, 6, 4), (3, 10, 4)), color=ORANGE)
-    truck.fill(span((-3, 11, 4), (3, 11, 9)), color=ORANGE)
-    # The magnet lifts the example car by its roof, clear of the truck's rear. The boom is as high as land workbenches allow.
-    top, tip = 20, -20
-    truck.fill(span((0, 2, -5), (0, top, -5)) + span((0, top, tip + 1), (0, top, -5)) + span((-1, top, tip + 1), (1, top, tip + 1)) +
-               span((0, top - 3, -6), (0, top - 1, -6)) + span((0, top - 1, -8), (0, top - 1, -7)), color=DARK)
-    winch = truck.add("winch_a", (0, top, tip), Y_AHEAD, input_velocity=2)
+    add_chassis(truck, seat, 10, ORANGE, 0.6)
+    truck.fill(span((-3, 2, 4), (3, 5, 4)) + span((-3, 6, 4), (-3, 8, 4)) + span((3, 6, 4), (3, 8, 4)), color=ORANGE)
+    truck.fill(span((-3, 9, 4), (3, 9, 9)), color=ORANGE)
+    truck.fill(span((0, 2, -5), (0, 13, -5)) + span((0, 13, -14), (0, 13, -5)) + span((0, 10, -8), (0, 12, -8)),
+               color=DARK)
+    winch = truck.add("winch_a", (0, 12, -14), Y_AHEAD, input_velocity=2)
     truck.link(seat, "Hotkey 3", winch, "Extend")
     truck.link(seat, "Hotkey 4", winch, "Retract")
-    ease = truck.add("gate_function", (2, 2, 11), property_text="clamp(1.2-x/25,0.2,1)", custom_name="Throttle Range")
-    truck.link(ease, "Result", throttle, "B")
-    truck.fill(span((-3, 2, 10), (3, 4, 12)) + span((-3, 0, 13), (3, 1, 16)), color=ORANGE)
     truck.next_body()
-    truck.add("winch_b", (0, top - 2, tip), Y_AHEAD)
-    magnet = truck.add("magall", (0, top - 4, tip), UPSIDE_DOWN)
-    truck.link(seat, "Hotkey 2", magnet, "Magnet")
-    truck.link(magnet, "Force", ease, "x")
+    truck.add("winch_b", (0, 10, -14), Y_AHEAD)
+    truck.link(seat, "Hotkey 2", truck.add("magall", (0, 8, -14), UPSIDE_DOWN), "Magnet")
     truck.connect_electrics()
     return truck
 

@@ -226,11 +226,11 @@ TEST_F(vehicle_editor, warns_of_no_shipped_vehicle)
     EXPECT_GE(count, 10u);
 }
 
-// An engine with all its pipes, a fuel intake on the same line and a valve between them and the tank.
+// An engine with all its pipes, a shaft meter, a fuel intake on the same line and a valve between them and the tank.
 static vehicle_design make_piped_engine()
 {
     vehicle_design design;
-    design.add("engine", {}).add("engine_fuel_intake", {-2, -1, 0});
+    design.add("engine", {}).add("engine_fuel_intake", {-2, -1, 0}).add("shaft_meter", {0, 0, -2});
     design.add("trans_omni", {-2, 0, 0}).add("fluid_valve", {-2, 0, -1}).add("trans_omni", {-2, 0, -2});
     design.add("trans_omni", {-3, 0, -2}).add("fluid_tank_small", {-3, -2, -2}, "fluid_type='1'");
     design.add("fluid_port", {0, 2, 0}).add("trans_omni", {2, 0, -1}).add("fluid_port", {2, 1, -1});
@@ -245,8 +245,8 @@ TEST_F(vehicle_editor, warns_of_an_engine_whose_pipes_lead_nowhere)
     const auto get_engine_warning = [&] { return get_warning(*get_component(vehicle(), {}).as_dynamic()); };
     const std::string links = get_engine_warning();
     const std::pair<mm_vec3i, const char*> erased[] = {
-        {{-2, 0, 0}, "Fuel"},    {{-2, 0, -2}, "Fuel"},   {{-3, -1, -2}, "Fuel"}, {{0, 2, 0}, "Air"},
-        {{2, 1, -1}, "Exhaust"}, {{2, 0, -1}, "Exhaust"}, {{0, -1, 2}, "Coolant"}};
+        {{-2, 0, 0}, "Fuel"},    {{-2, 0, -2}, "Fuel"},   {{-3, -1, -2}, "Fuel"},  {{0, 2, 0}, "Air"},
+        {{2, 1, -1}, "Exhaust"}, {{2, 0, -1}, "Exhaust"}, {{0, -1, 2}, "Coolant"}, {{0, 0, -2}, "Drive shaft"}};
     for (const auto& [voxel, port] : erased)
     {
         editor.document.remove_and_record({&get_component(vehicle(), voxel)});

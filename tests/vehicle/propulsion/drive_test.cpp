@@ -114,6 +114,7 @@ TEST(engine, tooltip_names_what_keeps_it_from_running)
         get_game_mode_settings().infinite_batteries = row.has_power;
         vehicle_design design;
         design.add("engine", {}, R"(max_force_scale="1" rps_limit="20")")
+            .add("shaft_meter", {0, 0, -2})
             .add("fluid_tank_small", {-3, 0, 0})
             .turn(turned::y_to_x);
         if (row.has_air)
@@ -164,17 +165,17 @@ TEST(engine, tooltip_names_the_controls_that_it_waits_for)
     {
         get_difficulty_settings().vehicle_damage = get_game_mode_settings().engine_overheating = has_damage;
         engine_part& engine = start_engine(rig, "20");
+        const mm_string name_and_faults =
+            engine.get_name() + (has_damage ? "\n<3>Coolant not connected" : "") + "\n<3>Drive shaft not connected";
         for (const auto& step : steps)
         {
             engine.throttle_input.value = step.throttle;
             engine.on_off_input.value = step.is_starter_on;
             rig.tick(400);
-            EXPECT_EQ(engine.get_tooltip_text({}, 1),
-                      engine.get_name() + (has_damage ? "\n<3>Coolant not connected" : "") + step.hint);
+            EXPECT_EQ(engine.get_tooltip_text({}, 1), name_and_faults + step.hint);
         }
         engine.set_damage(20);
-        EXPECT_EQ(engine.get_tooltip_text({}, 1), engine.get_name() + (has_damage ? "\n<3>Coolant not connected" : ""))
-            << "no control starts a wreck";
+        EXPECT_EQ(engine.get_tooltip_text({}, 1), name_and_faults) << "no control starts a wreck";
     }
 }
 

@@ -12,7 +12,6 @@
 #include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/water.h"
-#include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/doors/door.h"
 #include "vehicle/components/propulsion/drive/engine.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -199,74 +198,6 @@ TEST_F(example_vehicles, stay_in_place_on_a_moving_deck_with_their_driver)
         EXPECT_LT(moved, 0.1);
         remove(*vehicle);
         remove(deck);
-        seat = nullptr;
-    }
-}
-
-TEST_F(example_vehicles, crane_truck_lifts_the_car_turns_and_sets_it_on_a_deck)
-{
-    constexpr float shore = 10, deck_height = 0.6f;
-    constexpr uint32_t magnet_key = character_button_hotkey_1 + 1, lower_key = magnet_key + 1,
-                       raise_key = magnet_key + 2;
-    add_ground(shore);
-    const struct
-    {
-        const char* name;
-        double z; // in the car
-    } grips[] = {{"roof", 0.25}, {"hood", 1.5}};
-    for (const auto& grip : grips)
-    {
-        SCOPED_TRACE(grip.name);
-        load("rom/data/vehicles/crane_truck.xml", {20, shore + 1, 0});
-        c_scene_vehicle& truck = *vehicle;
-        const c_scene_vehicle_component_magall* magnet = nullptr;
-        each_part<c_scene_vehicle_component_magall>([&](auto& part) { magnet = &part; });
-        tick(600);
-        const mm_vec3d hook = magnet->get_world_position();
-        load("rom/data/vehicles/car.xml", vec3_init_from_vec3d({hook.x, shore + 1, hook.z - grip.z}));
-        c_scene_vehicle& car = *vehicle;
-        tick(300);
-        const double resting_height = place_of(car).y;
-
-        vehicle = &truck;
-        each_part<c_scene_vehicle_component_seat>(
-            [&](auto& part)
-            {
-                if (part.has_controls())
-                    seat = &part;
-            });
-        sit_down();
-        hold({magnet_key});
-        tick(5);
-        hold({lower_key});
-        ASSERT_TRUE(run_until([&] { return magnet->attached_output.value; }, 1200));
-        hold({raise_key});
-        tick(900);
-        hold({forward, right});
-        EXPECT_TRUE(turns(right, 1, 1200));
-        hold({});
-        tick(600);
-        EXPECT_TRUE(magnet->attached_output.value);
-        EXPECT_GT(object_of(truck).transform.columns[1].xyz.y, 0.95) << "upright";
-        EXPECT_GT(place_of(car).y, resting_height + deck_height);
-        if (&grip == &grips[0]) // From its hood, the car hangs upright.
-        {
-            mm_mat4d place = object_of(truck).transform;
-            place.columns[3].xyz = {place_of(car).x, shore + deck_height - 0.125, place_of(car).z};
-            c_scene_vehicle& deck = spawn(vehicle_design().fill({-9, 0, -20}, {9, 0, 6}).make_static().to_xml(), place);
-            tick(60);
-            hold({lower_key});
-            tick(600);
-            hold({magnet_key});
-            tick(5);
-            hold({raise_key});
-            tick(600);
-            EXPECT_NEAR(place_of(car).y, resting_height + deck_height, 0.1);
-            EXPECT_GT(object_of(car).transform.columns[1].xyz.y, 0.95) << "upright";
-            remove(deck);
-        }
-        for (c_scene_vehicle* const each : {&truck, &car})
-            remove(*each);
         seat = nullptr;
     }
 }

@@ -48,6 +48,7 @@ public:
     bool pressed = false;
 
 private:
+    bool needs_shaft(uint32_t index) const override { return index == 0; }
     std::vector<required_link> list_required_links() const override;
     mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(is_closed ? 0.25f : 0); }
     bool uses_power() const override { return get_kind() == e_electric_kind::motor && !electrics.empty(); }

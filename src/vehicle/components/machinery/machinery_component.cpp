@@ -152,6 +152,9 @@ std::vector<mm_string> c_machinery_component::list_build_faults() const
     for (uint32_t i = 0; i < fluids.size(); ++i)
         if (needs_pipe(i) && fluids[i].node && !fluids[i].is_connected())
             faults.push_back(fluids[i].node->label + " not connected");
+    for (uint32_t i = 0; i < shafts.size(); ++i)
+        if (needs_shaft(i) && shafts[i].node && !shafts[i].network)
+            faults.push_back(shafts[i].node->label + " not connected");
     return faults;
 }
 

@@ -55,9 +55,12 @@ public:
 
 protected:
     std::vector<required_link> list_required_links() const override;
-    std::vector<mm_string> list_build_faults() const override; // names the nodes of needs_pipe that have none
+    std::vector<mm_string>
+    list_build_faults() const override; // names the nodes of needs_pipe and needs_shaft without one
     // Returns whether the part does nothing without a pipe at this fluid node.
     virtual bool needs_pipe(uint32_t index) const { return joins_pipes(); }
+    // Returns whether the part does nothing without a shaft at this torque node.
+    virtual bool needs_shaft(uint32_t) const { return false; }
     // Returns whether the part only lets fluid through, between its two fluid nodes.
     virtual bool joins_pipes() const { return false; }
     // Returns whether the part does its work while no on/off or number input is linked.

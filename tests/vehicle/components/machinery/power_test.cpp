@@ -188,7 +188,7 @@ TEST_F(power, plants_name_what_they_lack)
     expect_faults(piston, "\n<3>No steam");
     expect_faults(pump, "\n<3>No power\n<3>Inlet not connected\n<3>Outlet not connected");
     expect_faults(rod, "\n<3>No uranium");
-    expect_faults({10, 0, 0}, "");
+    expect_faults({10, 0, 0}, "\n<3>Shaft not connected");
     expect_faults(cold_boiler, "\n<3>Steam not connected\n<3>No heat");
     expect_faults(starter, "\n<3>No power\n<3>Crankshaft not connected");
     expect_faults(cylinder, "\n<3>Crankshaft not connected\n<3>Air Intake not connected\n<3>Fuel Intake not connected"
@@ -216,7 +216,7 @@ TEST_F(power, editor_warns_of_every_link_that_a_part_cannot_work_without)
 {
     fill_localization_table(files);
     const std::pair<const char*, const char*> cases[] = {
-        {"motor_small", "Electric not connected\nMissing Number: Throttle"},
+        {"motor_small", "Electric not connected\nMissing Number: Throttle\nShaft not connected"},
         {"fluid_pump", "Electric not connected\nMissing On/Off\nInlet not connected\nOutlet not connected"},
         {"fluid_valve_manual", "Inlet not connected\nOutlet not connected"},
         {"radiator", "Inlet not connected\nOutlet not connected"},
@@ -230,8 +230,9 @@ TEST_F(power, editor_warns_of_every_link_that_a_part_cannot_work_without)
         {"engine_fuel_intake", "Missing Number: Throttle\nFuel not connected"},
         {"engine_air_intake", "Missing Number: Throttle\nAir not connected"},
         {"engine_coolant", "Coolant not connected"},
-        {"clutch", "Missing Number: Engagement"},
-        {"gearbox", ""},
+        {"clutch", "Missing Number: Engagement\nInput not connected\nOutput not connected"},
+        {"gearbox", "Input not connected\nOutput not connected"},
+        {"shaft_meter", ""},
         {"reactor_fuel_rod", ""}};
     for (const auto& [part, warning] : cases)
     {
@@ -308,15 +309,17 @@ TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
     const c_vehicle_electric_slot& user = motor.electrics[0];
     tick(2);
     EXPECT_EQ(user.supply, 1);
-    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name());
+    const char* const open_shaft = "\n<3>Shaft not connected";
+    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + open_shaft);
     part.set_charge(0.005f);
     tick(2);
-    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + "\n<3>No power") << "with an empty battery";
+    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + "\n<3>No power" + open_shaft)
+        << "with an empty battery";
     part.set_charge(1);
     get_component(vehicle, battery).set_damage(2);
     tick(2);
     EXPECT_EQ(user.supply, 0);
-    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + "\n<3>No power");
+    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + "\n<3>No power" + open_shaft);
     EXPECT_EQ(part.get_charge(), 1) << "the charge stays in it";
     get_component(vehicle, battery).set_damage(0);
     tick(2);

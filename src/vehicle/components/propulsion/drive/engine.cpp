@@ -289,6 +289,8 @@ std::vector<mm_string> c_scene_vehicle_component_engine::list_build_faults() con
     }
     if (lacks_coolant_pipes())
         faults.push_back("Coolant not connected");
+    if (!power_slot.network)
+        faults.push_back("Drive shaft not connected");
     return faults;
 }
 
@@ -315,9 +317,9 @@ mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& poin
         append_fault(text, "No air");
     if (temperature > overheated)
         append_fault(text, "Overheating");
-    // It starts without coolant.
+    const size_t harmless_faults = lacks_coolant_pipes() + !power_slot.network; // It starts nevertheless.
     const bool can_start = damage < seized_damage && !lacks_power() && !lacks_diesel && !lacks_air &&
-                           list_build_faults().size() == static_cast<size_t>(lacks_coolant_pipes());
+                           list_build_faults().size() == harmless_faults;
     if (can_start && rps < (on_off_input.value ? cranking_rps : firing_rps))
         append_start_hint(text, throttle_input.value, on_off_input.value);
     return text;
