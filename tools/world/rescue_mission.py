@@ -215,7 +215,7 @@ function onTick()
     local survivor = server.getCharacterData(mission.survivor)
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
-    elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(YARD.x, YARD.y, YARD.z)) < 20 then
+    elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(YARD.x, YARD.y, YARD.z)) < 30 then -- also on the helicopters' pad
         end_mission("Survivor rescued", pay(mission.reward or REWARD), true) -- an earlier version's has none
     end
 end
