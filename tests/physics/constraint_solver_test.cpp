@@ -110,7 +110,7 @@ TEST(constraint_solver, keeps_a_broken_body_from_breaking_others)
 TEST(island_solver, moves_equal_islands_alike_on_both_threads)
 {
     btDefaultCollisionConfiguration configuration;
-    btCollisionDispatcher dispatcher{&configuration};
+    mm_collision_dispatcher dispatcher{&configuration};
     btDbvtBroadphase broadphase;
     mm_constraint_solver solver;
     btBoxShape box{btVector3(0.5, 0.5, 0.5)};
