@@ -1,11 +1,6 @@
 #!/usr/bin/env python3
-"""Saves a gallery of screenshots as images/gallery/NAME.png in a build folder.
-
-Usage: tools/gallery.py [BUILD_FOLDER [NAME...]]
-
-BUILD_FOLDER (default: build/release) must hold tidewright_server and headless_client. The pictures are what a player on
-a real server sees.
-"""
+"""Saves screenshots of what a player on a real server sees, as images/gallery/NAME.png in a build folder."""
+import argparse
 import pathlib
 import random
 import re
@@ -51,6 +46,19 @@ SCENES = [
     ("fire_night", NIGHT, CLEAR, (0, 3, 40), (-25, 3, 55), ("say ?fire -25 2.5 55 10",)),
 ]
 PAD, BERTH = (21, 5, -5), (7.25, 1, -50)  # of the start island's workbenches
+
+
+def read_arguments(description):
+    """Returns the build folder and the names of the wanted pictures, which are all if there are none."""
+    parser = argparse.ArgumentParser(description=description)
+    parser.add_argument("build", metavar="BUILD_FOLDER", nargs="?", type=pathlib.Path, default=PROJECT / "build/release",
+                        help="holds tidewright_server and headless_client; by default build/release")
+    parser.add_argument("names", metavar="NAME", nargs="*", help="a picture to take, without .png; by default all")
+    arguments = parser.parse_args()
+    for program in ("tidewright_server", "headless_client"):
+        if not (arguments.build / program).is_file():
+            parser.error(f"{arguments.build} has no {program}")
+    return arguments.build.resolve(), arguments.names
 
 
 class Program:
@@ -110,7 +118,7 @@ def take_pictures(build, root, names):
     visitor.stop()
     (root / "server_config.xml").write_text(
         f'<server_data port="{port}" seed="3" override_time="true" override_weather="true" override_wind="true" '
-        'infinite_money="true" infinite_fuel="true" infinite_batteries="true" '
+        'infinite_resources="true" infinite_fuel="true" infinite_batteries="true" '
         'cleanup_vehicle="true">'
         '<playlists><path path="data/missions/gallery"/><path path="rom/data/missions/default_wildlife"/></playlists>'
         f'<admins><id value="{account}"/></admins></server_data>')
@@ -153,7 +161,7 @@ def take_pictures(build, root, names):
             is_afloat = re.search("boat|ship|submarine", path.stem)
             vehicle = player.ask("spawn {}{} {} {} {}".format(path, "@" if is_afloat else "", *(BERTH if is_afloat else PAD)),
                                  r"vehicle (\d+) has come")[1]
-            take(path.stem, NOON, CLEAR, (2.7, 3, -57.5) if is_afloat else (33, 3, 8), BERTH if is_afloat else (21, 3, -5), ())
+            take(path.stem, NOON, CLEAR, (2.7, 3, -55.2) if is_afloat else (33, 3, 8), BERTH if is_afloat else (21, 3, -5), ())
             if is_submarine:
                 inside, seat = (player.ask(f"part {vehicle} 0 {y} {z}", r"part is at ([-\d]\S*) (\S+) (\S+)").groups()
                                 for y, z in ((13, -1), (8, 1)))
@@ -165,6 +173,6 @@ def take_pictures(build, root, names):
 
 
 if __name__ == "__main__":
+    build_folder, wanted = read_arguments(__doc__)
     with tempfile.TemporaryDirectory(prefix="gallery-") as folder:
-        take_pictures(pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else PROJECT / "build/release").resolve(),
-                      pathlib.Path(folder), sys.argv[2:])
+        take_pictures(build_folder, pathlib.Path(folder), wanted)

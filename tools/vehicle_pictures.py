@@ -1,10 +1,6 @@
 #!/usr/bin/env python3
-"""Draws the pictures that the editor shows beside the example vehicles, as rom/data/vehicles/NAME.png.
-
-Usage: tools/vehicle_pictures.py [BUILD_FOLDER [NAME...]]
-
-BUILD_FOLDER (default: build/release) must hold tidewright_server and headless_client. A player loads each vehicle in the
-editor and saves it, which draws the picture.
+"""Draws the pictures that the editor shows beside the example vehicles, as rom/data/vehicles/NAME.png. A player loads
+each vehicle in the editor and saves it, which draws the picture.
 """
 import pathlib
 import random
@@ -14,7 +10,7 @@ import sys
 import tempfile
 import time
 
-from gallery import PROJECT, Program
+from gallery import PROJECT, Program, read_arguments
 
 VEHICLES = PROJECT / "rom/data/vehicles"
 # The start island's workbenches and where the player stands: by the water, and on land.
@@ -30,7 +26,7 @@ def draw_pictures(build, root, names):
         visitor = Program(root / "account.log", build / "headless_client", port, folder, folder.name)  # needs no server
         accounts += '<id value="' + visitor.wait_for(r"account (\d+)")[1] + '"/>'
         visitor.stop()
-    (root / "server_config.xml").write_text(f'<server_data port="{port}" infinite_money="true" unlock_all_components="true">'
+    (root / "server_config.xml").write_text(f'<server_data port="{port}" infinite_resources="true">'
                                             f'<admins>{accounts}</admins></server_data>')
     server = Program(root / "server.log", build / "tidewright_server", "+server_dir", root, "+bind_ip", "127.0.0.1")
     try:
@@ -81,6 +77,6 @@ def draw_at_bench(player, folder, bench, place, paths):
 
 
 if __name__ == "__main__":
+    build_folder, wanted = read_arguments(__doc__)
     with tempfile.TemporaryDirectory(prefix="pictures-") as folder:
-        draw_pictures(pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else PROJECT / "build/release").resolve(),
-                      pathlib.Path(folder), sys.argv[2:])
+        draw_pictures(build_folder, pathlib.Path(folder), wanted)
