@@ -2,15 +2,14 @@
 // project's folder.
 #include <algorithm>
 #include <cstdio>
-#include <fstream>
 #include <numeric>
-#include <sstream>
 
 #include "characters/character.h"
 #include "cpu_time.h"
 #include "render/base/resources/deferred_resources.h"
 #include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/world_draw_lists.h"
+#include "support/sample_file.h"
 #include "support/simulated/simulated_session.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -27,9 +26,8 @@ constexpr double max_mean_ms = 4;
     mm_mat4d transform;
     mat4d_get_translation(transform) = position;
     const c_vehicle_record& record = server.application.scene->vehicles->add_record(transform);
-    const std::string text =
-        (std::ostringstream() << std::ifstream("rom/data/vehicles/" + sample + ".xml").rdbuf()).str();
-    return server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(record.id), mm_string(text));
+    return server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(record.id),
+                                                                mm_string(read_example_vehicle(sample)));
 }
 } // namespace
 

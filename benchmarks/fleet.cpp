@@ -38,6 +38,7 @@
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/character_input.h"
 #include "serialisation/game_data.h"
+#include "support/sample_file.h"
 #include "support/simulated/simulated_session.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -334,7 +335,7 @@ private:
         run_for(arrival_ticks);
         const uint32_t newest_id = session.server.application.scene->vehicles->records.back()->id;
         for (const pilot& owner : pilots)
-            spawn(*owner.player, read_sample(owner.ride.name), owner.start);
+            spawn(*owner.player, compress(read_example_vehicle(owner.ride.name)), owner.start);
         const bool is_ok = run_phase("18 example vehicles arrive", [&] { return do_all_have(); });
 
         for (const auto& record : session.server.application.scene->vehicles->records)
@@ -564,13 +565,6 @@ private:
         mm_mat4d start;
         const c_scene_vehicle_component_seat* seat = nullptr;
     };
-
-    static mm_buffer read_sample(const std::string& name)
-    {
-        std::stringstream text;
-        text << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
-        return compress(text.str());
-    }
 
     const pilot* find_pilot(const bare_client& player) const
     {

@@ -1,15 +1,19 @@
-// The texts of vehicle files: simple vehicles that only tests use, and those that ship with the game.
+// The texts of vehicle files.
 #pragma once
 
 #include <fstream>
 #include <sstream>
 #include <string>
 
+// Returns a vehicle that ships with the game.
+inline std::string read_example_vehicle(const std::string& name)
+{
+    return (std::ostringstream() << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf()).str();
+}
+
+// Returns a simple vehicle that only tests use, or else the example of that name.
 inline std::string read_sample(const std::string& name)
 {
-    std::stringstream text;
-    for (const char* const folder : {"tests/support/vehicles/", "rom/data/vehicles/"})
-        if (std::ifstream file(folder + name + ".xml"); file && text.str().empty())
-            text << file.rdbuf();
-    return text.str();
+    const std::ifstream file("tests/support/vehicles/" + name + ".xml");
+    return file ? (std::ostringstream() << file.rdbuf()).str() : read_example_vehicle(name);
 }

@@ -1,11 +1,11 @@
 #include "environment/ocean/scene_ocean.h"
 #include "physics/physics_scene_object.h"
 #include "server/characters/shared_world.h"
+#include "support/sample_file.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
 
-#include <fstream>
 #include <map>
 
 namespace
@@ -50,10 +50,8 @@ TEST_F(swimming_slow, parked_vehicles_stay_where_they_are_below_a_storm)
     std::map<std::string, uint32_t> parked;
     for (const char* const name : {"car", "crane_truck", "helicopter"})
     {
-        std::ifstream file("rom/data/vehicles/" + std::string(name) + ".xml");
-        const std::string design{std::istreambuf_iterator<char>(file), {}};
         const mm_vec3d place = origin + mm_vec3d{10.0 * static_cast<double>(parked.size()), 1, 20};
-        parked[name] = session.place_vehicle(make_rigid_transform(place, {}), design);
+        parked[name] = session.place_vehicle(make_rigid_transform(place, {}), read_example_vehicle(name));
         ASSERT_TRUE(session.run_until_loaded(parked[name]));
     }
     session.run(600);

@@ -1,5 +1,6 @@
 // Ore from the rock to the buyer, with the example truck.
 #include "server/industry/industry_session.h"
+#include "support/sample_file.h"
 
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
@@ -37,9 +38,7 @@ TEST_F(mines_slow, second_player_drives_ore_and_the_ingots_made_of_it_to_the_buy
     ASSERT_NE(iron, scene.mineral_manager->rocks.end()) << "none on the start island";
     const mm_vec3d rock = iron->transform.columns[3].xyz;
     teleport_player(pad + mm_vec3d{0, 0, 15});
-    std::stringstream design;
-    design << std::ifstream("rom/data/vehicles/mining_truck.xml").rdbuf();
-    const uint32_t truck = add_vehicle_file(design.str().c_str(), pad);
+    const uint32_t truck = add_vehicle_file(read_example_vehicle("mining_truck").c_str(), pad);
     const auto on = [&](const c_scene& world) -> auto&
     {
         return *find_vehicle(world, truck);

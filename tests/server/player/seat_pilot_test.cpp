@@ -161,9 +161,8 @@ struct ai_helicopter_slow : seat_pilot
     ai_helicopter_slow()
     {
         rig.add_ground(10);
-        std::stringstream design;
-        design << std::ifstream("rom/data/vehicles/helicopter.xml").rdbuf();
-        c_scene_vehicle& helicopter = rig.spawn(design.str(), propulsion::make_frame({}, {0, 10.2f, 0}));
+        c_scene_vehicle& helicopter =
+            rig.spawn(read_example_vehicle("helicopter"), propulsion::make_frame({}, {0, 10.2f, 0}));
         board(helicopter, find_helm(helicopter));
         seat->ai_type = c_scene_vehicle_component_seat::e_ai_type::helicopter;
         seat->character = &pilot; // the motor stops when nobody is aboard

@@ -170,8 +170,7 @@ TEST_F(sample_boat_slow, example_helicopter_settles_on_the_water_without_its_pil
 {
     const mm_vec3d start = sea + mm_vec3d{0, 20, 0};
     teleport_player(start + mm_vec3d{10, 0, 0});
-    id = place_vehicle(placed_at(start),
-                       (std::ostringstream() << std::ifstream("rom/data/vehicles/helicopter.xml").rdbuf()).str());
+    id = place_vehicle(placed_at(start), read_example_vehicle("helicopter"));
     wait_for_vehicle(id);
     EXPECT_TRUE(run_until([&] { return place_of(on_server()).y < 1; }, 3000)) << place_of(on_server()).y;
     run(1200);

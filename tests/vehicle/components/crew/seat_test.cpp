@@ -1,11 +1,9 @@
 #include "vehicle/components/crew/seat.h"
 
-#include <fstream>
-#include <sstream>
-
 #include "characters/character.h"
 #include "characters/character_actions.h"
 #include "platform/input/input_action.h"
+#include "support/sample_file.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/scene_vehicle_body.h"
@@ -39,6 +37,25 @@ struct seated_player : testing::Test
     crew_seat& seat = get_component<crew_seat>(vehicle, {});
     c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
 };
+
+// Has a player sit down in each seat and get up again, and then calls the function with them.
+template <class function> void leave_each_seat(vehicle_rig& rig, const c_scene_vehicle& vehicle, function check)
+{
+    c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+    player.create_physics_body(rig.physics, false);
+    bool has_seat = false;
+    for (c_scene_vehicle_component_dynamic_base* const part : vehicle.bodies[0]->dynamic_components)
+    {
+        auto* const seat = dynamic_cast<crew_seat*>(part);
+        if (!seat)
+            continue;
+        has_seat = true;
+        ASSERT_TRUE(attach_character_to_seat(rig.physics, player, *seat));
+        ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
+        check(player);
+    }
+    EXPECT_TRUE(has_seat);
+}
 } // namespace
 
 TEST(seat_exit, crews_of_parked_vehicles_step_down_unless_a_wall_is_beside_them)
@@ -51,26 +68,16 @@ TEST(seat_exit, crews_of_parked_vehicles_step_down_unless_a_wall_is_beside_them)
         frame.columns[3].xyz = {0, 1, 0};
         c_scene_vehicle& vehicle = rig.spawn(vehicle_file, frame);
         rig.tick(300);
-        c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
-        player.create_physics_body(rig.physics, false);
-        for (c_scene_vehicle_component_dynamic_base* const part : vehicle.bodies[0]->dynamic_components)
-        {
-            auto* const seat = dynamic_cast<crew_seat*>(part);
-            if (!seat)
-                continue;
-            ASSERT_TRUE(attach_character_to_seat(rig.physics, player, *seat));
-            ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
-            const double soles = player.get_position().y - c_scene_object_character::half_height;
-            EXPECT_GT(soles, min_height) << vehicle_file.substr(0, 200);
-            EXPECT_LT(soles, max_height) << vehicle_file.substr(0, 200);
-        }
+        leave_each_seat(rig, vehicle,
+                        [&](const c_scene_object_character& player)
+                        {
+                            const double soles = player.get_position().y - c_scene_object_character::half_height;
+                            EXPECT_GT(soles, min_height) << vehicle_file.substr(0, 200);
+                            EXPECT_LT(soles, max_height) << vehicle_file.substr(0, 200);
+                        });
     };
-    for (const std::string name : {"car", "crane_truck", "mining_truck", "helicopter", "plane"})
-    {
-        std::stringstream text;
-        text << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
-        expect_exits(text.str(), -0.05, 0.05);
-    }
+    for (const char* const name : {"car", "crane_truck", "mining_truck", "helicopter", "plane"})
+        expect_exits(read_example_vehicle(name), -0.05, 0.05);
     // A wheelhouse that is open behind the helm, with windows on both sides.
     const vehicle_design wheelhouse = vehicle_design()
                                           .add("seat_helm", {0, 1, 0})
@@ -91,39 +98,33 @@ TEST(seat_exit, captains_stay_in_the_wheelhouse_at_sea)
                                           .fill({-3, 1, 3}, {3, 3, 3})
                                           .make_static());
     rig.tick(1);
-    c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
-    player.create_physics_body(rig.physics, false);
-    ASSERT_TRUE(attach_character_to_seat(rig.physics, player, get_component<crew_seat>(boat, {0, 1, 0})));
-    ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
-    const mm_vec3d place = player.get_position();
-    EXPECT_TRUE(std::abs(place.x) < 0.75 && place.z > -2 && place.z < 0.75) << place.x << " " << place.z;
+    leave_each_seat(rig, boat,
+                    [](const c_scene_object_character& player)
+                    {
+                        const mm_vec3d place = player.get_position();
+                        EXPECT_TRUE(std::abs(place.x) < 0.75 && place.z > -2 && place.z < 0.75)
+                            << place.x << " " << place.z;
+                    });
 }
 
 TEST(seat_exit, crews_of_aircraft_stay_aboard_in_flight)
 {
-    for (const std::string name : {"helicopter", "plane"})
+    for (const char* const name : {"helicopter", "plane"})
     {
         vehicle_rig rig;
         mm_mat4d frame;
         frame.columns[3].xyz = {0, 100, 0};
-        std::stringstream text;
-        text << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
-        c_scene_vehicle& aircraft = rig.spawn(text.str(), frame);
+        c_scene_vehicle& aircraft = rig.spawn(read_example_vehicle(name), frame);
         rig.tick(1);
-        c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
-        player.create_physics_body(rig.physics, false);
-        for (c_scene_vehicle_component_dynamic_base* const part : aircraft.bodies[0]->dynamic_components)
-        {
-            auto* const seat = dynamic_cast<crew_seat*>(part);
-            if (!seat)
-                continue;
-            ASSERT_TRUE(attach_character_to_seat(rig.physics, player, *seat));
-            ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
-            const mm_vec3d place = player.get_position();
-            mm_raycast_hit floor;
-            EXPECT_TRUE(cast_character_ray(rig.physics, player, {place, place - mm_vec3d{0, 2, 0}}, floor))
-                << name << " " << place.x << " " << place.z;
-        }
+        leave_each_seat(
+            rig, aircraft,
+            [&](const c_scene_object_character& player)
+            {
+                const mm_vec3d place = player.get_position();
+                mm_raycast_hit floor;
+                EXPECT_TRUE(cast_character_ray(rig.physics, player, {place, place - mm_vec3d{0, 2, 0}}, floor))
+                    << name << " " << place.x << " " << place.z;
+            });
     }
 }
 
