@@ -38,7 +38,7 @@ void c_scene_vehicle_component_inventory::apply_initial_state()
 }
 
 // Coal and ammunition were paid for when the vehicle spawned. Other stock belongs to the locker's price. What else
-// players have put in stays for take_stored_items.
+// players have put in stays for take_cargo.
 void c_scene_vehicle_component_inventory::refund_contents(c_component_refund& refund)
 {
     const int32_t price = get_round_price(item_data);
