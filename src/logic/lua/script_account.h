@@ -9,7 +9,7 @@
 
 class c_script_share;
 
-// Thread-safe, since the bodies of a vehicle may tick in parallel.
+// Thread-safe: scripts run on "vehicle_logic", and draw on monitors on the main thread.
 class c_script_account
 {
 public:

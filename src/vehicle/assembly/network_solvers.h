@@ -1,6 +1,5 @@
 // The networks of a vehicle: how component slots are joined into networks, and the per-tick solvers.
 //
-//
 // The logic thread solves the networks after the components have written their demands and before they read the
 // results:
 //

@@ -1,7 +1,8 @@
 // The loaded vehicles: the container loads and ticks them and answers queries by vehicle id.
 //
 // queue_load takes an entry from requested to loading. Once is_loaded returns true, make_ready takes it to ready. While
-// it is loading, its vehicle belongs to the "vehicle_save" thread; everything else runs on the logic thread.
+// it is loading, its vehicle belongs to the "vehicle_save" thread. Everything else runs on the logic thread, except
+// what each update hands to "vehicle_tick" and "vehicle_logic".
 #pragma once
 
 #include <memory>
