@@ -426,11 +426,21 @@ void drop_item(const c_character_context& context, c_pseudo_object& record, uint
                                                                    character ? character->velocity : mm_vec3());
 }
 
-// Returns a frame whose z axis points from the muzzle to what the character looks at.
-static mm_mat3 get_shot_frame(mm_physics_scene& physics, const c_scene_object_character& character,
-                              const mm_vec3d& muzzle)
+namespace
 {
-    constexpr double nearest = 1.2, farthest = 250; // meters from the eyes; the muzzle is 0.7 m in front of them
+struct c_shot_line
+{
+    mm_vec3d start;
+    mm_mat3 frame; // its z axis is the direction
+};
+} // namespace
+
+// Returns the line from the muzzle to what the character looks at. A target closer than the muzzle's tip is shot from
+// the eyes, because the shot would start behind it.
+static c_shot_line get_shot_line(mm_physics_scene& physics, const c_scene_object_character& character,
+                                 const mm_vec3d& muzzle)
+{
+    constexpr double nearest = 1.2, farthest = 250; // meters from the eyes; a rifle's muzzle is 0.9 m in front of them
 
     const mm_vec3d eyes = character.get_head_position();
     const mm_vec3d forward = character.held_item_transform.columns[2].xyz;
@@ -447,11 +457,12 @@ static mm_mat3 get_shot_frame(mm_physics_scene& physics, const c_scene_object_ch
     };
     mm_raycast_hit hit;
     const bool is_hit = raycast_body(physics, {from, from + forward * farthest}, is_transparent, hit);
-    const double distance = is_hit ? max(vec3d_distance(from, hit.point), nearest) : farthest;
+    const double distance = is_hit ? vec3d_distance(from, hit.point) : farthest;
+    const bool is_near = distance < nearest;
+    const mm_vec3d direction = is_near ? forward : vec3d_normalized(eyes + forward * distance - muzzle);
     mm_mat4d frame;
-    mat4d_set_rotation_z_to_direction(frame,
-                                      vec3_init_from_vec3d(vec3d_normalized(eyes + forward * distance - muzzle)));
-    return mat4d_get_rotation(frame);
+    mat4d_set_rotation_z_to_direction(frame, vec3_init_from_vec3d(direction));
+    return {is_near ? eyes : muzzle, mat4d_get_rotation(frame)};
 }
 
 // The projectile also has the shooter's own velocity. The server adds it to the one that is sent.
@@ -464,14 +475,14 @@ void fire_handheld_projectile(const c_character_context& context, c_scene_object
     const float yaw = random_lcg_range_f32(character.random_state, -scatter, scatter);
     const float pitch = random_lcg_range_f32(character.random_state, -scatter, scatter);
     const mm_vec3d muzzle = character.held_item_transform * mm_vec3d{0, 0, muzzle_distance};
-    const mm_vec3 direction =
-        get_shot_frame(context.physics, character, muzzle) * vec3_rotate_y(vec3_rotate_x({0, 0, 1}, pitch), yaw);
+    const auto [start, frame] = get_shot_line(context.physics, character, muzzle);
+    const mm_vec3 direction = frame * vec3_rotate_y(vec3_rotate_x({0, 0, 1}, pitch), yaw);
 
     context.scene.projectiles->add_projectile(projectile_type, e_ammunition::kinetic,
-                                              muzzle + get_projectile_lead(character.velocity),
+                                              start + get_projectile_lead(character.velocity),
                                               character.velocity + direction * speed, direction, character.peer_id);
     send_record<c_client_to_server_request_spawn_projectile>(context.network.requests, projectile_type, 0,
-                                                             muzzle - character.get_position(), direction * speed,
+                                                             start - character.get_position(), direction * speed,
                                                              direction, character.peer_id);
     post_event(context.logic_to_game, c_event_logic_to_game_add_camera_shake{0.05f, true});
 }

@@ -163,6 +163,32 @@ TEST_F(hand_tools, players_hit_what_they_aim_at_while_one_of_them_runs)
     }
 }
 
+// The muzzles are up to 0.9 m in front of the shooter.
+TEST_F(hand_tools, shots_hit_the_nearest_thing_at_arms_length)
+{
+    get_content_pack_flags().weapons_content_enabled = true;
+    for (const c_item_data::e_item weapon :
+         {c_item_data::inventory_equipment_speargun, c_item_data::inventory_equipment_pistol,
+          c_item_data::inventory_equipment_smg, c_item_data::inventory_equipment_rifle})
+    {
+        const auto shoot_from = [&](double distance)
+        {
+            take_in_hand(weapon); // loaded
+            teleport(ada, origin + mm_vec3d{0, 1, 0});
+            teleport(bob, origin + mm_vec3d{distance, 1, 0});
+            session.run(60);
+            player.aim_at(copy_on(ada, id_of(bob)).get_position() + mm_vec3d{0, 0.3, 0});
+            session.run(6);
+            own(bob).record->pseudo_health = 100;
+            player.tap(action_equipment_use);
+            session.run(30);
+            return own(bob).record->pseudo_health;
+        };
+        for (const double distance : {0.65, 0.9, 1.2, 1.6})
+            EXPECT_LT(shoot_from(distance), 100) << get_item_definition(weapon).name << " at " << distance << " m";
+    }
+}
+
 TEST_F(hand_tools, first_aid_reaches_a_patient_in_a_seat)
 {
     build(vehicle_design().add("seat_passenger", {}));
