@@ -6,6 +6,9 @@
 #include "network/events/interface_events.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
+#include "scene/events/logic_to_game_events.h"
 #include "serialisation/characters/item_definition.h"
 #include "support/simulated/simulated_session.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -63,6 +66,33 @@ TEST_F(client, catches_up_after_a_stall_by_ten_updates_a_step)
     }
     EXPECT_EQ(longest_stride, 10u);
     EXPECT_LE(get_lag(player), 10u);
+}
+
+TEST_F(client, notifies_its_player_while_the_computer_is_too_slow)
+{
+    simulated_machine& player = enter_world();
+    uint32_t count = 0;
+    player.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        const auto* const notification = event.get_if<c_event_logic_to_game_notification>();
+        count += notification && notification->title == get_localized_text(e_text::delayed) ? 1 : 0;
+    };
+    const auto run_with_pauses = [&](uint32_t pause, uint32_t repetitions)
+    {
+        for (uint32_t i = 0; i < repetitions; ++i)
+        {
+            auto stopped = std::move(clients);
+            run(pause);
+            clients = std::move(stopped);
+            run(1);
+        }
+    };
+    run_with_pauses(400, 1);
+    run(600);
+    EXPECT_EQ(count, 0u); // it caught up after the pause
+    run_with_pauses(20, 60);
+    EXPECT_EQ(count, 1u);
+    player.application.on_logic_to_game_event = nullptr;
 }
 
 TEST_F(client, chooses_its_appearance_once_then_reports_its_position)

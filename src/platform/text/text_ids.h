@@ -996,7 +996,9 @@ enum class e_text : uint32_t
     weapons_content_missing = 2405,
     one_player_connected = 2406,
     radius_of = 2407,
-    used_parachute = 2408
+    used_parachute = 2408,
+    delayed = 2409,
+    client_is_behind = 2410
 };
 
 // Returns one of several texts with consecutive ids, such as "Axis 1" to "Axis 8".

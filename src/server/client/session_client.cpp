@@ -14,6 +14,7 @@
 #include "platform/text/text_ids.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "server/application/application_state_game.h"
 
@@ -108,6 +109,7 @@ void c_session_client::client_network_update()
     play_updates();
     handle_vehicle_messages();
     record_step();
+    report_delay();
     if (c_game_state* const state = application.game_states->get_settled_state())
         state->update(application.get_state_context(), session.logic_to_game);
 }
@@ -151,6 +153,28 @@ void c_session_client::record_step()
                                              : static_cast<float>(step_times.back() - step_times[0]) /
                                                    static_cast<float>(step_times.size() - 1);
     local_step_rate = std::max(static_cast<uint32_t>(1000 / std::max(mean, 1.0f)), 1u);
+}
+
+// Notifies the player, and repeats it, while this computer can't play the updates as fast as they arrive.
+void c_session_client::report_delay()
+{
+    constexpr uint32_t noticeable_ms = 3000;
+    constexpr uint32_t catching_up_ms = 5000; // after a short standstill
+    constexpr uint32_t interval_ms = 30000;
+    const uint32_t now_ms = application.get_time_ms();
+    const auto delay_ms =
+        static_cast<uint32_t>(static_cast<float>(received_update_lists.size()) * c_update_playback::usual_period_ms);
+    if (delay_ms < noticeable_ms)
+        next_delay_report_ms = now_ms + catching_up_ms;
+    else if (static_cast<int32_t>(now_ms - next_delay_report_ms) >= 0)
+    {
+        next_delay_report_ms = now_ms + interval_ms;
+        const mm_string seconds = mm_string::from_int(static_cast<int32_t>(delay_ms / 1000), "%d");
+        post_event(session.logic_to_game,
+                   c_event_logic_to_game_notification{get_localized_text(e_text::delayed),
+                                                      get_localized_text_arg(e_text::client_is_behind, seconds),
+                                                      notification_failure});
+    }
 }
 
 void c_session_client::send_local_player_requests()

@@ -73,6 +73,7 @@ private:
     bool is_interrupted() const;
     void play_updates();
     void record_step();
+    void report_delay();
 
     // ---- server_messages.cpp ----
     // Returns false if the player can't enter the editor yet.
@@ -99,7 +100,8 @@ private:
     bool has_played = false;
     mm_ring_queue<uint32_t> step_times; // the latest 100, in milliseconds
     uint32_t local_step_rate = 60;      // steps per second
-    uint32_t last_report_tick = 0;      // of the local player's position
+    uint32_t next_delay_report_ms = 0;
+    uint32_t last_report_tick = 0; // of the local player's position
     c_relayed_animation_state sent_animation;
     uint32_t voice_state_counter = 0;
     uint32_t statistics_counter = 0;

@@ -54,7 +54,8 @@ TEST(built_in_texts, placeholders_stand_where_callers_give_arguments)
         wanted.emplace_back(id, 1);
     for (uint32_t id = 1555; id <= 1567; ++id)
         wanted.emplace_back(id, 1);
-    wanted.emplace_back(2407, 1);
+    for (const uint32_t id : {2407, 2410})
+        wanted.emplace_back(id, 1);
     EXPECT_EQ(found, wanted);
 }
 
