@@ -15,6 +15,12 @@ namespace
 {
 constexpr uint32_t component_flag_stretches_x = 0x8; // the next two bits are y and z
 
+// Returns whether the part is a pipe, which carries fluid or torque.
+bool is_line(const c_vehicle_component_definition& definition)
+{
+    return definition.type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_transmission_line);
+}
+
 // By the side that a surface faces: the rotation that points a part's y axis that way.
 constexpr mm_mat3i surface_rotations[6] = {{{{0, 0, -1}, {1, 0, 0}, {0, -1, 0}}}, {{{0, 0, 1}, {-1, 0, 0}, {0, -1, 0}}},
                                            {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}},   {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}},
@@ -151,7 +157,6 @@ bool is_port(const c_logic_node_definition& node)
 std::optional<c_round_port> find_round_port(const c_editor_component& component, const mm_vec3i& voxel,
                                             const mm_vec3i& facing)
 {
-    constexpr auto line = static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_transmission_line);
     const c_vehicle_component_surface* const surface = find_facing_surface(&component, voxel, facing);
     if (!surface || surface->shape != surface_shape_round_port)
         return {};
@@ -162,7 +167,7 @@ std::optional<c_round_port> find_round_port(const c_editor_component& component,
     };
     const auto& nodes = component.definition->logic_nodes;
     const auto node = std::ranges::find_if(nodes, is_at_face);
-    if (node == nodes.end() && component.definition->type != line)
+    if (node == nodes.end() && !is_line(*component.definition))
         return {};
     return c_round_port{voxel + facing, facing, node == nodes.end() ? nullptr : &*node};
 }
@@ -370,18 +375,17 @@ bool c_editor_placement::turn_line_toward(const mm_vec3i& direction)
 // Aligns the part with the surface under the pointer, or else with the first one next to it.
 void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
 {
-    constexpr auto line = static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_transmission_line);
-    const bool is_line = definition->type == line;
-    const mm_vec3i center = is_line ? hit.adjacent : placement.origin.voxel;
+    const bool is_own_line = is_line(*definition);
+    const mm_vec3i center = is_own_line ? hit.adjacent : placement.origin.voxel;
     const auto try_surface = [&](const c_editor_component* component, const mm_vec3i& voxel, const mm_vec3i& facing)
     {
         const c_vehicle_component_surface* const surface = find_facing_surface(component, voxel, facing);
         const auto connects = [&] // the ends of another line carry anything, so that they name no kind
         {
             return surface->shape == surface_shape_round_port &&
-                   (surface->trans_type != 0 || component->definition->type == line);
+                   (surface->trans_type != 0 || is_line(*component->definition));
         };
-        if (!surface || (is_line && !connects()))
+        if (!surface || (is_own_line && !connects()))
             return false;
         const bool meets_partner = can_connect(*definition, *component->definition) &&
                                    component->voxel_position == voxel && get_connecting_side(*component) == facing;
@@ -392,8 +396,8 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
             upright = align_ports(upright, *port);
         else if (surface->shape != surface_shape_round_port)
             upright = align_couplings(*definition, upright, *component, voxel, facing);
-        if (is_line ? turn_line_toward(editing::scaled(facing, -1))
-                    : std::exchange(placement.base_rotation, upright) != upright)
+        if (is_own_line ? turn_line_toward(editing::scaled(facing, -1))
+                        : std::exchange(placement.base_rotation, upright) != upright)
             placement.begin_transition();
         return true;
     };
@@ -482,6 +486,13 @@ void c_editor_placement::update_drag(const c_editor_pick& pick, bool is_plane_sw
         drag_on_vehicle(pick.hits[0], get_stretch_mask());
     else
         drag_in_plane(pick, camera_axis);
+    if (is_line(*definition)) // It forms a row, never an area.
+    {
+        const mm_vec3i start = drag_box_start.origin.voxel, travel = drag_box_end.origin.voxel - start;
+        const uint32_t longest = get_longest_axis(vec3i_to_vec3(travel));
+        drag_box_end = drag_box_start;
+        drag_box_end.origin.voxel[longest] += travel[longest];
+    }
 }
 
 void c_editor_placement::update_place(const c_editor_pick& pick, bool is_dragging, bool is_plane_switched)

@@ -440,11 +440,14 @@ TEST_F(vehicle_editor, finds_the_parts_of_a_component_that_do_not_collide)
 
 TEST_F(vehicle_editor, drag_repeats_what_is_built_in_rows)
 {
-    for (const auto& [name, across, along] : {std::tuple("01_block", 3u, 3u),
-                                              {"float_block", 3u, 3u},
-                                              {"trans_straight", 1u, 3u},
-                                              {"battery_small", 1u, 1u}})
-        for (const auto& [end, expected] : {std::pair(mm_vec3i{2, 1, 0}, across), {mm_vec3i{0, 1, 2}, along}})
+    for (const auto& [name, across, along, aslant] : {std::tuple("01_block", 3u, 3u, 6u),
+                                                      {"float_block", 3u, 3u, 6u},
+                                                      {"trans_straight", 1u, 3u, 2u},
+                                                      {"trans_omni", 3u, 3u, 3u}, // never an area
+                                                      {"ladder", 1u, 3u, 2u},
+                                                      {"battery_small", 1u, 1u, 1u}})
+        for (const auto& [end, expected] :
+             {std::pair(mm_vec3i{2, 1, 0}, across), {mm_vec3i{0, 1, 2}, along}, {mm_vec3i{2, 1, 1}, aslant}})
         {
             enter(vehicle_design().add("01_block", {}));
             editor.placement.choose_definition(*library.find_definition(name));

@@ -9,8 +9,8 @@ import itertools
 import pathlib
 import re
 
-from world.lib.definition import (BACK, DOWN, FRONT, FULL, LEFT, ORIGIN, RIGHT, SIDES, STRETCHES, UP, closed,
-                                  rotate_surface_point, solid, surface, write_definition)
+from world.lib.definition import (BACK, DOWN, FRONT, FULL, LEFT, ORIGIN, RIGHT, SIDES, UP, closed, rotate_surface_point,
+                                  row_flags, solid, surface, write_definition)
 
 BODY = pathlib.Path(__file__).parents[3] / "src/vehicle"
 CORNERS = list(itertools.product((-1, 1), repeat=3))
@@ -109,7 +109,7 @@ def make_block(block_type, name, length_x, length_z):
     if block_type == 0:
         description = "A block of the hull. Open hulls fill with water."
     write_definition(name, title, description,
-                     {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": STRETCHES,
+                     {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": row_flags("xyz"),
                       "tags": "hull,wall,floor,deck,roof" if block_type == 0 else "slope,ramp" if is_wedge else "slope,corner"},
                      voxels, surfaces, buoyancy=make_long_hull(cells, thick_cells) if length_z > 1 else None)
 

@@ -1,7 +1,7 @@
 """Handles, connectors, rails and the magnet. They couple on their +y side."""
 
-from world.lib.definition import (COMPOSITE, DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, SPECIALIST_EQUIPMENT,
-                                  UP, VIDEO, box, electric, node_in, node_out)
+from world.lib.definition import (COMPOSITE, DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER,
+                                  SPECIALIST_EQUIPMENT, UP, VIDEO, box, electric, node_in, node_out)
 from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
 from world.lib.mesh import DARK, METAL, Mesh, block
 
@@ -62,7 +62,7 @@ def make():
                    GRIPPER, box(3, 1, 1), [release, node_in(ON_OFF, "Brake", "Holds the gripper in place."), connected],
                    LATCHING, UP)
     make_connector("connector_slider_track", "Rail", "Grippers slide along a row of these.", RAIL, [ORIGIN], [],
-                   LATCHING, ORIGIN)
+                   LATCHING, ORIGIN, rows="z")
     make_connector("connector_hardpoint_a", "Hardpoint", "Holds and launches what is built on an Ordnance Mount, and "
                    "passes power and signals.", HARDPOINT, bar,
                    [release, node_in(ON_OFF, "Launch", "Releases the ordnance and switches on its mount's output Launched, "
@@ -77,7 +77,7 @@ def make():
                    mesh=block(*bar).add_discs([UP], 0.1, DARK))
 
     part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
-         tags="railing", watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
+         tags="railing", watertight=False, rows="z", mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
     part("magall", "Magnet", "Holds up to 3 t with its disc: vehicles, crates or the ground.", type=27,
          category=SPECIALIST_EQUIPMENT,
          mass=5, value=200, tags="crane,lift", flags=HAS_PHYSICS | CAN_RENAME, cells=post,

@@ -1,7 +1,7 @@
 """Sliding, hinged and docking doors, and the pieces of custom doors."""
 
 from world.lib.definition import (COMPOSITE, ELECTRIC, INVISIBLE, MECHANICS, NUMBER, ON_OFF, ORIGIN, PASSABLE, SIDES,
-                                  closed, electric, node_in, node_out, solid, span, write_definition)
+                                  closed, electric, node_in, node_out, row_flags, solid, span, write_definition)
 from world.lib.mechanics import CAN_RENAME, COLLISION_BOX, HAS_PHYSICS, HIDDEN, PRIMARY, SECONDARY, part, sounds
 from world.lib.mesh import METAL, PAINT, Mesh
 from world.lib.xml import vector
@@ -81,12 +81,12 @@ def make_panel_piece(name, title, description, cells, attributes):
 
 def make_custom_door():
     """Frame and panel pieces lie in the x-y plane, except for the hinge, which lies in the y-z plane."""
-    def make_frame_piece(name, title, description, kind, cells, nodes=()):
+    def make_frame_piece(name, title, description, kind, cells, nodes=(), **rest):
         part(name, title, description, type=30, category=MECHANICS, mass=len(cells), value=5 * len(cells), cells=cells,
-             nodes=nodes, mesh=blocks(cells), custom_door_type=kind)
+             nodes=nodes, mesh=blocks(cells), custom_door_type=kind, **rest)
 
     make_frame_piece("door_frame_straight", "Door Frame Edge", "A straight piece of the closed frame around a custom "
-                     "door.", 0, [ORIGIN])
+                     "door.", 0, [ORIGIN], rows="xy")
     make_frame_piece("door_frame_corner", "Door Frame Corner", "A corner of the closed frame around a custom door.", 1,
                      [ORIGIN, (-1, 0, 0), (0, 1, 0)])
     make_frame_piece("door_frame_controller", "Door Frame Controller", "A piece of a door frame that locks the panel "
@@ -95,7 +95,7 @@ def make_custom_door():
                                            node_out(ON_OFF, "Closed", "On while the door is sealed.")])
     outline = "of the closed outline of a panel that fills a door frame."
     make_panel_piece("door_panel_straight", "Door Panel Edge", f"A straight piece {outline}", [ORIGIN],
-                     {"type": 30, "custom_door_type": 2})
+                     {"type": 30, "custom_door_type": 2, "flags": row_flags("xy")})
     make_panel_piece("door_panel_corner", "Door Panel Corner", f"A corner {outline}", [ORIGIN],
                      {"type": 30, "custom_door_type": 3})
 

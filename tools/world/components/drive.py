@@ -154,7 +154,8 @@ def make_jet_engine():
                                     ("t", "T-Shaped", "to or from two parts", (LEFT, RIGHT, DOWN))):
         make_jet_module(f"jet_engine_duct_{name}", f"{title} Jet Duct",
                         f"Carries gas between jet engine parts, {way}.", 5,
-                        inlets=(), outlets=sides, cells=[ORIGIN], mesh=block().add_discs(sides, 0.09, METAL))
+                        inlets=(), outlets=sides, cells=[ORIGIN], mesh=block().add_discs(sides, 0.09, METAL),
+                        rows="y" if name == "straight" else "")
 
 
 def make_surface(name, title, description, sense, height, area, flags, mass, value, **settings):

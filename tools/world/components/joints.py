@@ -2,7 +2,7 @@
 
 from world.components.plants import coupling, couplings
 from world.lib.definition import (BACK, DOWN, FLUID, FRONT, LEFT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, RIGHT,
-                                  SPECIALIST_EQUIPMENT, STRETCHES, STRETCHES_Z, UP, box, electric, node_in, node_out, span)
+                                  SPECIALIST_EQUIPMENT, UP, box, electric, node_in, node_out, span)
 from world.lib.mechanics import CAN_RENAME, HIDDEN, PRIMARY, SECONDARY, part, sounds
 from world.lib.mesh import DARK, METAL, Mesh, block
 
@@ -100,9 +100,9 @@ def make():
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
                mesh=block(*BASE).add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL), extender_name="linear_module", max_motor_force=5000, max_motor_speed=4, tags="elevator,lift")
     part("float_block", "Float", "A light block of sealed foam for rafts, fenders and wings.", type=3, category=MECHANICS,
-         tags="buoyancy", mass=0.5, value=6, flags=STRETCHES, mesh=False)
+         tags="buoyancy", mass=0.5, value=6, rows="xyz", mesh=False)
     part("linear_module", "Track Extension", "Lengthens a Linear Track by 25 cm.", type=9, category=MECHANICS, mass=1,
-         value=10, flags=STRETCHES_Z, mesh=block().add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL))
+         value=10, rows="z", mesh=block().add_box((-0.05, 0.11, -0.125), (0.05, 0.124, 0.125), METAL))
 
     # The cable leaves the winch along z.
     fluid = node_in(FLUID, "Fluid", "Passes along the cable.", side=UP)

@@ -99,8 +99,9 @@ def make_gates():
     block(21, "gate_stored_number", "Stored Number", "Outputs a number from the vehicle's file. In new vehicles it is "
           "0: use a Constant Number.", number)
     block(22, "gate_less_than", "Less Than", "On while A is less than B.", signal, two_numbers, tags="compare")
-    block(24, "gate_blank", "Blank Logic Block", "An empty housing that matches the logic blocks.", "", value=5)
-    block(25, "gate_blank_vented", "Vented Logic Block", "An empty housing with a vent.", "", value=5,
+    block(24, "gate_blank", "Blank Logic Block", "An empty housing that matches the logic blocks.", "", value=5,
+          rows="xyz")
+    block(25, "gate_blank_vented", "Vented Logic Block", "An empty housing with a vent.", "", value=5, rows="xyz",
           mesh=Mesh().add_cells([ORIGIN], inset=0.01).add_cylinder((0, 0.115, 0), 1, 0.08, 0.02, DARK))
     block(26, "gate_modulo", "Modulo", "Outputs the remainder of A / B, or 0 if B is 0.", number, two_numbers)
     block(27, "gate_accumulator", "Counter", "Adds its input to a total 60 times per second. It can't be reset.",

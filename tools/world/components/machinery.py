@@ -140,7 +140,7 @@ def make_electric_parts():
          nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
     panel = box(3, 1, 3)
     part("solar_cell", "Solar Panel", f"Makes up to {SOLAR_KW} kW of electricity in daylight, the most at noon, "
-         "whichever way it faces.", 5, 4, 250, cells=panel, tags="power", electric_magnitude=per_tick(SOLAR_KW),
+         "whichever way it faces.", 5, 4, 250, cells=panel, tags="power", rows="xz", electric_magnitude=per_tick(SOLAR_KW),
          nodes=[generated, output],
          mesh=Mesh().add_cells(panel, inset=0.005).add_box((-0.35, 0.1, -0.35), (0.35, 0.126, 0.35), (20, 30, 90)))
 
@@ -196,7 +196,7 @@ def make():
 
     face = Mesh().add_box((-0.125, 0.125, -0.125), (0.125, 0.127, 0.125), PAINT).glow()
     component("sign", "Paintable Sign", "A block with a face of 9 by 9 pixels, which can also glow.", type=28,
-              tags="letter,decal,number plate", category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, mesh=False,
+              tags="letter,decal,number plate", category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, rows="xyz", mesh=False,
               meshes={"mesh_0": face})
     uses = ["Repairs a little each time that it turns on or off.", "Presses while on."]
     for name, title, description, kind in (("tool_repair", "Repair Tool", "Repairs the part that its top faces, up to "

@@ -1,10 +1,11 @@
 """Pipes that turn or branch."""
 
-from world.lib.definition import BACK, FRONT, LEFT, ORIGIN, PORT, RIGHT, SIDES, UP, closed, solid, surface, write_definition
+from world.lib.definition import (BACK, FRONT, LEFT, ORIGIN, PORT, RIGHT, SIDES, UP, closed, row_flags, solid, surface,
+                                  write_definition)
 from world.lib.mesh import PAINT, Mesh
 
 
-def make_pipe(name, title, way, sides):
+def make_pipe(name, title, way, sides, flags=0):
     mesh = Mesh()
     for side in sides:
         # The ports close the outer ends. Caps in the same plane would flicker.
@@ -12,7 +13,7 @@ def make_pipe(name, title, way, sides):
                           caps=(sum(side) > 0, sum(side) < 0))
     mesh.write(f"meshes/component_{name}.mesh")
     write_definition(name, title, f"Carries fluid, or the turning of a shaft, {way}.",
-                     {"category": 2, "type": 6, "mass": 1, "value": 2, "tags": "drive shaft,axle,tube",
+                     {"category": 2, "type": 6, "mass": 1, "value": 2, "tags": "drive shaft,axle,tube", "flags": flags,
                       "mesh_data_name": f"meshes/component_{name}.mesh"},
                      [solid(ORIGIN)], [surface(ORIGIN, PORT, SIDES.index(side)) for side in sides],
                      buoyancy=closed([ORIGIN]))
@@ -20,6 +21,6 @@ def make_pipe(name, title, way, sides):
 
 def make():
     make_pipe("trans_angle", "Pipe Elbow", "around a corner", [BACK, UP])
-    make_pipe("trans_t", "Pipe T-Piece", "between its three ends", [LEFT, RIGHT, BACK])
-    make_pipe("trans_cross", "Pipe Cross", "between its four ends", [LEFT, RIGHT, BACK, FRONT])
-    make_pipe("trans_omni", "Pipe Junction", "between all six sides", SIDES)
+    make_pipe("trans_t", "Pipe T-Piece", "between its three ends", [LEFT, RIGHT, BACK], row_flags("x"))
+    make_pipe("trans_cross", "Pipe Cross", "between its four ends", [LEFT, RIGHT, BACK, FRONT], row_flags("xz"))
+    make_pipe("trans_omni", "Pipe Junction", "between all six sides", SIDES, row_flags("xyz"))

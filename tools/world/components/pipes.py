@@ -1,6 +1,6 @@
 """Pipes, which carry fluid or torque between components."""
 
-from world.lib.definition import PORT, STRETCHES_Z, closed, solid, surface, write_definition
+from world.lib.definition import PORT, closed, row_flags, solid, surface, write_definition
 from world.lib.mesh import PAINT, Mesh
 
 
@@ -9,7 +9,7 @@ def make():
     mesh.add_tube(0.07, 0.25, PAINT)
     mesh.write("meshes/component_pipe_straight.mesh")
     write_definition("trans_straight", "Pipe", "Carries fluid, or the turning of a shaft, straight on.",
-                     {"category": 2, "type": 6, "mass": 1, "value": 2, "tags": "drive shaft,axle,tube", "flags": STRETCHES_Z,
+                     {"category": 2, "type": 6, "mass": 1, "value": 2, "tags": "drive shaft,axle,tube", "flags": row_flags("z"),
                       "mesh_data_name": "meshes/component_pipe_straight.mesh"},
                      [solid((0, 0, 0))], [surface((0, 0, 0), PORT, 4), surface((0, 0, 0), PORT, 5)],
                      buoyancy=closed([(0, 0, 0)]))  # a pipe or shaft through a wall leaves no hole

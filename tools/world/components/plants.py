@@ -79,6 +79,7 @@ def make_steam_plant():
              "10 seconds.", 8, oven, 600, [on, electric()],
              block(*oven).add_box((0, -0.02, 0.36), (0.25, 0.17, 0.374), EMBER))):
         part(name, title, description, kind, 2 * len(cells), value, cells=cells, nodes=nodes, mesh=mesh, tags="coal,ore",
+             rows="xyz" if name == "coal_duct" else "",
              extra=couplings(*all_around("coal", cells)))
     part("mineral_drill", "Mineral Drill", "Mines a deposit with its bit, which is 1 m long, into the hopper that it "
          "touches.", 10, 30, 800, tags="mining,ore",
@@ -120,14 +121,14 @@ def make_modular_engine():
     part("crankshaft", "Crankshaft", "The core of an engine. A cylinder goes on its top, and more crankshafts, a "
          "Starter and an Engine Drive at its ends.", 0, 40,
          [*shaft, coupling("cylinder", UP)], [node_out(NUMBER, "Speed", "In revolutions per second.")],
-         engine_max_force=20, mesh=housing([ORIGIN]))
+         engine_max_force=20, mesh=housing([ORIGIN]), rows="z")
     part("cylinder", "Cylinder", f"Burns fuel and air for up to {CYLINDER_KW} kW. Intakes, an exhaust and a Coolant "
          "Port go on its sides and its top.", 1, 80, [coupling("cylinder", DOWN), *manifold],
          [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the cylinder takes damage.")], mass=8,
          engine_max_force=CYLINDER_FORCE,
          engine_frictionless_force=20, mesh=housing([ORIGIN], 1))
     part("manifold", "Manifold", "Joins cylinders, intakes, exhausts and Coolant Ports, so that they share what they "
-         "have.", 3, 10, any_side, mass=1, mesh=block().add_discs(SIDES, 0.06, METAL))
+         "have.", 3, 10, any_side, mass=1, rows="xyz", mesh=block().add_discs(SIDES, 0.06, METAL))
     part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it.", 4, 40, shaft[1:],
          [node_out(POWER, "Shaft", "The drive shaft.", side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,
@@ -155,7 +156,7 @@ def make_rockets_and_trains():
               flags=RENAMEABLE | OWN_PHYSICS, extra=stack, nodes=[node_in(ON_OFF, "Ignite", "Ignites the booster.")],
               mesh=Mesh().add_cylinder(ORIGIN, 1, 0.08, 0.25, METAL, top_radius=0.12))
     component("rocket_fuel", "Solid Rocket Fuel", "Adds 20 seconds to the burn of the booster that it is stacked with.",
-              type=47, category=PROPULSION, mass=15, value=150, rocket_type=1, extra=stack, mesh=housing([ORIGIN], 1).add_cylinder(ORIGIN, 1, 0.115, 0.08, EMBER))
+              type=47, category=PROPULSION, mass=15, value=150, rocket_type=1, extra=stack, rows="y", mesh=housing([ORIGIN], 1).add_cylinder(ORIGIN, 1, 0.115, 0.08, EMBER))
 
     wheels = Mesh().add_cylinder(ORIGIN, 2, 0.05, 1.5, METAL)
     for z in (-0.72, 0.72):
@@ -248,7 +249,7 @@ def make_weapons():
          "Rotary and 20 for a Heavy Autocannon. Filling it costs $100 with Kinetic rounds, $200 with others. "
          "It explodes if it is badly damaged.", 5, 1, 20, 200, cells=cells,
          weapon_ammo_capacity=100, tags="ammo", extra=couplings(*all_around("ammo", cells)), nodes=[rounds])
-    part("weapon_belt", "Ammunition Belt", "Leads rounds from a drum to a gun.", 3, 1, 2, 20, tags="ammo",
+    part("weapon_belt", "Ammunition Belt", "Leads rounds from a drum to a gun.", 3, 1, 2, 20, tags="ammo", rows="xyz",
          mesh=block().add_discs(SIDES, 0.04, BRASS), weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])))
     # Aligned with its own axis, a connector feeds a turret at every angle.
     part("weapon_belt_connector", "Belt Connector", "Passes rounds to a connector that it faces on another body, at any "

@@ -56,6 +56,6 @@ def make():
                meshes={"mesh_0": tire(0.33)}, tags="tank track,caterpillar", wheel_type=1, revision=1,
                wheel_wishbone_length=TRACK_LINK)
     part("friction_block", "Friction Pad", "Grips whatever its top face touches, such as the ground.", type=55,
-         category=MECHANICS, mass=1, value=10, tags="brake", flags=CAN_RENAME,
+         category=MECHANICS, mass=1, value=10, tags="brake", flags=CAN_RENAME, rows="xz",
          mesh=Mesh().add_box((-0.12, -0.12, -0.12), (0.12, 0.06, 0.12), PAINT)
          .add_box((-0.12, 0.06, -0.12), (0.12, 0.124, 0.12), DARK))

@@ -34,10 +34,12 @@ POWER_PORT, FLUID_PORT = 1, 2
 # Surface shapes.
 INVISIBLE, FULL, PORT = 0, 1, 3
 
-# Flags: a drag in the vehicle editor repeats the component along all its axes, or only along z.
-STRETCHES, STRETCHES_Z = 0x38, 0x20
-
 Node = collections.namedtuple("Node", "voxel side mode type label description flags", defaults=[0])
+
+
+def row_flags(axes):
+    """Returns the flags with which a drag in the vehicle editor repeats a component along these of its axes."""
+    return sum(0x8 << "xyz".index(axis) for axis in axes)
 
 
 def node_in(type, label, description, voxel=ORIGIN, side=UP, flags=0):
@@ -110,7 +112,7 @@ def write_definition(name, title, description, attributes, voxels, surfaces, nod
 
 
 def component(name, title, description, *, type, category, mass, value, cells=(ORIGIN,), passable_cells=(), free_cells=(),
-              nodes=(), mesh=None, meshes={}, ports={}, watertight=True, extra=(), **settings):
+              nodes=(), mesh=None, meshes={}, ports={}, watertight=True, extra=(), rows="", **settings):
     """Writes the definition and the meshes of a component made of full voxels.
 
     cells           voxels that collide
@@ -122,9 +124,12 @@ def component(name, title, description, *, type, category, mass, value, cells=(O
     ports           {(voxel, side): trans_type}; power and fluid nodes get a port without being listed
     watertight      whether `cells` keep water out
     extra           further child elements, such as couplings
+    rows            its axes along which a drag in the vehicle editor repeats it, such as "xz"
     settings        other attributes of the file; a tuple or list becomes a vector element
     """
     attributes = {"category": category, "type": type, "mass": mass, "value": value}
+    if rows:
+        settings["flags"] = settings.get("flags", 0) | row_flags(rows)
     vectors = []
     for key, setting in settings.items():
         if isinstance(setting, (tuple, list)):
