@@ -715,19 +715,37 @@ TEST_F(vehicle_panels, money_is_what_the_vehicle_leaves)
     }
 }
 
-TEST_F(vehicle_panels, only_the_place_and_logic_tools_show_warnings)
+// The signs would hide what other tools mark. Beside the spawn button, a count is always there.
+TEST_F(vehicle_panels, warnings_are_noticed_before_spawning_with_every_tool)
 {
+    const auto is_counted = [&]
+    {
+        const auto labels = find_visible<c_ui_element_text>(*panels->panel);
+        return std::ranges::any_of(labels, [](const auto* label) { return label->text == "1 warning"; });
+    };
+    const auto buttons = find_visible<c_ui_element_button>(*panels->panel);
+    c_ui_element_button* const spawn =
+        *std::ranges::find(buttons, static_cast<uint32_t>(action::spawn_if_clear), &c_ui_element_button::click_action);
+    tick();
+    EXPECT_FALSE(is_counted());
     const std::string text = vehicle_design().add("rope_hook_winch", {}).to_xml();
     editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
     options.toggles[show_editor_warnings] = true;
     using enum e_editor_tool;
-    for (const e_editor_tool tool : {place, select, logic, paint})
-    {
-        editor.set_tool(tool);
-        tick();
-        EXPECT_EQ(!find_visible<c_ui_element_icon>(*panels->overlay).empty(), tool == place || tool == logic)
-            << static_cast<uint32_t>(tool);
-    }
+    for (const e_editor_tool tool : {place, select, logic, paint, erase})
+        for (const bool is_at_spawn : {false, true})
+        {
+            editor.set_tool(tool);
+            ui.set_hover(is_at_spawn ? spawn : nullptr);
+            tick(2);
+            EXPECT_EQ(!find_visible<c_ui_element_icon>(*panels->overlay).empty(),
+                      is_at_spawn || tool == place || tool == logic)
+                << static_cast<uint32_t>(tool) << is_at_spawn;
+            EXPECT_TRUE(is_counted());
+        }
+    options.toggles[show_editor_warnings] = false;
+    tick();
+    EXPECT_FALSE(is_counted());
 }
 
 TEST_F(vehicle_panels, warning_of_a_hidden_part_is_read_at_its_icon)

@@ -301,8 +301,9 @@ void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
 
 void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
 {
-    const bool is_shown = is_visible && editor.document.options.toggles[show_editor_warnings] &&
-                          (editor.tool == e_editor_tool::place || editor.tool == e_editor_tool::logic);
+    const bool is_on = is_visible && editor.document.options.toggles[show_editor_warnings];
+    const bool is_shown =
+        is_on && (editor.tool == e_editor_tool::place || editor.tool == e_editor_tool::logic || is_spawn_hovered);
     const bool has_tooltip = !editor.logic.hovered; // else it would cover the node's
     const c_editor_component* hovered =
         has_tooltip && editor.hovered_component ? editor.document.find(*editor.hovered_component) : nullptr;
@@ -311,11 +312,13 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
         for (const auto& [component, warning] : warnings)
             if (warning.is_icon_at(ui, editor.get_pointer()))
                 hovered = component;
+    warning_count = 0;
     editor.document.vehicle->for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
         {
-            const bool is_warned = is_shown && component.has_missing_input();
-            if (!is_warned && !warnings.contains(&component))
+            const bool is_warned = is_on && component.has_missing_input();
+            warning_count += is_warned;
+            if (!(is_warned && is_shown) && !warnings.contains(&component))
                 return;
             c_ui_component_warning& warning = warnings[&component];
             const mm_camera& camera = editor.camera.camera;

@@ -28,6 +28,8 @@ public:
     c_ui_element_text *separate_bodies = nullptr, *obstacle = nullptr, *front = nullptr;
     c_ui_element_text *dimensions = nullptr, *placement_count = nullptr;
     c_ui_element_capsule_tooltip* node_tooltip = nullptr;
+    bool is_spawn_hovered = false; // The signs of the warnings are then shown with every tool.
+    uint32_t warning_count = 0;    // also of those whose signs the tool hides
 
 private:
     void show_hints(mm_ui_draw_context& ui);

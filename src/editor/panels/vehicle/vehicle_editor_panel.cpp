@@ -11,6 +11,7 @@
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/controls/ui_element_toggle.h"
+#include "ui/widgets/display/ui_component_warning.h"
 #include "ui/widgets/panels/ui_color_picker.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "vehicle/framework/property_rows.h"
@@ -296,6 +297,11 @@ void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
     money = &add<c_ui_element_text_icon>(ui, {-edge, 2 * edge + tool_size}, {0.42f, ui_size::row},
                                          e_ui_anchor::bottom_right, "money", "", e_circle_style::none,
                                          ui_look::plain(e_ui_anchor::right));
+    warnings = &add<c_ui_element_text_icon>(ui, {-edge, 3 * edge + tool_size + ui_size::row}, {0.35f, ui_size::row},
+                                            e_ui_anchor::bottom_right, "warning", "", e_circle_style::none,
+                                            ui_look::plain(e_ui_anchor::right, warning_yellow));
+    warnings->set_colors(warning_black, warning_yellow);
+    warnings->set_icon_scale(ui, 1.5f);
 
     properties = &add<c_ui_properties_panel>(ui, {edge, -0.27f}, {0.85f, 1.35f}, e_ui_anchor::top_left);
     edit_microcontroller =
@@ -452,7 +458,12 @@ void c_ui_vehicle_editor_panel::update(mm_ui_draw_context& ui)
     c_ui_element_composite_ext::update(ui);
 }
 
-void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
+bool c_ui_vehicle_editor_panel::is_spawn_hovered() const
+{
+    return buttons.find(id(e_editor_action::spawn_if_clear))->second->is_hovered;
+}
+
+void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, uint32_t warning_count)
 {
     const c_vehicle_editor_options& options = editor.document.options;
     is_visible = editor.page == e_editor_page::main || editor.page == e_editor_page::spawn_blocked;
@@ -489,10 +500,14 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
     money->set_colors(money_left >= 0 ? affordable_color : ui_color::error, text_color);
     money->label->set_color(ui, text_color);
 
+    warnings->set_visible(ui, warning_count > 0 ? 255 : 0);
+    warnings->set_text(ui, std::to_string(warning_count) + (warning_count == 1 ? " warning" : " warnings"));
+
     const mm_string& description = editor.document.description;
     const mm_string text = get_localized_text(e_text::spawn_vehicle_in_world) + (description.empty() ? "" : "\n\n") +
                            description + "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") +
-                           "\nCost: $" + std::to_string(editor.document.price);
+                           "\nCost: $" + std::to_string(editor.document.price) +
+                           (warning_count > 0 ? "\n<1>Warnings: " + std::to_string(warning_count) : "");
     if (text == shown_spawn_text)
         return;
     shown_spawn_text = text;

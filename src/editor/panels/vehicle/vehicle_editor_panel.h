@@ -44,7 +44,8 @@ class c_ui_vehicle_editor_panel final : public c_ui_element_composite_ext
 public:
     c_ui_vehicle_editor_panel(c_vehicle_editor& editor, c_component_pictures& pictures);
 
-    void show_state(mm_ui_draw_context& ui); // Call before each update.
+    void show_state(mm_ui_draw_context& ui, uint32_t warning_count); // Call before each update.
+    bool is_spawn_hovered() const;
     bool handle_action(mm_ui_draw_context& ui, uint32_t action);
     void set_inventory_open(mm_ui_draw_context& ui, bool open);
     void choose_item(mm_ui_draw_context& ui, const component_chooser_item* item); // Null is ignored.
@@ -105,6 +106,6 @@ private:
     uint32_t clicked_custom_color = 0;
     bool is_storing_custom_color = false;
     mm_color8 shown_color;
-    c_ui_element_text_icon* money = nullptr;
+    c_ui_element_text_icon *money = nullptr, *warnings = nullptr;
     mm_string shown_spawn_text;
 };

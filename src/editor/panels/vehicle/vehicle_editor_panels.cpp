@@ -87,9 +87,10 @@ void c_vehicle_editor_panels::update()
     if (std::exchange(was_editing_microcontroller, is_editing) && !is_editing)
         refresh_microcontrollers(); // The player may have saved some.
     pictures->begin_update();
+    overlay->is_spawn_hovered = panel->is_spawn_hovered();
     overlay->show_state(ui);
     overlay->front->is_visible &= !panel->chooser->is_open(); // which would cover a part of it
-    panel->show_state(ui);
+    panel->show_state(ui, overlay->warning_count);
     pages->show_state(ui);
 }
 

@@ -6,7 +6,6 @@
 #include "ui/widgets/ui_style.h"
 #include "vehicle/framework/component_base.h"
 
-static constexpr mm_color8 warning_yellow = {255, 235, 0, 255}, warning_black = {0, 0, 0, 255};
 static constexpr float warning_size = 0.1f;
 static constexpr mm_vec2 error_point = {0.05f, -0.0525f}, error_size = {0.6f, 0.1f};
 

@@ -12,6 +12,8 @@ class mm_camera;
 class mm_ui_element_composite;
 struct mm_ui_draw_context;
 
+inline constexpr mm_color8 warning_yellow = {255, 235, 0, 255}, warning_black = {0, 0, 0, 255};
+
 // An editor keeps one per component. The elements are created on first use and owned by the container.
 class c_ui_component_warning
 {
