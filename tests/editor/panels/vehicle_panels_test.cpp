@@ -516,6 +516,7 @@ TEST_F(vehicle_panels, newest_autosave_comes_before_the_backups)
 TEST_F(vehicle_panels, examples_have_a_title_a_description_and_a_picture)
 {
     click_action(action::open_load);
+    EXPECT_TRUE(panels->pages->load_browsers[2]->is_visible) << "the player has no vehicles yet";
     const auto& examples = panels->pages->load_browsers[2]->grid->get_thumbnails();
     EXPECT_GE(examples.size(), 8u);
     for (c_ui_element_file_thumbnail* const example : examples)
@@ -829,8 +830,14 @@ TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
     const auto choose = [&](const char* part)
     { editor.placement.choose_definition(*world.scene.tech_tree->find_definition(part)); };
 
+    const std::string advice = "Choose a part from the inventory: [tab]";
+    point_at({9, 0, 0});
+    EXPECT_EQ(get_reason(), advice + ". For a finished vehicle: LOAD (the folder above), Example Vehicles");
+    enter(vehicle_design().fill({}, {1, 0, 0}));
+    point_at({9, 0, 0});
+    EXPECT_EQ(get_reason(), "");
     point_at({});
-    EXPECT_EQ(get_reason(), "Choose a part from the inventory: [tab]");
+    EXPECT_EQ(get_reason(), advice);
     choose("01_block");
     EXPECT_EQ(get_reason(), "");
 

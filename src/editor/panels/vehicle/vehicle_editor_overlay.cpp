@@ -174,7 +174,14 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
     if (editor.tool != e_editor_tool::place)
         return "";
     if (!placement.definition)
-        return editor.hovered_component ? "Choose a part from the inventory: [tab]" : "";
+    {
+        const mm_string advice = "Choose a part from the inventory: [tab]";
+        const auto& bodies = editor.document.vehicle->bodies;
+        if (bodies.size() == 1 && bodies[0]->components.size() == 1) // a new player's first visit
+            return advice + ". For a finished vehicle: " + get_localized_text(e_text::load_title) +
+                   " (the folder above), " + get_localized_text(e_text::example_vehicles);
+        return editor.hovered_component ? advice : "";
+    }
     // The hotbar keeps components that were chosen in another world.
     if (c_editor_document::is_locked(*placement.definition))
     {

@@ -231,6 +231,10 @@ void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
     if (shown_page == e_editor_page::save || shown_page == e_editor_page::load)
         for (c_ui_file_browser* const browser : {save_browser, load_browsers[0], load_browsers[1], load_browsers[2]})
             browser->refresh(ui);
+    // A new player finds the vehicles that ship with the game, not an empty page.
+    if (shown_page == e_editor_page::load && load_browsers[0]->grid->get_thumbnails().empty() &&
+        load_tabs->get_selected_index() == 0)
+        load_tabs->select(std::size(load_browsers) - 1);
     if (shown_page == e_editor_page::save)
     {
         save_title->set_text(ui,

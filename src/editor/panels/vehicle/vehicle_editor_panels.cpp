@@ -89,7 +89,11 @@ void c_vehicle_editor_panels::update()
     pictures->begin_update();
     overlay->is_spawn_hovered = panel->is_spawn_hovered();
     overlay->show_state(ui);
-    overlay->front->is_visible &= !panel->chooser->is_open(); // which would cover a part of it
+    if (panel->chooser->is_open()) // which would cover parts of them
+    {
+        overlay->front->is_visible = false;
+        overlay->obstacle->is_visible &= services.editor.placement.definition != nullptr;
+    }
     panel->show_state(ui, overlay->warning_count);
     pages->show_state(ui);
 }
