@@ -311,6 +311,9 @@ TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
     EXPECT_EQ(user.supply, 1);
     const char* const open_shaft = "\n<3>Shaft not connected";
     EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + open_shaft);
+    part.set_charge(0.2f);
+    tick(2);
+    EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + open_shaft + "\n<3>Low power");
     part.set_charge(0.005f);
     tick(2);
     EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + "\n<3>No power" + open_shaft)
