@@ -130,7 +130,8 @@ def make_modular_engine():
     part("manifold", "Manifold", "Joins cylinders, intakes, exhausts and Coolant Ports, so that they share what they "
          "have.", 3, 10, any_side, mass=1, rows="xyz", mesh=block().add_discs(SIDES, 0.06, METAL))
     part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it.", 4, 40, shaft[1:],
-         [node_out(POWER, "Shaft", "The drive shaft.", side=FRONT)], mesh=housing([ORIGIN]))
+         [node_out(POWER, "Shaft", "The drive shaft. If the wheels on it stop, so does the engine, unless a Clutch parts them.",
+                   side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,
          [node_in(ON_OFF, "Start", "Runs the starter. Open the throttle first, or the engine stops again. "
                  "Without throttle, the starter drains the battery."), electric()],
