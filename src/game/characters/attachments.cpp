@@ -20,6 +20,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "wildlife/creatures/creature.h"
 #include "wildlife/sea_animals/animal.h"
@@ -74,14 +75,39 @@ bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_con
     return !lines.empty();
 }
 
+mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
+{
+    constexpr size_t max_alerts = 4;
+    std::vector<mm_string> alerts; // Equal parts often lack the same.
+    if (!seat.has_controls())
+        return {};
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
+        for (const c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
+        {
+            if (alerts.size() == max_alerts || !part->alerts_driver())
+                continue;
+            mm_string text = part->get_tooltip_text({}, 0);
+            if (part->damage != 0)
+                propulsion::append_fault(text, "Needs repair");
+            if (text != part->get_tooltip_name({}) && std::ranges::find(alerts, text) == alerts.end())
+                alerts.push_back(text);
+        }
+    mm_string lines;
+    for (const mm_string& alert : alerts)
+        lines += (lines.empty() ? "<3>" : "\n<3>") + alert;
+    return lines;
+}
+
 void post_seat_hints(const c_character_context& context, const c_scene_object_character& character,
                      bool shows_new_switches)
 {
     c_event_logic_to_game_update_pilot_seat_labels labels = {.shows_new_switches = shows_new_switches};
     if (character.seat)
     {
-        labels.visible =
-            compose_seat_hints(*character.seat, /*use_control_names*/ false, labels.label_1, labels.label_2);
+        compose_seat_hints(*character.seat, /*use_control_names*/ false, labels.label_1, labels.label_2);
+        const mm_string& alerts = context.local_player.driver_alerts;
+        labels.label_2 += (labels.label_2.empty() || alerts.empty() ? "" : "\n") + alerts;
+        labels.visible = !labels.label_2.empty();
         context.local_player.shown_switches = character.seat->get_latched_switches();
     }
     post_event(context.logic_to_game, std::move(labels));

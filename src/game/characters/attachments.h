@@ -45,7 +45,10 @@ c_seat_controls* find_operated_controls(const c_scene_object_character& characte
 // Composes one line per labeled control, which says if a toggle is on. Returns whether there is any.
 bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_control_names, mm_string& seat_name,
                         mm_string& lines);
-// Sends the hints of the local character's seat to the interface, or clears them. With `shows_new_switches` the
-// interface keeps its panel as it is and only replaces the lines.
+// Lists the parts that keep the vehicle of a seat with controls from moving, with the faults that their own prompts
+// name.
+mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat);
+// Sends the hints and alerts of the local character's seat to the interface, or clears them. With `shows_new_switches`
+// the interface keeps its panel as it is and only replaces the lines.
 void post_seat_hints(const c_character_context& context, const c_scene_object_character& character,
                      bool shows_new_switches = false);

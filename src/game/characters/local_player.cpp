@@ -201,6 +201,17 @@ static c_bomb_placement find_bomb_placement(const c_character_context& context,
     return placement;
 }
 
+// Returns whether the alerts have changed. An engine that starts when its driver sits down has the time to do so.
+static bool update_driver_alerts(c_local_player& player, const c_scene_vehicle_component_seat& seat)
+{
+    constexpr uint32_t ticks_per_check = 30;
+    if (++player.driver_alert_ticks < ticks_per_check)
+        return false;
+    player.driver_alert_ticks = 0;
+    const mm_string alerts = compose_driver_alerts(seat);
+    return std::exchange(player.driver_alerts, alerts) != alerts;
+}
+
 void update_local_player(const c_character_context& context)
 {
     constexpr float reference_easing = 0.25f;
@@ -215,8 +226,13 @@ void update_local_player(const c_character_context& context)
     // One who dies in a bed stays there.
     set_local_sleeping(context, character->in_bed && !player.is_incapacitated_screen);
     if (!character->seat)
+    {
         post_event(context.logic_to_game, c_event_logic_to_game_update_pilot_seat_labels{});
-    else if (character->seat->get_latched_switches() != player.shown_switches)
+        player.driver_alerts = "";
+        player.driver_alert_ticks = 0;
+    }
+    else if (update_driver_alerts(player, *character->seat) ||
+             character->seat->get_latched_switches() != player.shown_switches)
         post_seat_hints(context, *character, /*shows_new_switches*/ true);
     update_incapacitation(context, *character);
     context.logic.interaction->update(context, *character);

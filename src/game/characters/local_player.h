@@ -73,7 +73,9 @@ struct c_local_player
     float geiger_click_accumulator = 0;
     uint32_t refusal_tick = 0; // when explain_refusal last showed something
     c_bomb_placement bomb_placement;
-    uint64_t shown_switches = 0; // the latched switches in the list of the seat's controls
+    uint64_t shown_switches = 0;     // the latched switches in the list of the seat's controls
+    mm_string driver_alerts;         // below them
+    uint32_t driver_alert_ticks = 0; // since they were last composed
 
     // Photo mode.
     bool is_roll_with_player = false;

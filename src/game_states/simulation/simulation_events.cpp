@@ -142,8 +142,8 @@ struct c_event_presenter
 
     void apply(const c_event_logic_to_game_update_pilot_seat_labels& event)
     {
-        state.pilot_seat_labels_visible = event.visible;
-        if (event.visible && event.shows_new_switches)
+        const bool was_visible = std::exchange(state.pilot_seat_labels_visible, event.visible);
+        if (event.visible && was_visible && event.shows_new_switches)
             view.driving_controls->replace_lines(ui, event.label_2);
         else if (event.visible)
             view.driving_controls->set_content(ui, event.label_1, event.label_2);

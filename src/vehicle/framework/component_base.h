@@ -460,6 +460,9 @@ public:
     virtual bool has_occupant() const { return false; } // a character in a seat or on a ladder
     virtual mm_string get_slot_values_text() const { return {}; }
     virtual mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const;
+    // Returns whether the driver's seat shows the faults that the tooltip names, because they keep the vehicle from
+    // moving or soon will.
+    virtual bool alerts_driver() const { return false; }
 
     // ---- Dynamic rendering ----
 

@@ -271,6 +271,25 @@ TEST_F(interaction, prompt_of_a_locker_names_the_key_that_frees_the_hands_of_a_s
     EXPECT_EQ(look_at(first_aid), offer);
 }
 
+TEST_F(interaction, list_of_a_seats_controls_names_a_stopped_engine)
+{
+    for (simulated_machine* const machine : {&session.server, &ada})
+        machine->settings.mode.infinite_fuel = machine->settings.mode.infinite_batteries = true;
+    constexpr mm_vec3i engine = {5, 0, 0};
+    build(vehicle_design()
+              .add("seat", {}, "control_label_8='Starter' hotkey_0='1'")
+              .add("engine", engine, "custom_name='Diesel' max_force_scale='1'"));
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
+    const std::string running = "[1] Starter",
+                      stopped = running + "\n<3>Diesel\n<3>Drive shaft not connected\n<0>Needs throttle, then starter";
+    for (const bool is_on : {false, true, false})
+    {
+        vehicle_rig::set_input(*server.local_vehicles->find_vehicle(id), engine, is_on);
+        EXPECT_TRUE(session.run_until([&] { return player.seat_controls == (is_on ? running : stopped); }, 600))
+            << player.seat_controls;
+    }
+}
+
 TEST_F(interaction, a_player_who_dies_releases_the_button_that_they_hold)
 {
     constexpr mm_vec3i button = {0, 0, 0};

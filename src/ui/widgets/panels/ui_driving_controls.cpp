@@ -50,6 +50,7 @@ void c_ui_driving_controls::init(mm_ui_draw_context& ui)
     title_text = add_text(0, text_width, "", ui_color::orange, 0.0005f, 0.8f);
     body_text = add_text(0.1f, text_width, "", ui_color::light, 0.00042f, 0.88f);
     body_text->geometry.styles[1].color = ui_color::good;
+    body_text->geometry.styles[3].color = ui_color::error;
     hint_text = add_text(0, 1, get_hint(), ui_color::muted, 0.00042f, 0.8f);
     separator = &clip_container->add<c_ui_element_rectangle>(ui, {seat_panel_margin, 0}, {size.x - 0.1f, ui_size::line},
                                                              corner, ui_color::grey);

@@ -30,6 +30,7 @@ public:
     void update(const c_component_tick& context) override;
     int push_lua_data(lua_State* lua) const override;
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override; // with a battery's charge
+    bool alerts_driver() const override { return get_kind() == e_electric_kind::motor; }
 
     bool accepts_use_at(const mm_vec3& point) const override { return get_kind() == e_electric_kind::breaker; }
     bool begin_use(const mm_vec3& point) const override { return accepts_use_at(point); }

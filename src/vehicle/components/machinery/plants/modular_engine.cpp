@@ -121,6 +121,13 @@ mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_ve
     return text;
 }
 
+// Of the parts on the crankshaft, which all name what a stopped engine needs, only the starter does.
+bool c_scene_vehicle_component_modular_engine::alerts_driver() const
+{
+    const bool is_stopped_starter = !electrics.empty() && engine_island && engine_island->rps <= firing_rps;
+    return lacks_supply() || is_stopped_starter || (is_cylinder() && temperature > max_cylinder_temperature);
+}
+
 float c_scene_vehicle_component_modular_engine::draw_supply(e_fluid_type fluid, float volume_at_full_throttle)
 {
     const float throttle = clamped(read_number(0), 0.0f, 1.0f) * get_condition();

@@ -30,6 +30,7 @@ public:
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
     // Also names what a part lacks, hot cylinders, and what a stopped engine needs to start.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
+    bool alerts_driver() const override;
 
     e_engine_module get_module() const;
     bool is_cylinder() const;

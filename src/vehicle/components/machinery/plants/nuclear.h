@@ -30,6 +30,7 @@ public:
     void update(const c_component_tick& context) override;
     void refund_contents(c_component_refund& refund) override;
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override; // names what is missing
+    bool alerts_driver() const override { return is_fuel_rod(); }
 
     c_scene_vehicle_component_dynamic_base* get_partner() const override { return partner; }
     void join_partner(mm_physics_scene& physics, c_scene_vehicle_component_dynamic_base& other) override;

@@ -470,6 +470,12 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
     return text;
 }
 
+bool c_scene_vehicle_component_steam::alerts_driver() const
+{
+    using enum e_steam_kind;
+    return get_kind() == firebox || get_kind() == boiler || get_kind() == piston || get_kind() == turbine;
+}
+
 void c_scene_vehicle_component_steam::set_material(uint32_t material, float amount) const
 {
     if (coal_island && material < c_vehicle_coal_island::material_count)

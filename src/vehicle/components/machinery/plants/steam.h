@@ -77,6 +77,7 @@ public:
     }
     int push_lua_data(lua_State* lua) const override;
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override; // names what is missing
+    bool alerts_driver() const override;
 
     e_steam_kind get_kind() const;
     bool is_hopper() const { return get_kind() == e_steam_kind::duct || get_kind() == e_steam_kind::hopper; }

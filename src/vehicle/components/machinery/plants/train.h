@@ -25,6 +25,7 @@ public:
     void update(const c_component_tick& context) override;
     mm_string get_tooltip_text(const mm_vec3& point,
                                uint32_t detail) const override; // Also tells if it isn't on a track.
+    bool alerts_driver() const override { return true; }
 
     // Takes the wheel set off its track, and puts it on the given line if `is_attached` is set.
     void attach_to_track(mm_physics_scene& physics, const mm_vec3d& point, const mm_vec3& direction, bool is_attached);

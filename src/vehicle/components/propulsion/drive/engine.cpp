@@ -305,12 +305,23 @@ bool c_scene_vehicle_component_engine::is_running() const
     return rps > firing_rps && throttle > 0;
 }
 
+// A running engine draws its pipes empty.
+bool c_scene_vehicle_component_engine::lacks_supply(const c_vehicle_fluid_slot& intake, e_fluid_type type) const
+{
+    return !is_running() && !get_game_mode_settings().infinite_fuel && lacks_fluid(intake, type);
+}
+
+bool c_scene_vehicle_component_engine::alerts_driver() const
+{
+    return rps <= firing_rps || temperature > overheated || lacks_supply(fuel_intake, fluid_diesel) ||
+           lacks_supply(air_intake, fluid_air);
+}
+
 mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
-    const bool needs_fluids = !is_running() && !get_game_mode_settings().infinite_fuel;
-    const bool lacks_diesel = needs_fluids && lacks_fluid(fuel_intake, fluid_diesel);
-    const bool lacks_air = needs_fluids && lacks_fluid(air_intake, fluid_air);
+    const bool lacks_diesel = lacks_supply(fuel_intake, fluid_diesel);
+    const bool lacks_air = lacks_supply(air_intake, fluid_air);
     if (lacks_diesel)
         append_fault(text, "No diesel");
     if (lacks_air)

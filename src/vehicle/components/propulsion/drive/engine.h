@@ -32,6 +32,7 @@ public:
     uint32_t get_fluid_sources(const c_vehicle_fluid_slot&) const override { return 0; }
     // Also names what keeps the engine from running, or else what it needs to start.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
+    bool alerts_driver() const override; // An engine that the starter turns doesn't, unless it lacks something.
     bool has_dynamic_render() const override { return true; }
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                 const mm_mat4d& previous_transform, const c_component_render_options& options) override;
@@ -60,6 +61,7 @@ public:
 
 private:
     bool is_running() const;
+    bool lacks_supply(const c_vehicle_fluid_slot& intake, e_fluid_type type) const;
     bool lacks_coolant_pipes() const;
     bool lacks_power() const override // for the starter
     {

@@ -78,6 +78,7 @@ public:
     void use(bool press, const mm_vec3& point, bool release) override;
     bool can_rename() const override { return has_blades(); }
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
+    bool alerts_driver() const override { return true; }
     std::vector<required_link> list_required_links() const override;
     bool is_usable() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;

@@ -491,6 +491,13 @@ mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& 
     return text;
 }
 
+// The starter's hint would repeat the combustion chamber's.
+bool c_scene_vehicle_component_jet_engine::alerts_driver() const
+{
+    return lacks_power() || !describe_faults().empty() ||
+           (get_kind() == e_jet_module::combustion_chamber && rps <= min_combustion_rps);
+}
+
 void c_scene_vehicle_component_jet_engine::append_start_hint(mm_string& text) const
 {
     constexpr float min_throttle = 0.4f;

@@ -80,6 +80,7 @@ public:
     // Also names what a module lacks: air, fuel, power or a neighbor. The compressor and the combustion chamber of a
     // complete engine name what it needs to start.
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
+    bool alerts_driver() const override;
     bool has_dynamic_render() const override { return true; }
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                 const mm_mat4d& previous_transform, const c_component_render_options& options) override;

@@ -1,0 +1,54 @@
+#include "game/characters/attachments.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/plant_designs.h"
+#include "vehicle/propulsion/propulsion_rig.h"
+
+TEST(driver_alerts, name_the_machines_that_stand_still_and_what_they_lack)
+{
+    constexpr mm_vec3i origin = {}, starter = {0, 0, -1}, air = {-1, 1, 0}, fuel = {1, 1, 0}, seat = {12, 0, 0};
+    constexpr const char* start_hint = "\n<0>Needs throttle, then starter";
+    const auto engine = vehicle_design().add("engine", origin, "max_force_scale='1'").add("shaft_meter", {0, 0, -2});
+    const auto motors = vehicle_design().add("motor_large", origin).add("motor_large", {6, 0, 0});
+    const struct
+    {
+        vehicle_design design;
+        bool has_supplies;
+        std::vector<std::pair<mm_vec3i, const char*>> alerts;
+        std::vector<mm_vec3i> switches, throttles;
+        bool can_start;
+    } cases[] = {
+        {engine, true, {{origin, start_hint}}, {origin}, {origin}, true},
+        {engine, true, {{origin, start_hint}}, {origin}, {}, true}, // The starter turns it.
+        {plants::make_modular_engine(), true, {{starter, start_hint}}, {starter}, {air, fuel}, true},
+        {plants::make_modular_engine(), false, {{fuel, "\n<3>No diesel"}}, {starter}, {air, fuel}, false},
+        {plants::make_steam_engine(),
+         false,
+         {{{0, -1, 0}, "\n<3>No coal"}, {{0, 2, 2}, "\n<3>No steam"}},
+         {{0, -1, 0}},
+         {},
+         false},
+        {plants::make_reactor(), false, {{{2, 0, 2}, "\n<3>No uranium"}}, {}, {}, false},
+        {motors, false, {{origin, "\n<3>No power\n<3>Shaft not connected"}}, {}, {origin}, false},
+    };
+    for (auto row : cases)
+    {
+        propulsion_rig rig;
+        get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = row.has_supplies;
+        const c_scene_vehicle& vehicle =
+            rig.spawn(row.design.add("seat", seat).add("seat_passenger", {16, 0, 0}).make_static(), {0, 5, 0});
+        const auto get_alerts = [&](const mm_vec3i& voxel)
+        { return compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, voxel)); };
+        mm_string expected;
+        for (const auto& [part, faults] : row.alerts)
+            expected += (expected.empty() ? "<3>" : "\n<3>") + get_component(vehicle, part).get_name() + faults;
+        rig.tick(60);
+        EXPECT_EQ(get_alerts(seat), expected);
+        EXPECT_EQ(get_alerts({16, 0, 0}), "") << "a passenger";
+        for (const mm_vec3i& voxel : row.switches)
+            rig.set_input(vehicle, voxel, true);
+        for (const mm_vec3i& voxel : row.throttles)
+            rig.set_input(vehicle, voxel, 1.0f);
+        rig.tick(600);
+        EXPECT_EQ(get_alerts(seat), row.can_start ? mm_string() : expected);
+    }
+}
