@@ -32,6 +32,40 @@ bool are_weapons_allowed()
     return !get_game_mode_settings().ceasefire && get_content_pack_flags().weapons_content_enabled;
 }
 
+// Returns the distance from the character's eyes to the first obstacle in the direction, at most `reach`.
+static double get_free_distance(mm_physics_scene& physics, const c_scene_object_character& character,
+                                const mm_vec3d& direction, double reach)
+{
+    const mm_vec3d eyes = character.get_head_position();
+    // Rays see the world after a step in flight, while the character's position is from before it.
+    const mm_vec3d from =
+        physics.is_step_pending() ? eyes + vec3d_init_from_vec3(character.velocity / ticks_per_second) : eyes;
+    const auto is_transparent = [&](const mm_physics_scene_object& object)
+    {
+        const c_physics_user_record* const owner = object.owner;
+        const bool is_living =
+            owner && (owner->kind == e_physics_user::character || owner->kind == e_physics_user::creature);
+        return owner == &character.user_record ||
+               (!is_living && object.collision_flags & physics_flag_no_contact_response);
+    };
+    mm_raycast_hit hit;
+    return raycast_body(physics, {from, from + direction * reach}, is_transparent, hit)
+               ? vec3d_distance(from, hit.point)
+               : reach;
+}
+
+// Returns where something leaves the hand: at the point, or in front of a wall that is nearer.
+static mm_vec3d get_release_point(mm_physics_scene& physics, const c_scene_object_character& character,
+                                  const mm_vec3d& point)
+{
+    constexpr double clearance = 0.15; // meters; for the size of what is released
+    const mm_vec3d eyes = character.get_head_position();
+    const double length = vec3d_distance(eyes, point);
+    const mm_vec3d direction = vec3d_normalized(point - eyes);
+    const double distance = get_free_distance(physics, character, direction, length + clearance);
+    return eyes + direction * max(distance - clearance, 0.0);
+}
+
 namespace
 {
 
@@ -61,7 +95,10 @@ struct c_equipment_use
     bool is_secondary_press() const { return pressed && !primary; }
     bool has_free_hands() const { return character.action_state != e_character_action::carrying_object; }
     mm_vec3 get_aim() const { return vec3_init_from_vec3d(character.held_item_transform.columns[2].xyz); }
-    const mm_vec3d& get_hand() const { return character.held_item_transform.columns[3].xyz; }
+    mm_vec3d get_hand() const
+    {
+        return get_release_point(context.physics, character, character.held_item_transform.columns[3].xyz);
+    }
 
     const c_character_context& context;
     c_scene_object_character& character;
@@ -414,7 +451,8 @@ void drop_item(const c_character_context& context, c_pseudo_object& record, uint
     {
         // Not for somebody who lies on the ground: in front of their eyes may be below it.
         transform = character->held_item_transform;
-        transform.columns[3].xyz += transform.columns[2].xyz * 0.1;
+        transform.columns[3].xyz =
+            get_release_point(context.physics, *character, transform.columns[3].xyz + transform.columns[2].xyz * 0.1);
     }
 
     // The server drops its own copy of the slot, which doesn't know the charge that was spent here.
@@ -441,23 +479,9 @@ static c_shot_line get_shot_line(mm_physics_scene& physics, const c_scene_object
                                  const mm_vec3d& muzzle)
 {
     constexpr double nearest = 1.2, farthest = 250; // meters from the eyes; a rifle's muzzle is 0.9 m in front of them
-
     const mm_vec3d eyes = character.get_head_position();
     const mm_vec3d forward = character.held_item_transform.columns[2].xyz;
-    // Rays see the world after a step in flight, while the character's position is from before it.
-    const mm_vec3d from =
-        physics.is_step_pending() ? eyes + vec3d_init_from_vec3(character.velocity / ticks_per_second) : eyes;
-    const auto is_transparent = [&](const mm_physics_scene_object& object)
-    {
-        const c_physics_user_record* const owner = object.owner;
-        const bool is_living =
-            owner && (owner->kind == e_physics_user::character || owner->kind == e_physics_user::creature);
-        return owner == &character.user_record ||
-               (!is_living && object.collision_flags & physics_flag_no_contact_response);
-    };
-    mm_raycast_hit hit;
-    const bool is_hit = raycast_body(physics, {from, from + forward * farthest}, is_transparent, hit);
-    const double distance = is_hit ? vec3d_distance(from, hit.point) : farthest;
+    const double distance = get_free_distance(physics, character, forward, farthest);
     const bool is_near = distance < nearest;
     const mm_vec3d direction = is_near ? forward : vec3d_normalized(eyes + forward * distance - muzzle);
     mm_mat4d frame;

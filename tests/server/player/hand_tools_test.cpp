@@ -189,6 +189,49 @@ TEST_F(hand_tools, shots_hit_the_nearest_thing_at_arms_length)
     }
 }
 
+// The hand is stretched out further than the body keeps from a wall.
+TEST_F(hand_tools, things_stay_on_the_players_side_of_a_wall)
+{
+    using e_type = e_dynamic_object_type;
+    get_content_pack_flags().weapons_content_enabled = true;
+    constexpr double wall = 0.35, thickness = 0.25; // meters from the player
+    for (simulated_machine* const machine : machines)
+        scene_of(*machine).physics->create_box(origin + mm_vec3d{wall + thickness / 2, 1, 0}, {thickness / 2, 3, 3}, 0,
+                                               0, 0, false, false);
+    const struct
+    {
+        const char* name;
+        c_item_data::e_item item;
+        e_input_action key;
+        e_type type;
+    } cases[] = {
+        {"dropped", c_item_data::inventory_equipment_compass, action_equipment_drop, e_type::item},
+        {"glowstick", c_item_data::inventory_equipment_glowstick, action_equipment_use, e_type::glow_stick},
+        {"flare", c_item_data::inventory_equipment_flare, action_equipment_use, e_type::flare},
+        {"flare gun", c_item_data::inventory_equipment_flaregun, action_equipment_use, e_type::small_flare},
+        {"grenade", c_item_data::inventory_equipment_grenade, action_equipment_use, e_type::grenade},
+    };
+    for (const auto& thrown : cases)
+    {
+        SCOPED_TRACE(thrown.name);
+        teleport(ada, origin + mm_vec3d{0, 1, 0});
+        take_in_hand(thrown.item);
+        player.aim_at(own(ada).get_head_position() + mm_vec3d{5, -0.5, 0});
+        session.run(10);
+        const uint32_t before = server.dynamics->object_counter;
+        player.tap(thrown.key);
+        ASSERT_TRUE(session.run_until([&] { return server.dynamics->object_counter != before; }, 60));
+        session.run(30);
+        c_pseudo_object* object = nullptr;
+        for (c_pseudo_object* const any : server.dynamics->live_objects)
+            object = any->type == thrown.type ? any : object;
+        ASSERT_TRUE(object);
+        EXPECT_LT(object->live->movable->get_position().x, origin.x + wall);
+        object->mark_for_removal();
+        session.run(5);
+    }
+}
+
 TEST_F(hand_tools, first_aid_reaches_a_patient_in_a_seat)
 {
     build(vehicle_design().add("seat_passenger", {}));
