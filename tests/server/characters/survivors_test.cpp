@@ -8,7 +8,20 @@
 #include "vehicle/components/machinery/rx.h"
 #include "world_objects/weapons/projectiles.h"
 
-using survivors = shared_world;
+struct survivors : shared_world
+{
+    void expect_beside_leader(uint32_t survivor)
+    {
+        EXPECT_TRUE(copy_on(bob, survivor).is_following());
+        EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
+    }
+    // Starts or ends that the survivor follows Ada.
+    void press_follow_key(uint32_t survivor)
+    {
+        ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+        session.run(20);
+    }
+};
 
 TEST_F(survivors, follows_again_after_being_carried)
 {
@@ -48,8 +61,7 @@ TEST_F(survivors, follows_on_the_ground_a_player_who_comes_down_from_a_deck)
     ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().z > place.z + 10; }, 1200));
     hold(ada, {});
     session.run(300);
-    EXPECT_TRUE(copy_on(bob, survivor).is_following());
-    EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
+    expect_beside_leader(survivor);
 }
 
 // Their path has points in mid-air, where the roof stops the leader's jumps.
@@ -86,10 +98,8 @@ TEST_F(survivors, find_the_way_around_a_cabin_in_which_their_leader_jumped)
                 EXPECT_TRUE(walk(goal, {character_button_up, pace}, 300));
             hold(ada, {});
             session.run(400);
-            EXPECT_TRUE(copy_on(bob, survivor).is_following());
-            EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
-            ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
-            session.run(20);
+            expect_beside_leader(survivor);
+            press_follow_key(survivor);
         }
     }
 }
@@ -120,10 +130,8 @@ TEST_F(survivors, jump_as_high_and_far_as_it_takes_to_land_beside_their_leader)
         ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().z > edge.z + gap + 5; }, 300));
         hold(ada, {});
         session.run(180);
-        EXPECT_TRUE(copy_on(bob, survivor).is_following());
-        EXPECT_LT(vec3d_distance(copy_on(bob, survivor).get_position(), own(ada).get_position()), 2);
-        ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
-        session.run(20);
+        expect_beside_leader(survivor);
+        press_follow_key(survivor);
     }
 }
 
