@@ -70,6 +70,7 @@ double get_level_distance(const mm_vec3d& a, const mm_vec3d& b)
 }
 
 static constexpr double max_distance_to_leader = 8; // meters
+static constexpr double max_gap = 60;               // meters that a follower who has fallen behind may catch up
 
 static bool wants_to_move(const c_scene_object_character& character, double to_leader, double to_waypoint)
 {
@@ -165,10 +166,14 @@ static void report_left_behind(mm_network_api& network, const c_scene_object_cha
     mm_network_peer* const player = leader ? network.find_joined_peer(leader->peer_id) : nullptr;
     c_event_list* const events = player ? player->get_events() : nullptr;
     const mm_string& name = follower.record->network_name;
+    const bool is_stuck_in_water = follower.is_swimming() && follower.follow.stuck_ticks != 0;
+    const mm_string reason = is_stuck_in_water
+                                 ? "Can't get out of the water here and stays behind. Lead them to a ladder or a beach."
+                                 : "Stopped following you and stays behind.";
     if (events)
         send_record<c_server_to_client_event_add_hud_notification>(
-            *events, name.empty() ? get_localized_text(e_text::survivor) : name,
-            mm_string("Stopped following you and stays behind."), uint32_t{notification_warning});
+            *events, name.empty() ? get_localized_text(e_text::survivor) : name, reason,
+            uint32_t{notification_warning});
 }
 
 // Lets the follower stay behind. Only the server decides that. A client's copy moves a little differently, so it leaves
@@ -205,41 +210,88 @@ static mm_vec3 get_waypoint_velocity(const c_scene& scene, const c_follow_waypoi
                 : mm_vec3();
 }
 
-// Jumps as far and as high as it takes to come down where the leader did, from where the waves have carried the boat
-// since then. Drops the waypoints in between.
-static void leap(const c_character_context& context, c_scene_object_character& character)
+// Jumps as far and as high as it takes to come down at the next waypoint, from where the waves have carried the boat
+// since then.
+static void leap_to_waypoint(const c_character_context& context, c_scene_object_character& character)
 {
     constexpr float speed = 5, max_speed = 7; // m/s; up to 2.4 m high
     constexpr float max_level_speed = 7;
     constexpr float clearance = 0.4f; // meters
 
-    mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
-    if (path.empty())
-        return character.jump();
-    for (uint32_t skipped = find_landing(character); skipped > 0; --skipped)
-        pass_waypoint_to_follower(character, path.pop_front());
-    const mm_vec3 way = vec3_init_from_vec3d(path[0].position - character.get_position());
+    const c_follow_waypoint& waypoint = character.follow.waypoints[0];
+    const mm_vec3 way = vec3_init_from_vec3d(waypoint.position - character.get_position());
     const float rise = std::sqrt(2 * gravity * max(way.y + clearance, 0.0f));
     const float up = clamped(rise, speed, max_speed);
     const float duration = (up + std::sqrt(max(up * up - 2 * gravity * way.y, 0.0f))) / gravity;
     mm_vec3 level = mm_vec3{way.x, 0, way.z} / duration;
     level *= min(max_level_speed / max(vec3_length(level), FLT_MIN), 1.0f);
     character.set_velocity(context.physics,
-                           get_waypoint_velocity(context.scene, path[0]) + mm_vec3{level.x, up, level.z});
+                           get_waypoint_velocity(context.scene, waypoint) + mm_vec3{level.x, up, level.z});
+}
+
+// Jumps to where the leader came down, and drops the waypoints in between.
+static void leap(const c_character_context& context, c_scene_object_character& character)
+{
+    mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
+    if (path.empty())
+        return character.jump();
+    for (uint32_t skipped = find_landing(character); skipped > 0; --skipped)
+        pass_waypoint_to_follower(character, path.pop_front());
+    leap_to_waypoint(context, character);
+}
+
+// Jumps over a seat, a dashboard or a bulwark that blocks the way, to the latest waypoint within reach. The leader may
+// have left a seat on its other side.
+static void leap_over_obstacle(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr double max_distance = 4, max_rise = 2, max_drop = 4; // meters
+    constexpr double apex = 1.25, clearance = 0.3;
+
+    mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
+    if (!character.is_grounded || character.follow.leader->is_seated())
+        return;
+    const mm_vec3d position = character.get_position();
+    const mm_vec3d top = position + mm_vec3d{0, apex, 0};
+    const mm_vec3d soles = {0, clearance - c_scene_object_character::half_height, 0};
+    const auto is_free = [&](const mm_vec3d& from, const mm_vec3d& to)
+    {
+        mm_raycast_hit hit;
+        return !cast_character_ray(context.physics, character, {from, to}, hit);
+    };
+    if (!is_free(position, top))
+        return;
+    uint32_t landing = 0, end = 0;
+    while (end < path.size() && !is_ladder(path[end]))
+        ++end;
+    for (uint32_t i = 0; i < end; ++i)
+    {
+        const mm_vec3d& place = path[i].position;
+        const double distance = get_level_distance(place, position), rise = place.y - position.y;
+        if (!is_jump(path[i]) && distance >= stride && distance <= max_distance && rise <= max_rise &&
+            rise >= -max_drop && is_free(top, place) && is_free(top + soles, place + soles))
+            landing = i + 1;
+    }
+    if (landing == 0)
+        return;
+    if (landing > 1)
+        character.follow.stuck_ticks = 0;
+    while (--landing > 0)
+        pass_waypoint_to_follower(character, path.pop_front());
+    leap_to_waypoint(context, character);
 }
 
 // Returns whether only a jump leads to the next waypoint. The server doesn't see every jump of a player.
 static bool is_out_of_step(const c_scene_object_character& character)
 {
-    constexpr double max_step = 0.6, max_gap = 1.5; // meters
-    constexpr float rising = 1;                     // m/s; it has just jumped
+    constexpr double max_step = 0.6, max_stride = 1.5; // meters
+    constexpr float rising = 1;                        // m/s; it has just jumped
     const mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
     if (path.empty() || is_ladder(path[0]) || !character.is_grounded ||
         character.velocity.y - character.ground_velocity.y > rising)
         return false;
     const double rise = path[0].position.y - character.get_position().y;
     const double distance = get_level_distance(path[0].position, character.get_position());
-    const bool is_too_steep = path[0].body == character.ground ? rise > distance : distance < max_gap;
+    const bool is_too_steep = path[0].body == character.ground ? rise > distance : distance < max_stride;
     return rise > max_step && is_too_steep && has_leader_landed(character);
 }
 
@@ -260,6 +312,9 @@ static void take_waypoint(const c_character_context& context, c_scene_object_cha
     }
     else if (is_jump(waypoint) && character.is_grounded)
         leap(context, character);
+    // The leader leaves no waypoints in the air and in shallow water, and may be far ahead by then.
+    if (character.follow.waypoints.empty())
+        character.follow.approach = true;
 }
 
 // Drops the waypoints before the latest one that the follower stands at already, but never a ladder or a jump.
@@ -333,7 +388,7 @@ static void rejoin_path(const c_character_context& context, c_scene_object_chara
                std::abs(follow.waypoints[next].position.y - character.get_position().y) > max_step)
             ++next;
         if (next == 0 || next == follow.waypoints.size())
-            return;
+            return leap_over_obstacle(context, character);
     }
     follow.stuck_ticks = 0;
     while (next-- > 0)
@@ -388,7 +443,7 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
 
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)
         follow.approach = false;
-    else if (waits_for_ladder ? to_waypoint > max_swim : !follow.approach)
+    else if (waits_for_ladder ? to_waypoint > max_swim : !follow.approach || to_leader > max_gap)
         return give_up(context, character);
 
     if (moves)

@@ -104,6 +104,34 @@ TEST_F(survivors, find_the_way_around_a_cabin_in_which_their_leader_jumped)
     }
 }
 
+// A player leaves a helm to the front, and the survivor stands behind it.
+TEST_F(survivors, leap_over_a_helm_that_their_leader_left_on_the_other_side)
+{
+    constexpr mm_vec3i seat = {0, 1, 0};
+    const mm_vec3d place = origin + mm_vec3d{20, 0.13, 0};
+    const uint32_t boat = session.place_vehicle(make_rigid_transform(place, {}), vehicle_design()
+                                                                                     .add("seat", seat)
+                                                                                     .fill({-12, 0, -8}, {12, 0, 20})
+                                                                                     .fill({-12, 1, 0}, {-1, 3, 0})
+                                                                                     .fill({1, 1, 0}, {12, 3, 0})
+                                                                                     .to_xml());
+    ASSERT_TRUE(session.run_until_loaded(boat));
+    teleport(ada, place + mm_vec3d{0.5, 1.2, -1});
+    const uint32_t survivor = add_survivor(place + mm_vec3d{0, 1.2, -0.7});
+    press_follow_key(survivor);
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{boat, 0, seat});
+    session.run(120);
+    ada.ask<c_client_to_server_request_detach_character_from_seat>(id_of(ada));
+    session.run(20);
+    EXPECT_GT(own(ada).get_position().z, place.z + 0.5);
+    face(ada, place + mm_vec3d{0, 0, 100});
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().z > place.z + 8; }, 300));
+    hold(ada, {});
+    session.run(300);
+    expect_beside_leader(survivor);
+}
+
 // As from a boat that the waves have lowered since the leader jumped to the pier. The server may not have seen the
 // jump.
 TEST_F(survivors, jump_as_high_and_far_as_it_takes_to_land_beside_their_leader)
