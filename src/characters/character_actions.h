@@ -4,6 +4,8 @@
 // None of them sends events or calls scripts: game/characters/attachments.h does.
 #pragma once
 
+#include <optional>
+
 #include "characters/character.h"
 
 class c_scene_object_movable;
@@ -24,6 +26,8 @@ mm_mat4d get_seat_frame(const c_scene_vehicle_component_seat& seat); // the occu
 // Returns a free place to stand next to the seat, or the seat's position if there is none.
 mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
                         const mm_mat4d& seat_frame);
+// Returns a free place on the ground beside the character's seat, if the vehicle stands still there.
+std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scene_object_character& character);
 
 // Returns false if the seat is taken, also by the character itself.
 bool attach_character_to_seat(mm_physics_scene& physics, c_scene_object_character& character,

@@ -175,6 +175,26 @@ mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_characte
     return seat;
 }
 
+// Rays see the world after a step in flight, while the cached transforms are from before it.
+static mm_mat4d predict_seat_frame(const mm_physics_scene& physics, const c_scene_vehicle_component_seat& seat,
+                                   mm_vec3& velocity)
+{
+    mm_mat4d frame = get_seat_frame(seat);
+    velocity = get_seat_velocity(*seat.body->physics_object, frame.columns[3].xyz);
+    if (physics.is_step_pending())
+        frame.columns[3].xyz += vec3d_init_from_vec3(velocity / ticks_per_second);
+    return frame;
+}
+
+std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scene_object_character& character)
+{
+    if (!character.seat)
+        return std::nullopt;
+    mm_vec3 velocity;
+    const mm_mat4d frame = predict_seat_frame(physics, *character.seat, velocity);
+    return vec3_length(velocity) < max_parked_speed ? find_ground_beside_seat(physics, character, frame) : std::nullopt;
+}
+
 bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_character& character)
 {
     if (!character.seat)
@@ -182,15 +202,10 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
     c_scene_vehicle_component_seat& seat = *character.seat;
     const mm_physics_scene_object& body = *seat.body->physics_object;
 
-    // Rays see the world after a step in flight, while the cached transforms are from before it.
-    mm_mat4d frame = get_seat_frame(seat);
-    const mm_vec3 velocity = get_seat_velocity(body, frame.columns[3].xyz);
-    if (physics.is_step_pending())
-        frame.columns[3].xyz += vec3d_init_from_vec3(velocity / ticks_per_second);
+    mm_vec3 velocity;
+    const mm_mat4d frame = predict_seat_frame(physics, seat, velocity);
     // Players who park get off the vehicle. At speed and at sea they stay aboard, as does whoever is picked up.
-    const bool is_parked = character.is_player() && vec3_length(velocity) < max_parked_speed;
-    const std::optional<mm_vec3d> ground =
-        is_parked ? find_ground_beside_seat(physics, character, frame) : std::nullopt;
+    const std::optional<mm_vec3d> ground = character.is_player() ? find_ground_exit(physics, character) : std::nullopt;
     const mm_vec3d exit = ground ? *ground : find_seat_exit(physics, character, frame);
 
     physics.destroy_constraint_fixed(seat.seat_constraint);

@@ -137,8 +137,13 @@ const c_item_data* c_script_operators::get_character_item(uint32_t id, uint32_t 
 
 void c_script_operators::set_move_target(mm_network_api& network, uint32_t id, const mm_vec3d& target)
 {
-    if (scene.dynamics->find_character(id))
+    if (const c_scene_object_character* const character = scene.dynamics->find_character(id))
+    {
+        if (const std::optional<mm_vec3d> ground = find_ground_exit(*scene.physics, *character);
+            ground && !character->is_player())
+            set_object_pos(network, id, *ground);
         network.send_to_all<c_server_to_client_event_set_character_move_target>(id, target);
+    }
     else if (c_scene_object_creature* const creature = get_live_creature(find_object(id)))
     {
         creature->set_behaviour_mode(e_creature_mode::go_to_point);

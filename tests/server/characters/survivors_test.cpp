@@ -132,6 +132,29 @@ TEST_F(survivors, leap_over_a_helm_that_their_leader_left_on_the_other_side)
     expect_beside_leader(survivor);
 }
 
+TEST_F(survivors, get_out_of_a_parked_car_when_a_script_sends_them_home)
+{
+    constexpr mm_vec3i seat = {0, 1, 0};
+    const mm_vec3d place = origin + mm_vec3d{20, 0.13, 0}, home = place + mm_vec3d{8, 0, 0};
+    const uint32_t car = session.place_vehicle(
+        make_rigid_transform(place, {}), vehicle_design().add("seat", seat).fill({-1, 0, -4}, {1, 0, 4}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(car));
+    teleport(ada, place + mm_vec3d{-3, 1, 0});
+    const uint32_t survivor = add_survivor(place + mm_vec3d{-2, 1, 0});
+    session.server.ask<c_client_to_server_request_attach_character_to_seat>(survivor,
+                                                                            c_component_address{car, 0, seat});
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, survivor).is_seated(); }, 120));
+    test_addon addon(*server.scripts);
+    connect_addon(session, addon);
+    evaluate_on_server(session, addon,
+                       "server.setCreatureMoveTarget(" + std::to_string(survivor) + ", matrix.translation(" +
+                           std::to_string(home.x) + ", " + std::to_string(home.y) + ", " + std::to_string(home.z) +
+                           "))");
+    session.run(300);
+    for (simulated_machine* const machine : machines)
+        EXPECT_LT(std::abs(copy_on(*machine, survivor).get_position().x - home.x), 1);
+}
+
 // As from a boat that the waves have lowered since the leader jumped to the pier. The server may not have seen the
 // jump.
 TEST_F(survivors, jump_as_high_and_far_as_it_takes_to_land_beside_their_leader)
