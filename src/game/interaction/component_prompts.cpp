@@ -184,17 +184,28 @@ void c_prompt_composer::describe_handle(c_scene_vehicle_component_dynamic_base& 
         text += handle.get_slot_values_text();
 }
 
+// Names the item that a component takes, if the player has it in another slot than the selected one.
+mm_string c_prompt_composer::describe_item_to_select(const std::function<bool(const c_item_data& item)>& is_taken) const
+{
+    const auto found = std::ranges::find_if(inventory.slots, is_taken);
+    return found != std::end(inventory.slots) ? hint("Select " + get_name(*found) + " to load it") : mm_string();
+}
+
 void c_prompt_composer::describe_weapon(c_scene_vehicle_component_weapon& weapon)
 {
     c_item_data in_hand = held, large_item = inventory.slots[c_character_inventory::large_slot];
-    text = weapon.get_tooltip_name(state.target_point) + "\n";
-    if (weapon.load_ammo_item(in_hand, /*commit*/ false))
-        text += hint(both_keys + word(e_text::reload) + "\n");
+    text = weapon.get_tooltip_name(state.target_point);
+    const bool is_loading = weapon.load_ammo_item(in_hand, /*commit*/ false);
+    if (is_loading)
+        append_line(hint(both_keys + word(e_text::reload)));
     else if (weapon.unload_ammo_to(large_item, /*commit*/ false))
-        text += hint(both_keys + word(e_text::unload) + "\n");
+        append_line(hint(both_keys + word(e_text::unload)));
     else
         tooltip.can_interact = false;
-    text += weapon.get_ammo_text();
+    if (!is_loading)
+        append_line(
+            describe_item_to_select([&](c_item_data item) { return weapon.load_ammo_item(item, /*commit*/ false); }));
+    append_line(weapon.get_ammo_text());
     weapon.append_faults(text);
 }
 
@@ -209,6 +220,9 @@ void c_prompt_composer::describe_fuel_store(const c_scene_vehicle_component_stea
                     get_resource_item_name(static_cast<int32_t>(store.get_content_kind())));
     else
         tooltip.can_interact = false;
+    if (!holds_fuel && store.has_room())
+        append_line(describe_item_to_select([](const c_item_data& item)
+                                            { return item.item == c_item_data::inventory_equipment_coal; }));
     append_line(store.get_tooltip_text(state.target_point, detail));
 }
 

@@ -5,6 +5,8 @@
 #include "platform/text/localization.h"
 #include "scene/events/logic_to_game_events.h"
 
+#include <functional>
+
 class c_scene_object;
 class c_scene_object_creature;
 class c_scene_object_edit_grid;
@@ -50,6 +52,7 @@ private:
     void describe_seat(const c_scene_vehicle_component_seat& seat);
     void describe_locker(const c_scene_vehicle_component_inventory& locker);
     void describe_handle(c_scene_vehicle_component_dynamic_base& handle);
+    mm_string describe_item_to_select(const std::function<bool(const c_item_data& item)>& is_taken) const;
     void describe_weapon(c_scene_vehicle_component_weapon& weapon);
     void describe_fuel_store(const c_scene_vehicle_component_steam& store);
     void describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook);

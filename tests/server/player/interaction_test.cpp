@@ -415,6 +415,30 @@ TEST_F(interaction, prompt_of_a_hand_loaded_gun_names_what_it_lacks)
     EXPECT_THAT(look_at(cannon), testing::EndsWith("\n<3>No ammunition\n<3>Weapons are disabled"));
 }
 
+TEST_F(interaction, prompt_names_the_item_to_select_for_loading)
+{
+    constexpr mm_vec3i hopper = {-4, 0, 0}, cannon = {4, 0, 0};
+    build(vehicle_design().add("coal_hopper", hopper, R"(fill_fraction="0")").add("weapon_cannon_battle", cannon));
+    for (const auto& [part, item] : {std::pair(hopper, c_item_data::inventory_equipment_coal),
+                                     {cannon, c_item_data::inventory_equipment_shell_l_he}})
+    {
+        session.network.send_to_all<c_server_to_client_event_set_inventory_item>(
+            id_of(ada), int32_t{c_character_inventory::large_slot}, make_full_item(item), true);
+        session.run(10);
+        for (const bool is_selected : {false, true})
+        {
+            const auto is_ready = [&]
+            { return (own(ada).record->inventory.get_active_item().item == item) == is_selected; };
+            for (uint32_t i = 0; i < c_character_inventory::slot_count && !is_ready(); ++i)
+                player.key(action_equipment_cycle_next, true, 10);
+            ASSERT_TRUE(is_ready());
+            const std::string prompt = look_at(part);
+            EXPECT_EQ(prompt.find(player.keys) != std::string::npos, is_selected) << prompt;
+            EXPECT_EQ(prompt.find("Select ") == std::string::npos, is_selected) << prompt;
+        }
+    }
+}
+
 TEST_F(interaction, opening_an_editor_releases_the_held_keys_and_leaves_the_seat)
 {
     constexpr mm_vec3i button = {3, 0, 0}, seat = {-3, -2, 0};
