@@ -514,7 +514,7 @@ def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
     stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
-                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth.",
+                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth, but floods the boat under water.",
                         (0, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), control_mode_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
@@ -588,7 +588,7 @@ def build_submarine():
         submarine.link(second, second_label, gate, "B")
     # Whoever is inside can always get out: the button above the monitor opens the hatch for 10 s at any depth, and the
     # hatch has a battery of its own.
-    exit_button = submarine.add("button_push", (0, deck, 2), Y_ASTERN, custom_name="Emergency Exit (opens the hatch)")
+    exit_button = submarine.add("button_push", (0, deck, 2), Y_ASTERN, custom_name="Emergency Exit (under water, the boat floods)")
     leaving = submarine.add("gate_capacitor", (-2, deck + 1, 3), TURNED_LEFT, timer_scalar_2=10, custom_name="Emergency Exit")
     either = submarine.add("gate_or", (-2, deck, 3), TURNED_LEFT)
     submarine.link(exit_button, "State", leaving, "Charge")
