@@ -485,7 +485,14 @@ void c_editor_placement::update_drag(const c_editor_pick& pick, bool is_plane_sw
     else if (is_on_vehicle)
         drag_on_vehicle(pick.hits[0], get_stretch_mask());
     else
-        drag_in_plane(pick, camera_axis);
+    {
+        // A row toward the camera, such as a ladder that is seen from above, needs a plane that it lies in.
+        const mm_vec3i mask = get_stretch_mask();
+        mm_vec3 forward = pick.camera.forward;
+        if (mask[camera_axis] != 0 && mask.x + mask.y + mask.z == 1)
+            forward[camera_axis] = 0;
+        drag_in_plane(pick, get_longest_axis(forward));
+    }
     if (is_line(*definition)) // It forms a row, never an area.
     {
         const mm_vec3i start = drag_box_start.origin.voxel, travel = drag_box_end.origin.voxel - start;

@@ -459,6 +459,26 @@ TEST_F(vehicle_editor, drag_repeats_what_is_built_in_rows)
         }
 }
 
+TEST_F(vehicle_editor, ladder_seen_from_above_is_dragged_down_past_its_wall)
+{
+    enter(vehicle_design().fill({-4, 0, 0}, {4, 2, 0}));
+    editor.placement.choose_definition(*library.find_definition("ladder"));
+    editor.camera.current.pitch = editor.camera.target.pitch = 0.9f;
+    editor.update();
+    const auto point_at_front = [&](int32_t y) // of the wall
+    {
+        const mm_vec3d place = vehicle().transform * (editing::to_meters({0, y, 0}) + mm_vec3d{0, 0, 0.125});
+        const mm_vec2 point = editor.camera.camera.project_to_screen(place);
+        editor.on_mouse_move({point.x, -point.y}, {0.1f, 0}, 0);
+        editor.update();
+    };
+    point_at_front(2);
+    editor.on_mouse_button(0, true);
+    point_at_front(-2);
+    EXPECT_FALSE(editor.hovered_component);
+    EXPECT_EQ(editor.placement.ghost_entries.size(), 5u);
+}
+
 TEST_F(vehicle_editor, shift_raises_a_dragged_row_into_a_wall)
 {
     for (const mm_vec3i& end : {mm_vec3i{4, 0, 0}, {0, 0, 4}, {-4, 0, 0}, {0, 0, -4}})
