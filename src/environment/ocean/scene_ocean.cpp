@@ -132,8 +132,10 @@ inline void c_scene_ocean::sample(const mm_vec3d& position, const c_ocean_tsunam
     }
     if (event)
         result.height = static_cast<float>(result.height + event->height);
-    if (position.y < result.height) // The current fades to zero at a depth of 10 m.
-        result.velocity *= static_cast<float>(max((position.y - (result.height - 10)) / 10, 0.0));
+    // The current fades to zero at a depth of 10 m. An array avoids the branch, which hulls at the surface make
+    // unpredictable.
+    const float depth_factors[] = {1, static_cast<float>(max((position.y - (result.height - 10)) / 10, 0.0))};
+    result.velocity *= depth_factors[position.y < result.height];
     if (event)
         result.velocity += event->velocity;
 }
