@@ -58,9 +58,10 @@ struct c_peer_vehicle
     bool wants_data = false;    // requests that wait for an answer
     bool wants_state = false;
     uint32_t data_request_tick = 0;
-    bool was_burning = false;  // in the design that it was sent
-    bool has_baseline = false; // the peer has the full state and receives deltas
-    mm_shared_buffer baseline; // the peer's current state, which deltas are relative to
+    bool was_burning = false;      // in the design that it was sent
+    bool has_baseline = false;     // the peer has the full state and receives deltas
+    bool has_snapped_rope = false; // that snapped before the peer had the full state
+    mm_shared_buffer baseline;     // the peer's current state, which deltas are relative to
     c_peer_vehicle_motion motion;
 };
 
@@ -135,4 +136,5 @@ struct mm_network_peer : mm_network_peer_info
     bool waiting_to_spawn = false; // notify the player once their surroundings are loaded
     bool sleeping = false;
     bool map_open = false;
+    bool needs_ropes = false; // the next update replaces the client's ropes
 };

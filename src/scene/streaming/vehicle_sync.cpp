@@ -120,19 +120,21 @@ void send_riders(const c_scene& scene, uint32_t vehicle_id, c_event_list& events
 
 // A client ties the ropes of a vehicle's design when it builds the vehicle as new. One that hasn't got that far when it
 // must start again gets them from the server.
-void resend_missed_ropes(const c_scene& scene, const c_peer_vehicle& known)
+void resend_missed_ropes(const c_scene& scene, const c_peer_vehicle& known, mm_network_peer& peer)
 {
     const auto is_tied = [&](const std::unique_ptr<c_rope>& rope) { return rope->has_end_on(known.vehicle_id); };
-    scene.ropes->has_unsent_ropes |= !known.has_baseline && (std::ranges::any_of(scene.ropes->active, is_tied) ||
-                                                             std::ranges::any_of(scene.ropes->inactive, is_tied));
+    peer.needs_ropes |=
+        known.has_snapped_rope || (!known.has_baseline && (std::ranges::any_of(scene.ropes->active, is_tied) ||
+                                                           std::ranges::any_of(scene.ropes->inactive, is_tied)));
 }
 
 // Has the peer load the vehicle again, from a new design and baseline. No delta leads from its baseline to a state of
 // another length, and only the design holds the fire.
 void restart_download(const c_scene& scene, c_vehicle_local_container_entry& entry, c_peer_vehicle& known,
-                      c_event_list& events)
+                      mm_network_peer& peer)
 {
-    resend_missed_ropes(scene, known);
+    c_event_list& events = *peer.get_events();
+    resend_missed_ropes(scene, known, peer);
     entry.sent_design = std::make_shared<c_vehicle_sent_design>();
     send_record<c_server_to_client_event_remove_vehicle>(events, entry.vehicle_id);
     send_announcement(entry, events);
@@ -312,11 +314,11 @@ private:
             if (known.baseline.empty()) // the request was sent before the latest announcement arrived
                 known.wants_state = false;
             else
-                restart_download(scene, entry, known, *peer.get_events());
+                restart_download(scene, entry, known, peer);
             return;
         }
         if (!known.was_burning && vehicle.is_burning()) // it caught fire while the peer was loading
-            return restart_download(scene, entry, known, *peer.get_events());
+            return restart_download(scene, entry, known, peer);
         mm_buffer& physics_state = physics_states[id];
         if (physics_state.empty())
             physics_state = compress(write_state(scene, vehicle, c_vehicle_serialize_context::physics));
@@ -333,6 +335,7 @@ private:
                 peer.send<c_server_to_client_event_extinguish_vehicle_body_fire>(id, body->unique_id);
         known.has_baseline = true;
         known.wants_state = false;
+        peer.needs_ropes |= std::exchange(known.has_snapped_rope, false);
         known.motion = {};
         work += work_per_answer + known.baseline.size() + physics_state.size;
     }
@@ -398,7 +401,7 @@ void withdraw_vehicle(const c_scene& scene, uint32_t vehicle_id, mm_network_api&
         const c_peer_vehicle* const known = peer->find_loaded_vehicle(vehicle_id);
         if (events && known)
         {
-            resend_missed_ropes(scene, *known);
+            resend_missed_ropes(scene, *known, *peer);
             send_record<c_server_to_client_event_remove_vehicle>(*events, vehicle_id);
         }
         peer->remove_loaded_vehicle(vehicle_id);
@@ -455,7 +458,7 @@ uint32_t send_vehicle_state_delta(const c_scene& scene, c_vehicle_local_containe
             continue;
         if (!state.has_delta_for(*known))
         {
-            restart_download(scene, entry, *known, *events);
+            restart_download(scene, entry, *known, *peer);
             continue;
         }
         const auto& sent = send_record<c_server_to_client_event_delta_update_vehicle_state>(

@@ -83,15 +83,22 @@ void put_lowest_first(const c_scene& scene, c_stream_batch& batch)
 
 void send_changed_ropes(const c_scene& scene, mm_network_api& network)
 {
-    const bool has_snapped = std::exchange(scene.ropes->has_snapped_ropes, false);
-    if (std::exchange(scene.ropes->has_unsent_ropes, false))
-        return network.send_to_remote_peers<c_server_to_client_event_load_env_state>(make_ropes_event(scene));
-    if (!has_snapped)
-        return;
     // The clients break ropes themselves, except for those that are still loading the vehicle.
+    for (const uint32_t id : std::exchange(scene.ropes->vehicles_of_snapped_ropes, {}))
+        for (mm_network_peer* const peer : network.joined_peers)
+            if (c_peer_vehicle* const known = peer->find_loaded_vehicle(id))
+                known->has_snapped_rope |= !known->has_baseline;
+
+    const bool is_for_all = std::exchange(scene.ropes->has_unsent_ropes, false);
+    std::optional<c_server_to_client_event_load_env_state> event;
     for (mm_network_peer* const peer : network.joined_peers)
-        if (is_loading_vehicles(*peer))
-            peer->send<c_server_to_client_event_load_env_state>(make_ropes_event(scene));
+    {
+        if ((!std::exchange(peer->needs_ropes, false) && !is_for_all) || peer->is_loopback)
+            continue;
+        if (!event)
+            event.emplace(make_ropes_event(scene));
+        peer->send<c_server_to_client_event_load_env_state>(*event);
+    }
 }
 
 // Visits the batch's vehicles that still exist.

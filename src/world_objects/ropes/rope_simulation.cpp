@@ -5,6 +5,7 @@
 #include "foundation/math/values.h"
 #include "physics/joints/physics_rope.h"
 #include "physics/physics_scene.h"
+#include "platform/role.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "world_objects/ropes/rope_mesh.h"
 #include "world_objects/ropes/ropes.h"
@@ -111,7 +112,9 @@ void c_scene_ropes::update(mm_physics_scene& physics, const c_scene_ocean& ocean
         const bool has_snapped = check_rope_snapped(rope);
         if (rope.deferred_destroy_flag || has_snapped || has_lost_holder(rope))
         {
-            has_snapped_ropes |= has_snapped;
+            if (has_snapped && g_is_server)
+                for (const c_rope_anchor* const anchor : {&rope.anchor_a, &rope.anchor_b})
+                    vehicles_of_snapped_ropes.push_back(anchor->vehicle_id);
             release_rope(physics, rope);
             active.remove_at(i);
             continue;

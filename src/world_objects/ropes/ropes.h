@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/geometry.h"
@@ -162,8 +163,8 @@ public:
     mm_ring_queue<std::unique_ptr<c_rope>> inactive;
     c_resource_manager_deferred* resources = nullptr; // for the tube meshes; null on the dedicated server
     // On the server, until the next update:
-    bool has_unsent_ropes = false;  // the clients' ropes differ, and are replaced
-    bool has_snapped_ropes = false; // clients that are still loading a rope's vehicle don't know
+    bool has_unsent_ropes = false;                   // the clients' ropes differ, and are replaced
+    std::vector<uint32_t> vehicles_of_snapped_ropes; // ids; clients that are still loading one don't know
 
 private:
     template <class predicate> void destroy_ropes_if(mm_physics_scene& physics, predicate matches);

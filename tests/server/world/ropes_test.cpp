@@ -409,7 +409,11 @@ TEST_F(ropes, rope_that_snaps_is_gone_for_a_player_who_still_loads_its_boat)
     get_component<c_scene_vehicle_component_rope_hook>(*find_vehicle(scene, barge), hook_voxel).set_damage(1);
     run(10);
     EXPECT_TRUE(scene.ropes->active.empty());
-    EXPECT_TRUE(late.ropes->inactive.empty());
+    EXPECT_EQ(late.ropes->inactive.size(), 1u); // the list may be long, so it isn't sent again for each one that snaps
+    scene.local_vehicles->find_entry(tug)->sent_design->is_being_written = false;
+    ASSERT_TRUE(run_until([&] { return find_vehicle(late, tug) != nullptr; }));
+    run(10);
+    EXPECT_TRUE(late.ropes->active.empty() && late.ropes->inactive.empty());
 }
 
 TEST_F(ropes_slow, rope_between_boats_holds_through_a_restart)
