@@ -243,6 +243,8 @@ void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_
         else if (too_far)
             text = carried ? get_name(held) + " " + word(e_text::too_short_to_attach)
                            : word(e_text::move_closer_to_attach) + " " + get_name(held);
+        else if (type != e_rope_type::rope && tied && tied->rope_type == type)
+            return refuse(hook.get_tooltip_name(state.target_point) + " " + word(e_text::occupied));
     }
     else if (!tied)
         tooltip.can_interact = false;

@@ -178,6 +178,23 @@ TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)
     EXPECT_NE(server.ropes->find_held_rope(id_of(ada)), nullptr);
 }
 
+TEST_F(interaction, anchor_of_a_hose_is_occupied_for_the_next_one)
+{
+    constexpr mm_vec3i first = {-3, 0, 0}, second = {3, 0, 0};
+    build(vehicle_design().add("rope_hook_fluid", first).add("rope_hook_fluid", second));
+    const std::string name = on_server(first).as_dynamic()->get_name().c_str();
+    for (const bool is_tied : {false, true})
+    {
+        take_in_hand(c_item_data::inventory_equipment_hose);
+        for (const mm_vec3i& hook : {first, second})
+        {
+            const std::string offer = player.label(action_equipment_use) + " Attach Hose\n" + name;
+            EXPECT_EQ(look_at(hook), is_tied ? name + " Occupied" : offer);
+            player.tap(action_equipment_use);
+        }
+    }
+}
+
 TEST_F(interaction_slow, fire_hose_throws_water_ten_meters)
 {
     constexpr mm_vec3i locker = {-3, 0, 0}, hook = {3, 0, 0}, pump = {3, 0, 2}, battery = {5, 0, 2};
