@@ -23,6 +23,7 @@
 #include "physics/joints/physics_constraint.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/solid_ray.h"
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "tiles/pseudo_data_tile.h"
@@ -135,6 +136,44 @@ void update_shelter(const c_character_context& context, c_scene_object_character
                                                 {position, position + vec3d_init_from_vec3(upwind) * reach}, hit);
 }
 
+void move_to(const c_character_context& context, c_scene_object_character& character, const mm_vec3d& position)
+{
+    character.set_position(context.physics, position);
+    character.clear_velocity(context.physics);
+    character.reset_network_positions();
+    character.record->transform = character.transform;
+    if (character.is_local)
+        send_record<c_client_to_server_request_set_authoritative_transform>(context.network.requests, position,
+                                                                            position, 0u, 0u);
+}
+
+// Returns a character that a heavy vehicle has pushed through the ground to the surface, or onto that vehicle.
+void return_from_underground(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr uint32_t interval = 30;      // ticks
+    constexpr double highest_vehicle = 30; // meters
+    if (!character.is_simulated_here() || character.is_grounded || character.is_seated() || character.is_held() ||
+        character.is_on_ladder() || character.is_ragdoll ||
+        (character.record->time_alive + character.record->id) % interval != 0)
+        return;
+    mm_vec3d position = character.get_position();
+    const std::optional<double> ground =
+        find_ground_above(context.physics, position, context.scene.tiles->compute_sea_floor_height(position));
+    if (!ground)
+        return;
+    position.y = *ground;
+    mm_ring_queue<mm_raycast_hit> hits;
+    context.physics.raycast_all_solid({position + mm_vec3d{0, highest_vehicle, 0}, position}, hits);
+    for (const mm_raycast_hit& hit : hits)
+    {
+        const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
+        if (owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component))
+            position.y = max(position.y, hit.point.y);
+    }
+    position.y += c_scene_object_character::half_height;
+    move_to(context, character, position);
+}
+
 // Puts a character that has just arrived on the ground or on the sea, once the tile below it has its collision.
 void snap_to_ground(const c_character_context& context, c_scene_object_character& character)
 {
@@ -155,13 +194,7 @@ void snap_to_ground(const c_character_context& context, c_scene_object_character
         position.y = ground->point.y + c_scene_object_character::half_height;
     position.y = max<double>(position.y, context.scene.ocean->get_surface_height(position));
 
-    character.set_position(context.physics, position);
-    character.clear_velocity(context.physics);
-    character.reset_network_positions();
-    character.record->transform = character.transform;
-    if (character.is_local)
-        send_record<c_client_to_server_request_set_authoritative_transform>(context.network.requests, position,
-                                                                            position, 0u, 0u);
+    move_to(context, character, position);
 }
 
 // Asks for the character to be pushed off its ladder, in the look direction, when it has reached either end.
@@ -282,6 +315,7 @@ void c_character_system::prepare_characters(const c_character_context& context)
                 update_ai_seat_pilot(context.scene, context.network, character,
                                      context.local_player.vehicle_render_mode ? context.local_player.debug_flags : 0);
             update_shelter(context, character);
+            return_from_underground(context, character);
             if (character.ground_snap_ticks > 0)
                 snap_to_ground(context, character);
         });
