@@ -191,11 +191,11 @@ static void give_up(const c_character_context& context, c_scene_object_character
         pass_waypoint_to_follower(character, character.follow.waypoints.pop_front());
 }
 
-// Returns whether the leader sits nearby where the follower can't get any closer, for example in a closed cab.
+// Returns whether the player sits nearby where the follower can't get any closer, for example in a closed cab.
 static bool waits_for_seated_leader(const c_scene_object_character& character, double to_leader)
 {
     constexpr uint32_t approach_ticks = 120;
-    return character.follow.leader->is_seated() && character.follow.stuck_ticks >= approach_ticks &&
+    return find_chain_head(character)->is_seated() && character.follow.stuck_ticks >= approach_ticks &&
            to_leader <= max_distance_to_leader;
 }
 
@@ -240,6 +240,21 @@ static void leap(const c_character_context& context, c_scene_object_character& c
     leap_to_waypoint(context, character);
 }
 
+// Starts the path of a follower whose leader hasn't moved yet.
+static void add_leaders_place(const c_scene& scene, c_scene_object_character& character)
+{
+    const c_scene_object_character& leader = *character.follow.leader;
+    const c_body_link& body = leader.ground;
+    mm_mat4d frame;
+    if (leader.is_grounded &&
+        (body.vehicle_id == 0 || scene.local_vehicles->get_body_transform(body.vehicle_id, body.body_index, frame)))
+        character.follow.waypoints.push_back(
+            {.type = body.vehicle_id != 0 ? c_follow_waypoint::stand_on_vehicle : c_follow_waypoint::stand,
+             .body = body,
+             .local_position = mat4d_inverse_transform_point(frame, leader.get_position()),
+             .position = leader.get_position()});
+}
+
 // Jumps over a seat, a dashboard or a bulwark that blocks the way, to the latest waypoint within reach. The leader may
 // have left a seat on its other side.
 static void leap_over_obstacle(const c_character_context& context, c_scene_object_character& character)
@@ -248,8 +263,10 @@ static void leap_over_obstacle(const c_character_context& context, c_scene_objec
     constexpr double apex = 1.25, clearance = 0.3;
 
     mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
-    if (!character.is_grounded || character.follow.leader->is_seated())
+    if (!character.is_grounded || find_chain_head(character)->is_seated())
         return;
+    if (path.empty())
+        add_leaders_place(context.scene, character);
     const mm_vec3d position = character.get_position();
     const mm_vec3d top = position + mm_vec3d{0, apex, 0};
     const mm_vec3d soles = {0, clearance - c_scene_object_character::half_height, 0};
