@@ -13,6 +13,7 @@ from world.lib.xml import DECLARATION
 
 WOOD, CONCRETE, WHITE, RED, YELLOW = (133, 94, 66), (170, 170, 165), (230, 230, 225), (170, 40, 35), (220, 180, 40)
 PAVEMENT = (120, 122, 120)
+PALE_LIGHT, RED_LIGHT = (1, 0.95, 0.8), (1, 0.1, 0.05)
 
 FAST_TRAVEL, POSITION, LOOT, NPC, MAP_LABEL, FUEL = 5, 8, 9, 11, 13, 14  # marker types
 WORKBENCH, PURCHASE, WARDROBE = 2, 3, 4  # interactable types
@@ -216,24 +217,31 @@ def add_lamp(tile, models, foot):
     tile.add("lights_omni", (x, y + 5.5, round(z - 0.4, 3)), color=(1, 0.85, 0.6), radius=20, is_render_halo=True)
 
 
+def add_ground_light(tile, models, foot, color=PALE_LIGHT, radius=8):
+    """Adds a low light without collision, so that people and wheels pass over it."""
+    tile.add("meshes", foot, file_name=models["runway_light"].path + ".mesh", is_decoration=True)
+    tile.add("lights_omni", above(foot, 0.6), color=color, radius=radius, is_render_halo=True, is_decoration=True)
+
+
 def add_runway_lights(tile, models, rectangle):
     """Adds white lights along both sides of a runway that leads along the x axis, and red ones at its ends."""
     x0, z0, x1, z1 = rectangle
     for x in range(x0, x1 + 1, 40):
-        is_end = x in (x0, x1)
         for z in (z0 - 1, z1 + 1):
-            # Wheels may roll over the mesh.
-            tile.add("meshes", (x, YARD, z), file_name=models["runway_light"].path + ".mesh", is_decoration=True)
-            tile.add("lights_omni", (x, YARD + 0.6, z), color=(1, 0.1, 0.05) if is_end else (1, 0.95, 0.8), radius=8,
-                     is_render_halo=True, is_decoration=True)
+            add_ground_light(tile, models, (x, YARD, z), RED_LIGHT if x in (x0, x1) else PALE_LIGHT)
 
 
 def add_dock(tile, models, z, x=0):
-    """Adds a dock, 40 m long and 6 m wide, whose middle is at (x, z). Ships can be tied to the two posts on its east side."""
+    """Adds a dock, 40 m long and 6 m wide, whose middle is at (x, z). Ships can be tied to the two posts on its east side.
+
+    Low lights show its outer end and the side of the posts at night.
+    """
     tile.add_model(models["dock"], (x, 0, z))
     for name, along in (("outer", -18), ("inner", -3)):
         tile.add("edit_areas", (x + 2.8, YARD + 0.13, z + along), id=f"{name}_mooring_post", size=(0.5, 1, 0.5), is_static=True,
                  default_vehicle="mooring_post")
+    for side, along in ((-2.8, -19.8), (2.8, -19.8), (2.8, -9), (2.8, 6)):
+        add_ground_light(tile, models, (round(x + side, 3), YARD + 0.05, round(z + along, 3)))
     tile.draw_rectangle_on_map((x - 3, z - 20), (x + 3, z + 20))
     add_ladder(tile, (x - 3.15, -1.1, z - 14), 1, -math.pi / 2)
 
@@ -354,6 +362,16 @@ def make_oil_rig(models):
     add_workbench(tile, models, (-3, deck, -8), (12, deck + 3.1, -8), SMALL_HANGAR)
     add_shed(tile, models, -16, deck, 12)
     add_ladder(tile, (0, -1, 20.15), 5)
+    # Pilots see the deck's corners and the tower at night, and crews of boats the ladder.
+    for x in (-24.5, 24.5):
+        for z in (-19.5, 19.5):
+            add_ground_light(tile, models, (x, deck, z), RED_LIGHT)
+    for x in (3.5, 20.5):
+        for z in (-17.5, 1.5):
+            add_ground_light(tile, models, (x, deck, z))
+    add_ground_light(tile, models, (12, 43, 8), RED_LIGHT)
+    for lamp in ((0.45, 4, 20.15), (0.8, deck, 19.8)):
+        add_ground_light(tile, models, lamp, radius=15)
     tile.write()
 
 
