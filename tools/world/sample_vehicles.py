@@ -407,7 +407,7 @@ def build_plane():
     plane = Vehicle("Plane",
                     "An electric plane for two that flies 40 km on full batteries. It needs 100 m of level ground ahead: hold the "
                     "throttle key until it takes off. It flies level while you let go of the keys. To land, turn "
-                    "toward the runway at a height of 30 m and close the throttle 700 m before it: the plane "
+                    "toward the runway at a height of 30 m and close the throttle 450 m before it: the plane "
                     "sinks, touches down and brakes by itself.",
                     (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), ai_type=3, control_mode_3=1, axis_sensitivity_0=0.2, axis_sensitivity_3=0.07,

@@ -374,7 +374,15 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
             tick(300);
         }
 
-        // With a closed throttle it sinks gently, touches down and brakes by itself.
+        // With a closed throttle it sinks gently, touches down and brakes by itself. Its description says how far
+        // before the runway, at a height of 30 m.
+        constexpr double way_to_runway = 450;
+        hold({forward});
+        ASSERT_TRUE(run_until([&] { return get_height() < 40; }, 3600));
+        hold({});
+        tick(240);
+        EXPECT_NEAR(get_height(), 28, 2);
+        const mm_vec3d approach = place_of(*vehicle);
         hold({descend});
         float sink = 0;
         ASSERT_TRUE(run_until(
@@ -387,9 +395,9 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
             7200))
             << get_height();
         EXPECT_LT(sink, 3);
-        const mm_vec3d touchdown = place_of(*vehicle);
+        EXPECT_GT(vec3d_distance(place_of(*vehicle), approach), way_to_runway);
         ASSERT_TRUE(run_until([&] { return speed_of(*vehicle) < 0.5f; }, 1800)) << speed_of(*vehicle);
-        EXPECT_LT(vec3d_distance(place_of(*vehicle), touchdown), runway / 2);
+        EXPECT_LT(vec3d_distance(place_of(*vehicle), approach), way_to_runway + runway);
         stand_up();
         tick(300);
         EXPECT_LT(speed_of(*vehicle), 0.1f) << "parked";
