@@ -55,9 +55,10 @@ void c_interaction_state::clear_targets()
     hover_hit_position = {};
 }
 
-// A long press lifts the character or creature under the crosshair, or tethers the character to a handle.
-static void act_on_long_press(const c_character_context& context, c_interaction_state& state,
-                              const c_scene_object_character& character)
+// A long press lifts the character or creature under the crosshair. Returns whether it was a creature, for which the
+// key has no other use.
+static bool lift_hovered(const c_character_context& context, c_interaction_state& state,
+                         const c_scene_object_character& character)
 {
     const c_pseudo_object* const hovered = context.scene.dynamics->find_object(state.hover_object_id);
     const bool is_creature = hovered && hovered->type == e_dynamic_object_type::creature;
@@ -69,10 +70,15 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
             send_record<c_client_to_server_request_attach_character_to_character>(context.network.requests,
                                                                                   character.record->id, hovered->id);
         state.carry_action_done = true;
-        if (is_creature)
-            return;
+        return is_creature;
     }
+    return false;
+}
 
+// A long press tethers the character to the handle under the crosshair.
+static void grab_handle(const c_character_context& context, c_interaction_state& state,
+                        const c_scene_object_character& character)
+{
     c_scene_vehicle_component_base* const component = state.find_target_component(context.scene);
     if (!component || character.handle_1 || character.handle_2 || !can_hold_handle(character, *component))
         return;
@@ -152,8 +158,9 @@ void c_interaction_state::update(const c_character_context& context, const c_sce
     for (key* const pressed : {&right, &left})
         pressed->hold_ticks = pressed->is_down ? pressed->hold_ticks + 1 : 0;
     throw_hold_ticks = throwing ? throw_hold_ticks + 1 : 0;
-    if (right.is_long_press() || left.is_long_press())
-        act_on_long_press(context, *this, character);
+    const bool has_lifted_creature = (right.can_lift() || left.can_lift()) && lift_hovered(context, *this, character);
+    if ((right.is_long_press() || left.is_long_press()) && !has_lifted_creature)
+        grab_handle(context, *this, character);
     release_distant_buttons(context, *this, character);
     for (key* const holding : {&right, &left})
         drag_lever(context, *holding, character);

@@ -180,6 +180,7 @@ void c_key_handler::toggle_view() const
 void c_key_handler::press(c_interaction_state::key& key)
 {
     key.is_down = true;
+    key.began_at_someone = hovered && (hovered->as_character() || hovered->as_creature());
     if (!is_alive())
         return;
     if (target && target->as_dynamic() && target->as_dynamic()->begin_use(state.target_point))

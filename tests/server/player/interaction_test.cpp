@@ -772,8 +772,14 @@ TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
     ASSERT_TRUE(ada_on_server().is_seated());
     const uint32_t survivor = add_survivor(ada_on_server().get_position() + mm_vec3d{0, 0, 1.2});
     session.run(30);
-    EXPECT_EQ(player.look_at(copy_on(ada, survivor).get_position()), "Hold" + player.keys + "Pick Up Character\n");
-    player.key(action_interact_right, true, 40);
+    const mm_vec3d place = copy_on(ada, survivor).get_position();
+    EXPECT_EQ(player.look_at(place), "Hold" + player.keys + "Pick Up Character\n");
+    // The rescuer swings past the survivor, and back while the key is still down.
+    player.key(action_interact_right, true, 5);
+    player.look_at(place + mm_vec3d{4, 0, 0});
+    session.run(30);
+    EXPECT_FALSE(copy_on(session.server, survivor).carrier);
+    player.look_at(place);
     player.key(action_interact_right, false, 15);
     for (simulated_machine* const machine : {&session.server, &ada})
     {
