@@ -195,6 +195,41 @@ std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scen
     return vec3_length(velocity) < max_parked_speed ? find_ground_beside_seat(physics, character, frame) : std::nullopt;
 }
 
+// Returns the nearest place on a floor within reach of a rescuer who hangs in a harness, such as behind a helicopter's
+// door.
+static std::optional<mm_vec3d>
+find_floor_beside_harness(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3d& harness)
+{
+    constexpr mm_vec3d up = {0, c_scene_object_character::half_height, 0};
+    constexpr double radius = c_scene_object_character::radius;
+    constexpr double max_drop = 2;      // m
+    constexpr int direction_count = 24; // a door is 0.75 m wide
+    mm_raycast_hit hit;
+    const auto is_free = [&](const mm_vec3d& from, const mm_vec3d& way) {
+        return !cast_character_ray(physics, character, {from, from + way}, hit);
+    };
+    const auto has_room = [&](const mm_vec3d& place)
+    {
+        constexpr mm_vec3d sides[] = {{radius, 0, 0}, {-radius, 0, 0}, {0, 0, radius}, {0, 0, -radius}};
+        return is_free(place, up) &&
+               std::ranges::all_of(sides, [&](const mm_vec3d& side)
+                                   { return is_free(place, side) && !is_free(place + side, up * -1.3); });
+    };
+    for (const double reach : {1.0, 1.5, 2.0, 2.5})
+    {
+        for (int i = 0; i < direction_count; ++i)
+        {
+            const double angle = i * 2 * pi / direction_count;
+            const mm_vec3d way = mm_vec3d{std::sin(angle), 0, std::cos(angle)} * reach;
+            if (!is_free(harness, way) || is_free(harness + way, {0, -max_drop, 0}))
+                continue;
+            if (const mm_vec3d place = hit.point + up; has_room(place))
+                return place;
+        }
+    }
+    return std::nullopt;
+}
+
 bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_character& character)
 {
     if (!character.seat)
@@ -205,8 +240,10 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
     mm_vec3 velocity;
     const mm_mat4d frame = predict_seat_frame(physics, seat, velocity);
     // Players who park get off the vehicle. At speed and at sea they stay aboard, as does whoever is picked up.
-    const std::optional<mm_vec3d> ground = character.is_player() ? find_ground_exit(physics, character) : std::nullopt;
-    const mm_vec3d exit = ground ? *ground : find_seat_exit(physics, character, frame);
+    std::optional<mm_vec3d> floor = character.is_player() ? find_ground_exit(physics, character) : std::nullopt;
+    if (!floor && seat.get_pose() == c_scene_vehicle_component_seat::pose_harness)
+        floor = find_floor_beside_harness(physics, character, frame.columns[3].xyz);
+    const mm_vec3d exit = floor ? *floor : find_seat_exit(physics, character, frame);
 
     physics.destroy_constraint_fixed(seat.seat_constraint);
     seat.vacate();

@@ -128,6 +128,32 @@ TEST(seat_exit, crews_of_aircraft_stay_aboard_in_flight)
     }
 }
 
+// The harness hangs outside an open door, and turns with its hook.
+TEST(seat_exit, rescuers_in_a_harness_step_through_the_door_beside_them)
+{
+    constexpr mm_vec3i harness = {9, 4, 0};
+    for (const bool has_door : {true, false})
+    {
+        vehicle_rig rig;
+        mm_mat4d frame;
+        mat4d_set_rotation_y(frame, 0.4);
+        frame.columns[3].xyz = {0, 100, 0};
+        vehicle_design cabin;
+        cabin.add("seat_harness", harness).fill({-3, 0, -5}, {3, 0, 5}).fill({-3, 9, -5}, {9, 9, 5});
+        cabin.fill({3, 1, -5}, {3, 8, -2}).fill({3, 1, 2}, {3, 8, 5});
+        if (!has_door)
+            cabin.fill({3, 1, -1}, {3, 8, 1});
+        c_scene_vehicle& aircraft = rig.spawn(cabin.make_static().to_xml(), frame);
+        rig.tick(1);
+        c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+        player.create_physics_body(rig.physics, false);
+        ASSERT_TRUE(attach_character_to_seat(rig.physics, player, get_component<crew_seat>(aircraft, harness)));
+        ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
+        const mm_vec3d place = mat4d_inverse(frame) * player.get_position();
+        EXPECT_EQ(place.x < 0.7, has_door) << place.x << " " << place.y << " " << place.z;
+    }
+}
+
 TEST_F(seated_player, axes_follow_accumulate_and_trim)
 {
     hold({character_button_right, character_button_down});
