@@ -18,8 +18,8 @@ inline constexpr float throwing_speed = 10, grenade_throwing_speed = 15, flare_g
 // Handles a press or release of the primary or secondary equipment key for the item in a slot.
 void use_equipment(const c_character_context& context, c_scene_object_character& character, uint32_t slot, bool pressed,
                    bool primary, const mm_vec3& view_direction);
-// Returns whether the character wears a packed parachute and falls fast enough to open it.
-bool can_open_parachute(const c_scene_object_character& character);
+// Returns whether the character wears a packed parachute and falls fast enough to open it, or at another speed in m/s.
+bool can_open_parachute(const c_scene_object_character& character, float min_fall_speed = 20);
 // Returns whether the secondary equipment key does something with the item.
 bool has_second_use(c_item_data::e_item item);
 // Puts the held item away and switches to another slot. Ignores a slot that doesn't exist.

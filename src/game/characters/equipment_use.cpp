@@ -350,9 +350,8 @@ void c_equipment_use::dispatch()
 
 } // namespace
 
-bool can_open_parachute(const c_scene_object_character& character)
+bool can_open_parachute(const c_scene_object_character& character, float min_fall_speed)
 {
-    constexpr float min_fall_speed = 20;
     const c_item_data& outfit = character.record->inventory.get_outfit_item();
     return outfit.item == c_item_data::inventory_outfit_parachute && outfit.uses >= 1 && !character.is_grounded &&
            character.submersion <= 0 && character.velocity.y < -min_fall_speed;

@@ -421,13 +421,18 @@ void c_key_handler::release_button(c_interaction_state::key& key, const c_intera
 // In a fall, empty hands open the parachute on the player's back.
 void c_key_handler::use_item(bool is_press, bool is_primary) const
 {
-    const bool needs_parachute = is_press && is_primary && is_free() && can_open_parachute(character);
+    constexpr float deep_fall_speed = 8; // m/s, after 3 m
+    const bool is_falling = is_press && is_primary && is_free() && can_open_parachute(character, deep_fall_speed);
+    const bool needs_parachute = is_falling && can_open_parachute(character);
     const uint32_t slot =
         needs_parachute && held.item == c_item_data::inventory_none ? c_character_inventory::outfit_slot : held_slot;
     use_equipment(context, character, slot, is_press, is_primary, context.local_player.get_view_direction());
+    const mm_string& parachute = get_item_definition(c_item_data::inventory_outfit_parachute).name;
     if (needs_parachute && slot != c_character_inventory::outfit_slot)
-        explain_refusal(context, get_item_definition(c_item_data::inventory_outfit_parachute).name,
-                        "Select it or an empty slot to open it.");
+        explain_refusal(context, parachute, "Select it or an empty slot to open it.");
+    else if (is_falling && !needs_parachute &&
+             (held.item == c_item_data::inventory_none || held.item == c_item_data::inventory_outfit_parachute))
+        explain_refusal(context, parachute, "It opens once you fall faster. Press the key again.");
 }
 
 void c_key_handler::handle(int32_t action, int32_t key_state)

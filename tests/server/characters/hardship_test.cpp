@@ -7,6 +7,7 @@
 #include "scene/events/game_to_logic_events.h"
 #include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
+#include "server/player/interaction_session.h"
 #include "support/run_until.h"
 #include "support/test_addon.h"
 
@@ -168,6 +169,7 @@ TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
                    c_event_game_to_logic_key_action{static_cast<int32_t>(action), 1});
         session.run(2);
     };
+    const player_controls player{session, ada};
     wear(c_item_data::inventory_outfit_parachute);
     ASSERT_TRUE(step_until([&] { return record.inventory.active_item_index == c_character_inventory::outfit_slot; },
                            [&] { press(action_equipment_cycle_next); }, 20));
@@ -176,7 +178,12 @@ TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
 
     press(action_equipment_cycle_next); // to the empty first slot
     teleport(ada, origin + mm_vec3d{0, 300, 0});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).velocity.y < -10; }, 300));
+    press(action_equipment_use);
+    ASSERT_FALSE(player.notifications.empty());
+    EXPECT_EQ(player.notifications.back(), "It opens once you fall faster. Press the key again.");
     ASSERT_TRUE(session.run_until([&] { return own(ada).velocity.y < -21; }, 300));
+    EXPECT_FALSE(record.is_parachute_open);
     press(action_equipment_use);
     ASSERT_TRUE(session.run_until([&] { return copy_on(bob, record.id).record->is_parachute_open; }, 60));
     session.run(300);
