@@ -55,6 +55,7 @@ public:
         float price_factor = 1;    // the station moves 0.1 times this amount for one unit of currency
         uint32_t vehicle_id = 0;   // of the static vehicle that holds the tank; 0 until one is found
         bool is_sign_free = false; // the vehicle's tooltip gives a price of 0
+        bool is_leaking = false;   // the tank has a hole, and the tooltip says so
     };
 
     // A mesh that is drawn from afar, while the tile isn't loaded.

@@ -173,16 +173,31 @@ void c_pseudo_data_tile::spawn_default_vehicles(c_scene& scene)
     }
 }
 
-// Returns the tooltip of the station. With infinite fuel, it neither takes nor pays money.
-static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station, bool is_free)
+// Returns the tooltip of the station in its present state. With infinite fuel, it neither takes nor pays money.
+static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station)
 {
-    const float price = is_free ? 0 : 1 / station.price_factor;
+    const float price = station.is_sign_free ? 0 : 1 / station.price_factor;
     const e_text fluid = station.fluid_type == fluid_diesel     ? e_text::diesel
                          : station.fluid_type == fluid_jet_fuel ? e_text::jet_fuel
                                                                 : e_text::crude_oil;
     return get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " " + get_localized_text(fluid) + ": $" +
            mm_string::from_float(price, "%.2f") + "/" + get_localized_text(e_text::liter) +
-           "\nConnect a pipe or a hose, and uphill a pump";
+           (station.is_leaking ? "\n<3>Leaks. Repair it with a welding torch, also along its foot"
+                               : "\nConnect a pipe or a hose, and uphill a pump");
+}
+
+// Returns whether the tooltip is the station's, in whatever state it was.
+static bool is_own_sign(c_pseudo_data_tile::fuel_station_record station, const mm_string& tooltip)
+{
+    for (const bool is_free : {false, true})
+        for (const bool is_leaking : {false, true})
+        {
+            station.is_sign_free = is_free;
+            station.is_leaking = is_leaking;
+            if (tooltip == describe_station(station))
+                return true;
+        }
+    return false;
 }
 
 void c_pseudo_data_tile::find_fuel_station_vehicles(c_scene& scene)
@@ -206,22 +221,24 @@ void c_pseudo_data_tile::find_fuel_station_vehicles(c_scene& scene)
         }
         station.is_sign_free = get_game_mode_settings().infinite_fuel;
         c_vehicle_record* const found = scene.vehicles->find_record(station.vehicle_id);
-        if (found && (found->custom_tooltip.empty() ||
-                      found->custom_tooltip == describe_station(station, !station.is_sign_free)))
-            found->custom_tooltip = describe_station(station, station.is_sign_free);
+        if (found && (found->custom_tooltip.empty() || is_own_sign(station, found->custom_tooltip)))
+            found->custom_tooltip = describe_station(station);
     }
 }
 
-// Corrects the price after the rule has changed, unless an addon has replaced the tooltip.
-static void update_sign(const c_scene& scene, mm_network_api& network, c_pseudo_data_tile::fuel_station_record& station)
+// Corrects the tooltip after the rule for prices or the state of the tank has changed, unless an addon has replaced it.
+static void update_sign(const c_scene& scene, mm_network_api& network, c_pseudo_data_tile::fuel_station_record& station,
+                        bool is_leaking)
 {
     const bool is_free = get_game_mode_settings().infinite_fuel;
-    if (std::exchange(station.is_sign_free, is_free) == is_free)
+    if (station.is_sign_free == is_free && station.is_leaking == is_leaking)
         return;
+    station.is_sign_free = is_free;
+    station.is_leaking = is_leaking;
     const c_vehicle_record* const vehicle = scene.vehicles->find_record(station.vehicle_id);
-    if (vehicle && vehicle->custom_tooltip == describe_station(station, !is_free))
+    if (vehicle && is_own_sign(station, vehicle->custom_tooltip))
         network.send_to_all<c_server_to_client_event_set_vehicle_tooltip>(station.vehicle_id,
-                                                                          describe_station(station, is_free));
+                                                                          describe_station(station));
 }
 
 static bool has_hole(const c_scene_vehicle_body& body, uint32_t compartment)
@@ -236,7 +253,6 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
 {
     for (fuel_station_record& station : fuel_stations)
     {
-        update_sign(scene, network, station);
         const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(station.vehicle_id);
         const c_vehicle_compartment* tank = nullptr;
         uint32_t body_index = 0, tank_index = 0;
@@ -249,10 +265,11 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
                     std::tie(tank, body_index, tank_index) = std::tuple(compartments[i].get(), body, i);
             }
         }
-        if (!tank || station.fluid_type >= fluid_type_count)
-            continue;
         // What flows into a leaking tank ends in the sea, and the players would pay for it.
-        if (!station.is_sell && has_hole(*vehicle->bodies[body_index], tank_index))
+        const bool is_leaking =
+            tank ? !station.is_sell && has_hole(*vehicle->bodies[body_index], tank_index) : station.is_leaking;
+        update_sign(scene, network, station, is_leaking);
+        if (!tank || station.fluid_type >= fluid_type_count || is_leaking)
             continue;
 
         // Only the station's own fluid is paid for: anything else would never leave the tank and earn money forever.

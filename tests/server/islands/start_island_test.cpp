@@ -265,8 +265,17 @@ TEST_F(start_island_slow, nobody_pays_for_what_a_station_with_a_hole_loses)
     };
     const float full = get_volume();
     const auto money = server.game_data->currency;
+    const auto shows_leak = [&]
+    { return server.vehicles->find_record(id)->custom_tooltip.view().find("Leaks") != std::string_view::npos; };
+    EXPECT_FALSE(shows_leak());
     station.apply_impact_damage({}, 1e6f, 4);
     ASSERT_FALSE(station.breaches.get().empty());
     EXPECT_TRUE(session.run_until([&] { return get_volume() < 0.8f * full; }, 20000)) << get_volume() << " of " << full;
     EXPECT_EQ(server.game_data->currency, money);
+    EXPECT_TRUE(shows_leak());
+
+    station.repair_area({}, c_scene_vehicle_component_base::max_damage, 4);
+    session.run(5);
+    EXPECT_TRUE(station.breaches.get().empty());
+    EXPECT_FALSE(shows_leak());
 }
