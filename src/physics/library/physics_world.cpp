@@ -319,6 +319,34 @@ static bool is_inside(const btVector3& min, const btVector3& max, const btVector
            max.x() <= outer_max.x() && max.y() <= outer_max.y() && max.z() <= outer_max.z();
 }
 
+static bool contains(const btBroadphasePair& pair, const btBroadphaseProxy* proxy)
+{
+    return (pair.m_pProxy0 == proxy) | (pair.m_pProxy1 == proxy);
+}
+
+void mm_pair_cache::cleanProxyFromPairs(btBroadphaseProxy* proxy, btDispatcher* dispatcher)
+{
+    btBroadphasePairArray& pairs = getOverlappingPairArray();
+    for (int i = 0; i < pairs.size(); ++i)
+        if (contains(pairs[i], proxy))
+            cleanOverlappingPair(pairs[i], dispatcher);
+}
+
+void mm_pair_cache::removeOverlappingPairsContainingProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher)
+{
+    const btBroadphasePairArray& pairs = getOverlappingPairArray();
+    for (int i = 0; i < pairs.size();)
+        if (contains(pairs[i], proxy))
+            removeOverlappingPair(pairs[i].m_pProxy0, pairs[i].m_pProxy1, dispatcher); // moves the last pair here
+        else
+            ++i;
+}
+
+mm_broadphase::mm_broadphase() : btDbvtBroadphase(new mm_pair_cache)
+{
+    m_releasepaircache = true;
+}
+
 btBroadphaseProxy* mm_broadphase::createProxy(const btVector3& min, const btVector3& max, int shape_type, void* object,
                                               int group, int mask, btDispatcher* dispatcher)
 {

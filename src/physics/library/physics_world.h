@@ -27,8 +27,17 @@ struct mm_pair_filter final : btOverlapFilterCallback
     bool needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const override;
 };
 
+// Bullet searches all pairs of the world twice for each object that it removes. This does the same, in the same order,
+// without two calls per pair: a vehicle may consist of hundreds of bodies.
+struct mm_pair_cache final : btHashedOverlappingPairCache
+{
+    void cleanProxyFromPairs(btBroadphaseProxy* proxy, btDispatcher* dispatcher) override;
+    void removeOverlappingPairsContainingProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher) override;
+};
+
 struct mm_broadphase final : btDbvtBroadphase
 {
+    mm_broadphase();
     btBroadphaseProxy* createProxy(const btVector3& min, const btVector3& max, int shape_type, void* object, int group,
                                    int mask, btDispatcher* dispatcher) override;
     void destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher) override;
