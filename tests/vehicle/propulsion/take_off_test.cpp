@@ -82,3 +82,46 @@ TEST(take_off, planes_run_straight_while_nobody_steers)
         EXPECT_GT(object_of(plane).transform.columns[2].xyz.z, 0.99) << "heading";
     }
 }
+
+// As the description of the Aircraft Propeller promises.
+TEST(take_off, two_large_motors_and_a_gyro_lift_a_light_plane)
+{
+    constexpr int32_t tail = -16;
+    constexpr mm_vec3i battery = {0, 1, -4}, gyro = {0, 1, -7};
+    constexpr mm_vec3i pitch_command = gyro - mm_vec3i{1, 0, 0}, stabilized_pitch = gyro - mm_vec3i{1, 0, 1};
+    for (const char* const wheel : {"wheel_medium", "wheel_advanced_3", "wheel_advanced_3_sus"})
+    {
+        SCOPED_TRACE(wheel);
+        propulsion_rig rig;
+        rig.add_ground(10);
+        vehicle_design design;
+        design.add("battery_small", battery).add("gyro", gyro).link(battery, gyro, e_logic_node_type::electric);
+        for (const int32_t side : {-1, 1})
+        {
+            const uint32_t mirror_bits = side > 0 ? 2 : 0;
+            const mm_vec3i motor = {6 * side, 0, 4}, elevator = {side, 1, tail};
+            design.add("motor_large", motor).turn(turned::back);
+            design.add("aircraft_propeller", motor + mm_vec3i{0, 0, 1}).turn(turned::z_down);
+            design.add("control_surface_medium", elevator).turn(turned::y_to_minus_x).mirror(mirror_bits);
+            design.add(wheel, {4 * side, -3, -3}).turn(turned::as_wheel).mirror(mirror_bits);
+            design.add(wheel, {2 * side, -3, 6}).turn(turned::as_wheel).mirror(mirror_bits);
+            design.link(battery, motor, e_logic_node_type::electric);
+            design.link(battery, elevator, e_logic_node_type::electric);
+            design.link(stabilized_pitch, elevator, e_logic_node_type::number);
+        }
+        design.fill({-3, -3, -3}, {3, -3, -3}).fill({0, -2, -3}, {0, -1, -3});
+        design.fill({-1, -3, 6}, {1, -3, 6}).fill({0, -2, 6}, {0, -1, 6});
+        design.fill({0, 0, tail}, {0, 0, 6}, "float_block").fill({0, 1, tail}, {0, 1, tail}, "float_block");
+        design.fill({-16, 0, -2}, {16, 0, 3}, "float_block");
+        c_scene_vehicle& plane = rig.spawn(design, {0, 11.2, 0});
+        rig.tick(200);
+        for (const int32_t x : {-6, 6})
+        {
+            rig.set_input(plane, {x, 0, 4}, 1.0f);
+            rig.set_input(plane, {x, 0, 5}, -1.0f);
+        }
+        rig.set_input(plane, pitch_command, -0.2f);
+        EXPECT_TRUE(rig.run_until([&] { return place_of(plane).y > 20; }, 1500)) << speed_of(plane) << " m/s";
+        EXPECT_GT(object_of(plane).transform.columns[1].xyz.y, 0.8) << "upright";
+    }
+}

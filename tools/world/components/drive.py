@@ -181,7 +181,9 @@ def make():
                "Pushes a ship, with five times the thrust of a Propeller at the same speed.", 0.7, 5000, 0.015, WATER,
                12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
-               "pitch is set. At speed it pulls much better than it pushes.", 1,
+               "pitch is set. At speed it pulls much better than it pushes. To take off, a light plane needs a gyro and two "
+               "propellers, each on a Large Electric Motor. Place them level with the center of mass, which Display Options "
+               "can show. If they are higher, they press the nose down.", 1,
                2000, 0.008, SINGLE_INPUT, 6, 200, tags="airplane")
     make_screw("tail_rotor", "Tail Rotor", "Keeps a main rotor from turning the helicopter. Put it on the right side "
                "of the tail, and link a gyro's Stabilized Yaw to its pitch. If the helicopter still turns slowly, add "
