@@ -212,3 +212,34 @@ TEST(builders, shaft_through_the_hull_leaves_no_leak)
     EXPECT_GT(place_of(ship).y, -0.5);
     EXPECT_GT(std::abs(place_of(ship).z - start), 5);
 }
+
+// These lengths and powers are in the descriptions of the engines.
+TEST(builders, boats_of_the_described_lengths_stay_upright_at_full_throttle)
+{
+    constexpr struct
+    {
+        const char *engine, *propeller, *max_power;
+        int length, height;
+    } cases[] = {{"engine", "propeller", "0.05", 15, 3},
+                 {"engine", "propeller", "1", 30, 5},
+                 {"engine_diesel", "large_propeller", "1", 60, 7}};
+    for (const auto& [engine, propeller, max_power, length, height] : cases)
+    {
+        SCOPED_TRACE(testing::Message() << length << " blocks, power " << max_power);
+        propulsion_rig rig;
+        const int beam = length / 5 + 1, shaft = height + 1;
+        c_scene_vehicle& boat =
+            rig.spawn(vehicle_design()
+                          .add(engine, {0, shaft, 2}, "max_force_scale=\"" + std::string(max_power) + "\"")
+                          .fill({0, -1, 0}, {0, shaft, 0}, "trans_omni")
+                          .add(propeller, {0, -1, -1})
+                          .turn(turned::y_to_minus_z)
+                          .shell({-beam, 0, 0}, {beam, height - 1, length - 1}),
+                      {3000, 0, 0});
+        rig.tick(300);
+        rig.set_input(boat, {0, shaft, 2}, 1.0f);
+        rig.set_input(boat, {0, shaft, 2}, true);
+        EXPECT_FALSE(rig.run_until([&] { return get_uprightness(boat) < 0.8; }, 1200));
+        EXPECT_GT(speed_of(boat), 1.5);
+    }
+}
