@@ -8,6 +8,12 @@ TEST(driver_alerts, name_the_machines_that_stand_still_and_what_they_lack)
     constexpr mm_vec3i origin = {}, starter = {0, 0, -1}, air = {-1, 1, 0}, fuel = {1, 1, 0}, seat = {12, 0, 0};
     constexpr const char* start_hint = "\n<0>Needs throttle, then starter";
     const auto engine = vehicle_design().add("engine", origin, "max_force_scale='1'").add("shaft_meter", {0, 0, -2});
+    const auto bare_engine = vehicle_design()
+                                 .add("engine_crankshaft", origin)
+                                 .add("engine_cylinder", {0, 1, 0})
+                                 .add("engine_starter", starter)
+                                 .add("battery_small", {1, 0, -1})
+                                 .link({1, 0, -1}, starter, e_logic_node_type::electric);
     const auto motors = vehicle_design().add("motor_large", origin).add("motor_large", {6, 0, 0});
     const struct
     {
@@ -21,6 +27,12 @@ TEST(driver_alerts, name_the_machines_that_stand_still_and_what_they_lack)
         {engine, true, {{origin, start_hint}}, {origin}, {}, true}, // The starter turns it.
         {plants::make_modular_engine(), true, {{starter, start_hint}}, {starter}, {air, fuel}, true},
         {plants::make_modular_engine(), false, {{fuel, "\n<3>No diesel"}}, {starter}, {air, fuel}, false},
+        {bare_engine,
+         true,
+         {{{0, 1, 0}, "\n<3>Air Intake not connected\n<3>Fuel Intake not connected\n<3>Exhaust Outlet not connected"}},
+         {starter},
+         {},
+         false},
         {plants::make_steam_engine(),
          false,
          {{{0, -1, 0}, "\n<3>No coal"}, {{0, 2, 2}, "\n<3>No steam"}},

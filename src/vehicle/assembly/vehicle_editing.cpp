@@ -1,6 +1,8 @@
 // The editor's operations on a vehicle. They keep joints whole and leave no empty body or dangling link behind.
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/machinery/plants/modular_engine.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -128,11 +130,28 @@ bool c_scene_vehicle::merge_bodies(c_scene_vehicle_body& target, c_scene_vehicle
 
 void c_scene_vehicle::rebuild_slot_networks()
 {
-    for_each_dynamic_component([](auto& component) { component.detach_slot_networks(); });
+    for_each_dynamic_component(
+        [](auto& component)
+        {
+            component.detach_slot_networks();
+            for (uint32_t i = 0; i < component.get_coupling_slot_count(); ++i)
+                component.get_coupling_slot(i)->partner = nullptr;
+            if (c_scene_vehicle_component_modular_engine* const part = component.as_modular_engine())
+            {
+                part->engine_island = nullptr;
+                part->manifold_island = nullptr;
+            }
+        });
     fluid_islands.clear();
     torque_islands.clear();
+    engine_islands.clear();
+    manifold_islands.clear();
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+    {
         build_slot_networks(*body, fluid_islands, torque_islands);
+        body->link_couplings();
+        body->build_engine_islands();
+    }
 }
 
 void c_scene_vehicle::rebuild_geometry(c_resource_manager_deferred& resources, bool editor_variant)

@@ -10,6 +10,7 @@
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/body/slots/vehicle_slots.h"
+#include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -253,6 +254,31 @@ TEST_F(vehicle_editor, warns_of_an_engine_whose_pipes_lead_nowhere)
         EXPECT_EQ(get_engine_warning(), links + "\n" + port + " not connected") << voxel.x << voxel.y << voxel.z;
         editor.document.undo();
         EXPECT_EQ(get_engine_warning(), links);
+    }
+}
+
+TEST_F(vehicle_editor, warns_of_machinery_that_lacks_a_neighbor)
+{
+    get_difficulty_settings().vehicle_damage = false; // or it needs coolant
+    const mm_vec3i cylinder = {0, 1, 0}, piston = {0, 2, 2};
+    const vehicle_design engine = plants::make_modular_engine(), steam_engine = plants::make_steam_engine();
+    const struct
+    {
+        const vehicle_design& design;
+        mm_vec3i part, erased;
+        const char* missing;
+    } cases[] = {{engine, cylinder, {-1, 1, 0}, "Air Intake"},    {engine, cylinder, {1, 1, 0}, "Fuel Intake"},
+                 {engine, cylinder, {0, 2, 0}, "Exhaust Outlet"}, {engine, cylinder, {}, "Crankshaft"},
+                 {engine, {0, 0, 1}, {0, 0, 2}, "Shaft"},         {steam_engine, piston, {0, 3, 3}, "Shaft"}};
+    for (const auto& row : cases)
+    {
+        enter(row.design);
+        const auto get_part_warning = [&] { return get_warning(*get_component(vehicle(), row.part).as_dynamic()); };
+        EXPECT_EQ(get_part_warning(), "");
+        editor.document.remove_and_record({&get_component(vehicle(), row.erased)});
+        EXPECT_EQ(get_part_warning(), std::string(row.missing) + " not connected");
+        editor.document.undo();
+        EXPECT_EQ(get_part_warning(), "");
     }
 }
 

@@ -50,7 +50,21 @@ void c_scene_vehicle_component_modular_engine::update(const c_component_tick&)
 
 std::vector<mm_string> c_scene_vehicle_component_modular_engine::list_build_faults() const
 {
-    std::vector<mm_string> faults;
+    std::vector<mm_string> faults = c_machinery_component::list_build_faults();
+    const bool turns_with_crankshaft = is_cylinder() || !electrics.empty() || !shafts.empty();
+    if (turns_with_crankshaft && !engine_island)
+        faults.push_back("Crankshaft not connected");
+    if (is_cylinder() && manifold_island)
+    {
+        if (manifold_island->air_intakes.empty())
+            faults.push_back("Air Intake not connected");
+        if (manifold_island->fuel_intakes.empty())
+            faults.push_back("Fuel Intake not connected");
+        if (manifold_island->exhausts.empty())
+            faults.push_back("Exhaust Outlet not connected");
+        if (manifold_island->coolant_ports.empty() && propulsion::is_damaged_by_heat())
+            faults.push_back("Coolant Port not connected");
+    }
     if (fluids.empty())
         return faults;
     if (get_module() == e_engine_module::air_intake && !propulsion::may_receive(fluids[0], fluid_air))
@@ -101,31 +115,20 @@ mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_ve
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
     if (lacks_supply())
         propulsion::append_fault(text, get_module() == e_engine_module::air_intake ? "No air" : "No diesel");
-    const bool turns_with_crankshaft = is_cylinder() || !electrics.empty() || !shafts.empty();
-    if (turns_with_crankshaft && !engine_island)
-        propulsion::append_fault(text, "Crankshaft not connected");
-    if (is_cylinder() && manifold_island)
-    {
-        if (manifold_island->air_intakes.empty())
-            propulsion::append_fault(text, "Air Intake not connected");
-        if (manifold_island->fuel_intakes.empty())
-            propulsion::append_fault(text, "Fuel Intake not connected");
-        if (manifold_island->exhausts.empty())
-            propulsion::append_fault(text, "Exhaust Outlet not connected");
-        if (manifold_island->coolant_ports.empty() && propulsion::is_damaged_by_heat())
-            propulsion::append_fault(text, "Coolant Port not connected");
-    }
     if (is_cylinder() && temperature > max_cylinder_temperature)
         propulsion::append_fault(text, "Overheating");
     append_start_hint(text);
     return text;
 }
 
-// Of the parts on the crankshaft, which all name what a stopped engine needs, only the starter does.
+// Of the parts on the crankshaft, which all name what a stopped engine needs, only the starter does. While the starter
+// turns an engine that can't fire, the parts that keep it from firing still do.
 bool c_scene_vehicle_component_modular_engine::alerts_driver() const
 {
-    const bool is_stopped_starter = !electrics.empty() && engine_island && engine_island->rps <= firing_rps;
-    return lacks_supply() || is_stopped_starter || (is_cylinder() && temperature > max_cylinder_temperature);
+    const float rps = engine_island ? engine_island->rps : manifold_island ? manifold_island->rps : 0;
+    const bool is_stopped_starter = !electrics.empty() && engine_island && rps <= firing_rps;
+    return lacks_supply() || is_stopped_starter || (is_cylinder() && temperature > max_cylinder_temperature) ||
+           (rps <= starter_rps && !list_build_faults().empty());
 }
 
 float c_scene_vehicle_component_modular_engine::draw_supply(e_fluid_type fluid, float volume_at_full_throttle)

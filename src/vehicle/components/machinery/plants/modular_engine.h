@@ -41,6 +41,8 @@ public:
 
 private:
     std::vector<mm_string> list_build_faults() const override;
+    bool needs_pipe(uint32_t) const override { return false; } // list_build_faults checks what the pipes carry
+    bool needs_shaft(uint32_t) const override { return true; }
     bool lacks_supply() const; // An intake with an empty pipe does.
     void append_start_hint(mm_string& text) const;
     void update_manifold_part(c_vehicle_manifold_island& manifold);

@@ -422,6 +422,12 @@ bool c_scene_vehicle_component_steam::needs_pipe(uint32_t index) const
            ((kind == e_steam_kind::turbine || kind == e_steam_kind::piston) && index == 0);
 }
 
+// A piston can also drive a wheel set, or the shaft of the piston that it is coupled to.
+bool c_scene_vehicle_component_steam::needs_shaft(uint32_t) const
+{
+    return std::ranges::none_of(couplings, [](const auto& slot) { return slot.partner != nullptr; });
+}
+
 static mm_string describe_materials(const c_vehicle_coal_island& store)
 {
     mm_string text = mm_string::from_int(static_cast<int32_t>(store.get_total()), "\n%d") +

@@ -108,6 +108,7 @@ private:
     float supplied_work = 0;                                  // a furnace's progress towards its next work tick
     mm_mat4d get_moving_part_pose() const override;
     bool needs_pipe(uint32_t index) const override;
+    bool needs_shaft(uint32_t index) const override;
     void update_firebox();
     void update_boiler();
     c_vehicle_compartment* find_heating_compartment() const;
