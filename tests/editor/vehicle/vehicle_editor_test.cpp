@@ -282,6 +282,19 @@ TEST_F(vehicle_editor, warns_of_machinery_that_lacks_a_neighbor)
     }
 }
 
+TEST_F(vehicle_editor, warns_of_train_wheels_that_will_not_fit_the_track)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"0,0,1,0,-1,0,1,0,0", ""},
+        {"-1,0,0,0,-1,0,0,0,1", "Turn its axle across the vehicle"}, // as it is placed under a deck
+        {"0,0,1,0,1,0,-1,0,0", "Mount it upside down"}};
+    for (const auto& [rotation, warning] : cases)
+    {
+        enter(vehicle_design().add("train_wheels", {}).turn(rotation));
+        EXPECT_EQ(get_warning(*get_component(vehicle(), {}).as_dynamic()), warning) << rotation;
+    }
+}
+
 TEST_F(vehicle_editor, warns_of_an_engine_whose_tank_will_hold_something_else)
 {
     get_game_mode_settings().infinite_fuel = false;

@@ -351,6 +351,19 @@ void c_scene_vehicle_component_train::update(const c_component_tick& context)
                                     std::abs(force) > 1);
 }
 
+// Workbenches put vehicles on the track in the direction of their z axis. In play, the wheels show whether they fit.
+std::vector<mm_string> c_scene_vehicle_component_train::list_build_faults() const
+{
+    if (body->physics_object)
+        return {};
+    const mm_vec3i down = rotation * mm_vec3i{0, definition->get_mirror_signs().y, 0};
+    if (down.y != -1)
+        return {"Mount it upside down"};
+    if (rotation.columns[0].z == 0)
+        return {"Turn its axle across the vehicle"};
+    return {};
+}
+
 mm_string c_scene_vehicle_component_train::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);

@@ -54,6 +54,7 @@ public:
     bool is_end = false;
 
 private:
+    std::vector<mm_string> list_build_faults() const override;
     mm_mat4d get_body_frame() const;
     mm_mat4d get_track_frame() const;
     mm_mat4d get_moving_part_pose() const override;
