@@ -54,9 +54,17 @@ static bool is_under_way(const c_scene& scene, const c_scene_object_character& c
            (vec3_length(seat->body->physics_object->linear_velocity) > max_parked_speed || is_hovering(scene, *seat));
 }
 
+// Returns whether the rider has been under water for a few seconds without air, longer than a wave covers the seat.
+static bool is_out_of_breath(const c_scene_object_character& rider)
+{
+    constexpr float least_oxygen = 80; // of 100, which last for 10 s
+    return rider.submersion == 1 && rider.record->pseudo_health > 0 && rider.record->pseudo_oxygen < least_oxygen;
+}
+
 c_attachment_vehicle find_seat_to_keep(const c_session& session, const c_scene_object_character& character)
 {
-    return is_under_way(session.scene, character) ? character.seat_link : c_attachment_vehicle();
+    return is_under_way(session.scene, character) && !is_out_of_breath(character) ? character.seat_link
+                                                                                  : c_attachment_vehicle();
 }
 
 void keep_in_seat(const c_session& session, c_pseudo_object& character, const c_attachment_vehicle& seat)
@@ -74,12 +82,15 @@ void update_absent_riders(const c_session& session)
         return;
     for (c_pseudo_object* const record : session.scene.dynamics->live_objects)
     {
-        if (now < record->leave_seat_tick)
-            continue;
         const c_scene_object_character* const character = record->get_character();
-        if (!has_player_left(*record))
+        const bool has_left = has_player_left(*record);
+        const bool is_drowning = has_left && character && is_out_of_breath(*character);
+        if (now < record->leave_seat_tick && !is_drowning)
+            continue;
+        if (!has_left)
             record->leave_seat_tick = never;
-        else if (character && character->seat && !is_under_way(session.scene, *character)) // the seat may load later
+        else if (character && character->seat && // the seat may load later
+                 (is_drowning || !is_under_way(session.scene, *character)))
         {
             record->leave_seat_tick = never;
             session.network.send_to_all<c_server_to_client_event_detach_character_from_seat>(c_pseudo_object::no_peer,

@@ -1,6 +1,7 @@
 // Keeps players who leave the session in the seat of a vehicle that moves or hovers. Otherwise, somebody whose
 // connection fails in flight would fall out of the plane. They get up once the vehicle is parked, so that its engine
-// stops. After a restart of the server, those who sat during the save first have time to return.
+// stops, and leave a seat that is under water before they drown. After a restart of the server, those who sat during
+// the save first have time to return.
 #pragma once
 
 class c_pseudo_object;

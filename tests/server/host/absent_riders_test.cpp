@@ -164,3 +164,30 @@ TEST_F(absent_riders, give_up_whom_they_carry_while_their_connection_is_silent)
     for (simulated_machine* const machine : machines)
         EXPECT_EQ(copy_on(*machine, survivor).carrier, &copy_on(*machine, id_of(bob)));
 }
+
+TEST_F(absent_riders, leave_a_vehicle_that_sinks_and_swim_up)
+{
+    constexpr float sinking_speed = 4; // m/s
+    const mm_vec3d place = {origin.x + 100, 0.5, origin.z};
+    const uint32_t vehicle = session.place_vehicle(
+        make_rigid_transform(place, {}), vehicle_design().add("seat", {}).fill({-8, -1, -8}, {8, -1, 8}).to_xml());
+    teleport(ada, place + mm_vec3d{0, 2, 0});
+    ASSERT_TRUE(session.run_until_loaded(vehicle));
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(pilot, c_component_address{vehicle, 0, {}});
+    ASSERT_TRUE(session.run_until([&] { return is_seated_everywhere(pilot); }, 600));
+
+    mm_physics_scene_object* const hull = server.local_vehicles->find_vehicle(vehicle)->bodies[0]->physics_object;
+    session.after_server_step = [&] { server.physics->set_linear_velocity(hull, {0, -sinking_speed, 0}); };
+    session.run(2);
+    session.stop_client(ada);
+    const c_scene_object_character& rider = copy_on(session.server, pilot);
+    ASSERT_TRUE(session.run_until([&] { return rider.submersion == 1; }, 600));
+    session.run(60);
+    EXPECT_TRUE(rider.is_seated()) << "a wave may cover the seat of a boat";
+    ASSERT_TRUE(session.run_until([&] { return !rider.is_seated(); }, 240));
+    const double deepest = rider.get_position().y;
+    EXPECT_LT(deepest, -5);
+    const auto is_up = [&] { return rider.submersion < 0.95f && copy_on(bob, pilot).submersion < 0.95f; };
+    EXPECT_TRUE(session.run_until(is_up, static_cast<uint32_t>(-deepest * 50))) << deepest << " m";
+    EXPECT_EQ(rider.record->pseudo_health, 100);
+}
