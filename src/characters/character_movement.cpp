@@ -304,6 +304,9 @@ void c_character_movement::swim() const
                          ? level_direction
                          : vec3_rotate_y(vec3_rotate_x({direction.x, 0, direction.y}, pitch), character.look_yaw);
     stroke.y += static_cast<float>(is_pressed(character_button_jump) - is_pressed(character_button_crouch));
+    // Survivors and players who have left come up to breathe by themselves, unless they follow somebody.
+    if (!character.is_player() && character.action_state == e_character_action::free && character.submersion == 1)
+        stroke.y = 1;
     character.wanted_speed = speed * vec3_length(stroke);
     steer(water_velocity + stroke * speed - character.body_velocity, control * character.submersion);
     constexpr float diving_stroke = -0.3f;

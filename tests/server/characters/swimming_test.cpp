@@ -45,6 +45,16 @@ TEST_F(swimming_slow, resting_swimmers_keep_their_heads_out_of_the_waves)
     EXPECT_GT(copy_on(session.server, survivor).record->pseudo_health, 90);
 }
 
+TEST_F(swimming_slow, survivors_come_up_from_a_sunken_boat_before_they_drown)
+{
+    constexpr double depth = 15;
+    const uint32_t survivor = add_survivor({origin.x + 110, -depth, origin.z});
+    const c_scene_object_character& swimmer = copy_on(session.server, survivor);
+    EXPECT_TRUE(session.run_until([&] { return swimmer.submersion < 0.95f; }, 10 * 60));
+    session.run(5 * 60);
+    EXPECT_EQ(swimmer.record->pseudo_health, 100);
+}
+
 TEST_F(swimming_slow, parked_vehicles_stay_where_they_are_below_a_storm)
 {
     std::map<std::string, uint32_t> parked;
