@@ -389,6 +389,8 @@ void c_character_movement::jump()
     mm_vec3 velocity = character.body_velocity;
     velocity.y = character.ground_velocity.y + speed;
     physics.set_linear_velocity(character.get_body(), velocity);
+    for (mm_vec3* const compared : {&character.velocity, &character.previous_velocity})
+        compared->y += speed; // only the landing before it counts as an impact
 }
 
 void c_character_movement::crouch() const

@@ -35,6 +35,14 @@ TEST_F(walking, jumps_unharmed_and_crouches)
         EXPECT_NEAR(copy_on(*machine, id_of(ada)).get_head_position().y, origin.y + 1.11, 0.1);
 }
 
+TEST_F(walking, jumping_again_on_landing_adds_no_harm_to_a_fall)
+{
+    teleport(ada, origin + mm_vec3d{-4, 0.8 + 5, 0});
+    hold(ada, {character_button_jump});
+    session.run(150);
+    EXPECT_EQ(own(ada).record->pseudo_health, 100);
+}
+
 TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
 {
     teleport(ada, origin + mm_vec3d{-4, 60, 0});
