@@ -323,10 +323,10 @@ void c_scene_object_character::read_back_from_physics(mm_physics_scene& physics)
         physics.set_linear_velocity(body, new_velocity);
     }
 
-    // A landing can spread over several ticks. Reporting it as one change makes fall damage independent of where in the
-    // physics step the contact began.
+    // An impact can spread over several ticks, and a car's bumper hits before its hood. Reporting it as one change
+    // makes the damage independent of where in the physics step the contact began.
     const bool is_in_impact =
-        vec3_distance(new_velocity, body_velocity) > impact_change && impact_ticks < max_impact_ticks;
+        impact_ticks > 0 ? impact_ticks < max_impact_ticks : vec3_distance(new_velocity, body_velocity) > impact_change;
     impact_ticks = is_in_impact ? impact_ticks + 1 : 0;
     body_velocity = new_velocity;
     previous_velocity = velocity;

@@ -1,4 +1,9 @@
+#include "physics/physics_scene_object.h"
 #include "server/characters/shared_world.h"
+#include "support/sample_file.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/scene_vehicle_body.h"
 
 using walking = shared_world;
 
@@ -41,6 +46,31 @@ TEST_F(walking, jumping_again_on_landing_adds_no_harm_to_a_fall)
     hold(ada, {character_button_jump});
     session.run(150);
     EXPECT_EQ(own(ada).record->pseudo_health, 100);
+}
+
+// The bumper pushes a player for a moment before the whole car does.
+TEST_F(walking, a_fast_car_injures_whom_it_hits)
+{
+    constexpr float speed = 30, acceleration_per_tick = 1; // m/s
+    const uint32_t id =
+        session.place_vehicle(make_rigid_transform(origin + mm_vec3d{0, 1, -40}, {}), read_example_vehicle("car"));
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(120);
+    const c_scene_vehicle& car = *server.local_vehicles->find_vehicle(id);
+    session.after_server_step = [&]
+    {
+        for (const auto& body : car.bodies)
+        {
+            mm_physics_scene_object* const part = body->physics_object;
+            mm_vec3 velocity = part->linear_velocity;
+            velocity.z = min(velocity.z + acceleration_per_tick, speed);
+            server.physics->set_linear_velocity(part, velocity);
+        }
+    };
+    ASSERT_TRUE(session.run_until([&] { return own(ada).velocity.z > speed / 2; }, 300));
+    session.run(10);
+    EXPECT_LT(own(ada).record->pseudo_health, 95);
+    EXPECT_GT(own(ada).record->pseudo_health, 50);
 }
 
 TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
