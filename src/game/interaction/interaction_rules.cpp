@@ -13,6 +13,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
@@ -60,6 +61,14 @@ bool is_fixed_connector(c_scene_vehicle_component_base& component)
 bool can_hold_handle(const c_scene_object_character& character, c_scene_vehicle_component_base& component)
 {
     return component.as_handle() && !is_fixed_connector(component) && (!character.seat || is_in_harness(character));
+}
+
+bool can_board(const c_scene_object_character& character, c_scene_vehicle_component_base& component)
+{
+    if (const c_scene_vehicle_component_ladder* const ladder = component.as_ladder())
+        return ladder->segment != nullptr;
+    const c_scene_vehicle_component_seat* const seat = component.as_seat();
+    return seat && !seat->has_occupant() && character.action_state == e_character_action::free;
 }
 
 bool is_workbench_key_taken(const c_item_data& held)

@@ -60,6 +60,9 @@ bool can_exchange_items(const c_scene& scene, const c_character_inventory& inven
 // Returns whether the component is a door that the character can reach for. It may be locked.
 bool can_move_door(const c_scene_object_character& character, c_scene_vehicle_component_base& component);
 
+// Returns whether the component is a ladder, or a seat that the character can take.
+bool can_board(const c_scene_object_character& character, c_scene_vehicle_component_base& component);
+
 // Returns whether what the character carries may be put into the seat, ignoring any occupant.
 bool can_place_carried_in(const c_scene_object_character& character, const c_scene_vehicle_component_seat& seat);
 bool can_be_petted(const c_scene_object_creature& creature);

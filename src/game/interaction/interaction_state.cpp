@@ -55,6 +55,28 @@ void c_interaction_state::clear_targets()
     hover_hit_position = {};
 }
 
+void c_interaction_state::update_entrance(const c_scene& scene, const c_scene_object_character& character)
+{
+    constexpr int32_t reaction_ticks = 30;
+    constexpr double max_distance_squared = 16; // Vehicles may pass quickly.
+    const mm_vec3d head = character.get_head_position();
+    c_scene_vehicle_component_base* const component = find_target_component(scene);
+    c_scene_object* const object = find_hover_object(scene);
+    if (object && object->as_ladder())
+        last_entrance = {.tile_ladder = object->object_index, .position = head, .ticks_left = reaction_ticks};
+    else if (component && can_board(character, *component))
+        last_entrance = {.component = target_component, .ticks_left = reaction_ticks};
+    else
+    {
+        if (const auto* const left =
+                last_entrance.component ? find_linked_component(scene, *last_entrance.component) : nullptr)
+            last_entrance.position = left->get_world_position();
+        if (--last_entrance.ticks_left <= 0 ||
+            vec3d_distance_squared(head, last_entrance.position) > max_distance_squared)
+            last_entrance = {};
+    }
+}
+
 // A long press lifts the character or creature under the crosshair. Returns whether it was a creature, for which the
 // key has no other use.
 static bool lift_hovered(const c_character_context& context, c_interaction_state& state,
@@ -171,7 +193,7 @@ void c_interaction_state::forget_vehicle(const c_character_context& context, uin
     if (keypad_button && keypad_button->vehicle_id == vehicle_id)
         post_event(context.logic_to_game, c_event_logic_to_game_hide_keypad_input{});
     for (std::optional<c_component_address>* const address :
-         {&target_component, &keypad_button, &right.held_button, &left.held_button})
+         {&target_component, &last_entrance.component, &keypad_button, &right.held_button, &left.held_button})
     {
         if (*address && (*address)->vehicle_id == vehicle_id)
             address->reset();

@@ -23,6 +23,15 @@ struct c_interaction_state
         uint32_t object_index = 0;
     };
 
+    // A seat or ladder that the player aims at, or did a moment ago.
+    struct entrance
+    {
+        std::optional<c_component_address> component;
+        std::optional<uint32_t> tile_ladder; // the object's index
+        mm_vec3d position;                   // near it
+        int32_t ticks_left = 0;
+    };
+
     // One of the two interact keys.
     struct key
     {
@@ -48,6 +57,8 @@ struct c_interaction_state
     void forget_vehicle(const c_character_context& context, uint32_t vehicle_id);
 
     void clear_targets();
+    // Remembers a seat or ladder under the crosshair. Call it once per tick, after the targets have been set.
+    void update_entrance(const c_scene& scene, const c_scene_object_character& character);
     // These return null if there is none.
     c_scene_vehicle_component_base* find_target_component(const c_scene& scene) const;
     c_scene_object* find_hover_object(const c_scene& scene) const;
@@ -56,9 +67,11 @@ struct c_interaction_state
     std::optional<c_component_address> target_component; // under the crosshair
     mm_vec3 target_point;                                // in its frame
     mm_vec3d target_world_position;
-    uint32_t hover_object_id = 0;                     // the pseudo object under the crosshair, or 0
-    std::optional<tile_object> hover_tile_object;     // or the interactable or ladder of a tile
-    mm_vec3 hover_hit_position;                       // in its frame
+    uint32_t hover_object_id = 0;                 // the pseudo object under the crosshair, or 0
+    std::optional<tile_object> hover_tile_object; // or the interactable or ladder of a tile
+    mm_vec3 hover_hit_position;                   // in its frame
+    // What the seat key takes. In waves, the crosshair may have left it by the time the player presses the key.
+    entrance last_entrance;
     std::optional<c_component_address> keypad_button; // the keypad whose entry panel is open
 
     key right;

@@ -154,13 +154,20 @@ void c_key_handler::use_seat() const
         return send<c_client_to_server_request_detach_from_ladder>(record.id, mm_vec3{0, 10, 0});
     if (!can_walk())
         return;
-    if (hovered && hovered->as_ladder())
+    const c_interaction_state::entrance used = std::exchange(state.last_entrance, {});
+    c_scene_vehicle_component_base* const component =
+        used.component ? find_linked_component(context.scene, *used.component) : nullptr;
+    if (used.tile_ladder)
         send_record<c_client_to_server_request_attach_to_ladder>(context.network.requests, record.id, no_component,
-                                                                 static_cast<int32_t>(hovered->object_index));
-    else if (target && target->as_ladder() && target->as_ladder()->segment)
-        send_record<c_client_to_server_request_attach_to_ladder>(context.network.requests, record.id, address, -1);
-    else if (target && target->as_seat() && is_free() && !target->as_seat()->has_occupant())
-        send_record<c_client_to_server_request_attach_character_to_seat>(context.network.requests, record.id, address);
+                                                                 static_cast<int32_t>(*used.tile_ladder));
+    else if (!component || !can_board(character, *component))
+        return;
+    else if (component->as_ladder())
+        send_record<c_client_to_server_request_attach_to_ladder>(context.network.requests, record.id, *used.component,
+                                                                 -1);
+    else
+        send_record<c_client_to_server_request_attach_character_to_seat>(context.network.requests, record.id,
+                                                                         *used.component);
 }
 
 void c_key_handler::toggle_view() const

@@ -336,6 +336,7 @@ void update_interaction_prompt(const c_character_context& context)
     search.search_world_objects();
     search.search_physics();
     search.store(state);
+    state.update_entrance(context.scene, *character);
 
     interactable_tooltip_data tooltip;
     tooltip.hands_busy = is_carrying_someone(*character) ||

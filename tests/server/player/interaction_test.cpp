@@ -619,6 +619,44 @@ TEST_F(interaction_slow, survivor_is_put_down_wherever_the_keys_have_no_other_us
         }
 }
 
+TEST_F(interaction_slow, seat_key_takes_the_seat_that_the_crosshair_just_left)
+{
+    constexpr mm_vec3i seat = {2, -2, 0}, survivors_seat = {-2, -2, 0};
+    build(vehicle_design().add("seat", seat).add("seat_passenger", survivors_seat));
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{0, 1, 4});
+    EXPECT_TRUE(session.server.application.simulation->game_logic.script_operators.set_seated(
+        session.network, survivor, {.vehicle_id = id, .voxel = survivors_seat}));
+    ASSERT_TRUE(session.run_until([&] { return copy_on(ada, survivor).is_seated(); }, 60));
+    const auto aim_at_survivor = [&](uint32_t ticks)
+    {
+        player.aim_at(on_server(survivors_seat).get_world_position() + mm_vec3d{0, 0.1, 0});
+        session.run(ticks);
+        EXPECT_NE(std::string(player.tooltip.text.c_str()).find("Pick Up Character"), std::string::npos);
+    };
+
+    EXPECT_EQ(look_at(seat), player.label(action_use_seat) + " \nPilot Seat");
+    aim_at_survivor(60);
+    player.tap(action_use_seat);
+    EXPECT_FALSE(ada_on_server().is_seated()) << "the prompt is long gone";
+
+    look_at(seat);
+    teleport(ada, origin + mm_vec3d{0, 1, -6});
+    player.tap(action_use_seat);
+    EXPECT_FALSE(ada_on_server().is_seated()) << "the seat is out of reach";
+    teleport(ada, origin + mm_vec3d{0, 1, 0});
+    session.run(30);
+
+    look_at(seat);
+    aim_at_survivor(8);
+    player.tap(action_use_seat);
+    ASSERT_TRUE(ada_on_server().is_seated());
+    EXPECT_EQ(ada_on_server().seat_link.voxel_position, seat);
+    player.aim_at(copy_on(ada, survivor).get_head_position());
+    session.run(8);
+    player.tap(action_use_seat);
+    EXPECT_FALSE(ada_on_server().is_seated());
+}
+
 TEST_F(interaction, prompt_of_a_taken_seat_does_not_offer_it)
 {
     constexpr mm_vec3i seat = {0, -2, 0};
