@@ -39,11 +39,11 @@ struct c_interaction_state
         // On a swinging hook or in waves, the crosshair may be beside the person at the moment of the long press.
         bool can_lift() const
         {
-            return is_long_press() || (is_down && hold_ticks > long_press_ticks && began_at_someone);
+            return is_long_press() || (is_down && hold_ticks > long_press_ticks && began_at_id != 0);
         }
 
         bool is_down = false;
-        bool began_at_someone = false; // the crosshair was on a character or a creature when the key was pressed
+        uint32_t began_at_id = 0; // the character or creature under the crosshair when the key was pressed, or 0
         int32_t hold_ticks = 0;
         bool handle_grabbed = false;                    // by this press
         std::optional<c_component_address> held_button; // the vehicle button that it holds down

@@ -187,7 +187,7 @@ void c_key_handler::toggle_view() const
 void c_key_handler::press(c_interaction_state::key& key)
 {
     key.is_down = true;
-    key.began_at_someone = hovered && (hovered->as_character() || hovered->as_creature());
+    key.began_at_id = hovered && (hovered->as_character() || hovered->as_creature()) ? state.hover_object_id : 0;
     if (!is_alive())
         return;
     if (target && target->as_dynamic() && target->as_dynamic()->begin_use(state.target_point))
@@ -382,6 +382,7 @@ void c_key_handler::release(bool is_right)
         if (was_throwing)
             send<c_client_to_server_request_set_throwing>(false);
     }
+    key.began_at_id = 0;
     state.carry_action_done = state.right.handle_grabbed = state.left.handle_grabbed = false;
 }
 
@@ -399,12 +400,15 @@ void c_key_handler::act_on_release(bool is_right)
     if (!is_tap || state.carry_action_done) // Whoever was put down at the press may be in front of the player now.
         return;
 
-    if (const c_scene_object_character* const other = hovered ? hovered->as_character() : nullptr)
+    // The crosshair may have left the person or animal since the press.
+    c_scene_object* const began_at = context.scene.dynamics->find_live_object(key.began_at_id);
+    c_scene_object* const tapped = began_at ? began_at : hovered;
+    if (const c_scene_object_character* const other = tapped ? tapped->as_character() : nullptr)
     {
         if (can_be_led(*other) && can_walk() && start_cooldown())
             send<c_client_to_server_request_character_follow_character>(record.id, other->record->id);
     }
-    else if (const c_scene_object_creature* const creature = hovered ? hovered->as_creature() : nullptr)
+    else if (const c_scene_object_creature* const creature = tapped ? tapped->as_creature() : nullptr)
     {
         if (can_be_petted(*creature) && start_cooldown())
             send<c_client_to_server_request_pet_creature>(record.id, creature->id);

@@ -588,7 +588,11 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     const auto look = [&] { return player.look_at(copy_on(ada, survivor).get_position()); };
     EXPECT_EQ(look(), player.keys + "Follow\nHold" + player.keys + "Pick Up Character\n");
     EXPECT_TRUE(player.tooltip.has_health);
-    player.tap(action_interact_right);
+    // Waves move the crosshair off the survivor before the key is released.
+    player.key(action_interact_right, true, 2);
+    player.aim_at(origin + mm_vec3d{5, 1, 0});
+    session.run(5);
+    player.key(action_interact_right, false, 30);
     EXPECT_TRUE(copy_on(session.server, survivor).is_following());
 
     EXPECT_EQ(look(), player.keys + "Stop Following\nHold" + player.keys + "Pick Up Character\n");
