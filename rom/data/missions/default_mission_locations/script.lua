@@ -91,7 +91,7 @@ local function announce_mission(reader, has_boat)
     local reward = mission.reward or REWARD -- an earlier version's has none
     server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the boat yard's dock." or
         "Somebody is waiting to be rescued.") .. " See your map (M)." ..
-        (reward < REWARD and " It pays $" .. math.floor(reward) .. ", since the last rescue was less than ten minutes ago." or ""), 0)
+        " It pays $" .. math.floor(reward) .. (reward < REWARD and ", since the last rescue was less than ten minutes ago." or "."), 0)
 end
 
 local function start_mission()
