@@ -246,6 +246,7 @@ public:
     bool has_friction = false; // as last posted to the body
     bool is_crouching = false;
     bool is_grounded = false;
+    bool is_on_somebody = false; // stands on another character
     c_body_link ground;
     mm_vec3 ground_velocity;  // kept while in the air
     mm_ray_memory ground_ray; // cast in each tick

@@ -131,6 +131,7 @@ void c_character_movement::sense_ground()
     constexpr float level_speed = 0.05f; // m/s
 
     const bool was_grounded = character.is_grounded;
+    const bool was_on_somebody = character.is_on_somebody;
     const c_body_link old_ground = std::exchange(character.ground, {});
     // A driven character's body has no speed while it jumps along its reported positions.
     const float rise = character.is_driven ? character.network_step.y * ticks_per_second : character.body_velocity.y;
@@ -147,6 +148,7 @@ void c_character_movement::sense_ground()
     if (is_vehicle)
         character.ground = {owner->id, owner->index};
     character.is_grounded = is_hit && position.y - hit.point.y <= reach;
+    character.is_on_somebody = character.is_grounded && owner && owner->kind == e_physics_user::character;
     if (character.is_grounded && hit.normal.y > max_walkable_slope)
         ground_normal = hit.normal;
     if (character.is_grounded && is_vehicle)
@@ -163,7 +165,7 @@ void c_character_movement::sense_ground()
         character.is_grounded = character.level_ticks >= 2 && !character.is_on_ladder() && !character.is_held();
 
     // A driven character jumps in its own process. Its followers only need to know where.
-    if (character.is_driven && was_grounded && !character.is_grounded &&
+    if (character.is_driven && was_grounded && !was_on_somebody && !character.is_grounded &&
         (character.input.buttons >> character_button_jump & 1 ||
          character.animation.primary == character_animation_jump))
         character.pending_jump = {true, old_ground};
@@ -385,7 +387,7 @@ void c_character_movement::jump()
     if (!is_wanted || !character.is_grounded || character.jump_cooldown > 0)
         return;
     character.jump_cooldown = cooldown_ticks;
-    character.pending_jump = {true, character.ground};
+    character.pending_jump = {!character.is_on_somebody, character.ground};
     mm_vec3 velocity = character.body_velocity;
     velocity.y = character.ground_velocity.y + speed;
     physics.set_linear_velocity(character.get_body(), velocity);

@@ -255,6 +255,8 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
         character.carried_object ? e_character_action::carrying_character : e_character_action::free;
     character.impact_cooldown = seat_impact_cooldown;
     character.update_collision_flags(physics);
+    for (c_scene_object_character* next = character.follow.follower; next; next = next->follow.follower)
+        next->follow.stuck_ticks = 0; // they have waited beside the seat
     mm_mat4d placement;
     placement.columns[3].xyz = exit;
     character.place(physics, placement);

@@ -9,6 +9,8 @@
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
+#include "physics/solid_ray.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
@@ -36,7 +38,7 @@ void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint)
 void record_path(const c_scene& scene, c_scene_object_character& leader)
 {
     constexpr double spacing = 0.25; // meters
-    if (!leader.follow.follower || leader.is_on_ladder())
+    if (!leader.follow.follower || leader.is_on_ladder() || leader.is_on_somebody)
     {
         leader.pending_jump = {};
         return;
@@ -199,6 +201,13 @@ static bool waits_for_seated_leader(const c_scene_object_character& character, d
            to_leader <= max_distance_to_leader;
 }
 
+// Returns whether the follower ahead is stuck, too, and may be in the way.
+static bool waits_in_line(const c_scene_object_character& character, double to_leader)
+{
+    const c_scene_object_character& leader = *character.follow.leader;
+    return leader.is_following() && leader.follow.stuck_ticks != 0 && to_leader <= max_distance_to_leader;
+}
+
 static mm_vec3 get_waypoint_velocity(const c_scene& scene, const c_follow_waypoint& waypoint)
 {
     const c_scene_vehicle* const vehicle =
@@ -240,13 +249,13 @@ static void leap(const c_character_context& context, c_scene_object_character& c
     leap_to_waypoint(context, character);
 }
 
-// Starts the path of a follower whose leader hasn't moved yet.
+// Adds where a leader is who hasn't moved yet, or who swims and so leaves no waypoints.
 static void add_leaders_place(const c_scene& scene, c_scene_object_character& character)
 {
     const c_scene_object_character& leader = *character.follow.leader;
     const c_body_link& body = leader.ground;
     mm_mat4d frame;
-    if (leader.is_grounded &&
+    if ((leader.is_grounded || leader.is_swimming()) &&
         (body.vehicle_id == 0 || scene.local_vehicles->get_body_transform(body.vehicle_id, body.body_index, frame)))
         character.follow.waypoints.push_back(
             {.type = body.vehicle_id != 0 ? c_follow_waypoint::stand_on_vehicle : c_follow_waypoint::stand,
@@ -255,17 +264,32 @@ static void add_leaders_place(const c_scene& scene, c_scene_object_character& ch
              .position = leader.get_position()});
 }
 
+// Returns whether the body is that of another follower of the same player, or of a swimmer whom they follow. They make
+// way for somebody who jumps there.
+static bool makes_way(const c_scene_object_character& character, const mm_physics_scene_object& body)
+{
+    const auto is_body_of = [&](const c_scene_object_character* other) { return body.owner == &other->user_record; };
+    for (const c_scene_object_character* next = character.follow.follower; next; next = next->follow.follower)
+        if (is_body_of(next))
+            return true;
+    for (const c_scene_object_character* next = character.follow.leader; next; next = next->follow.leader)
+        if (is_body_of(next))
+            return next->is_following() || next->is_swimming();
+    return is_body_of(&character);
+}
+
 // Jumps over a seat, a dashboard or a bulwark that blocks the way, to the latest waypoint within reach. The leader may
-// have left a seat on its other side.
+// have left a seat on its other side. To follow ashore it also jumps overboard, and swims or wades the rest of the way.
 static void leap_over_obstacle(const c_character_context& context, c_scene_object_character& character)
 {
-    constexpr double max_distance = 4, max_rise = 2, max_drop = 4; // meters
+    constexpr double max_distance = 4, max_distance_ashore = 10; // meters
+    constexpr double max_rise = 2, max_drop = 4;
     constexpr double apex = 1.25, clearance = 0.3;
 
     mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
     if (!character.is_grounded || find_chain_head(character)->is_seated())
         return;
-    if (path.empty())
+    if (path.empty() || (character.follow.leader->is_swimming() && !is_ladder(path.back())))
         add_leaders_place(context.scene, character);
     const mm_vec3d position = character.get_position();
     const mm_vec3d top = position + mm_vec3d{0, apex, 0};
@@ -273,7 +297,9 @@ static void leap_over_obstacle(const c_character_context& context, c_scene_objec
     const auto is_free = [&](const mm_vec3d& from, const mm_vec3d& to)
     {
         mm_raycast_hit hit;
-        return !cast_character_ray(context.physics, character, {from, to}, hit);
+        return !raycast_body(
+            context.physics, {from, to},
+            [&](const mm_physics_scene_object& body) { return makes_way(character, body); }, hit);
     };
     if (!is_free(position, top))
         return;
@@ -284,14 +310,16 @@ static void leap_over_obstacle(const c_character_context& context, c_scene_objec
     {
         const mm_vec3d& place = path[i].position;
         const double distance = get_level_distance(place, position), rise = place.y - position.y;
-        if (!is_jump(path[i]) && distance >= stride && distance <= max_distance && rise <= max_rise &&
-            rise >= -max_drop && is_free(top, place) && is_free(top + soles, place + soles))
+        const bool is_ashore = character.ground.vehicle_id != 0 && path[i].body.vehicle_id == 0;
+        if (!is_jump(path[i]) && distance >= stride && distance <= (is_ashore ? max_distance_ashore : max_distance) &&
+            rise <= max_rise && rise >= -max_drop && is_free(top, place) && is_free(top + soles, place + soles))
             landing = i + 1;
     }
     if (landing == 0)
         return;
     if (landing > 1)
         character.follow.stuck_ticks = 0;
+    character.follow.approach = true;
     while (--landing > 0)
         pass_waypoint_to_follower(character, path.pop_front());
     leap_to_waypoint(context, character);
@@ -314,7 +342,10 @@ static bool is_out_of_step(const c_scene_object_character& character)
 
 static void take_waypoint(const c_character_context& context, c_scene_object_character& character)
 {
+    constexpr uint32_t blocked_ticks = 30;
     const c_follow_waypoint waypoint = character.follow.waypoints.pop_front();
+    if (character.follow.stuck_ticks > blocked_ticks && character.follow.follower) // makes way for the next one
+        character.follow.follower->follow.stuck_ticks = 0;
     character.follow.stuck_ticks = 0;
     pass_waypoint_to_follower(character, waypoint);
     if (waypoint.type == c_follow_waypoint::mount_ladder && !character.is_on_ladder())
@@ -362,6 +393,36 @@ static uint32_t find_way_on(const c_scene_object_character& character)
     return next;
 }
 
+// Returns whether the ground slopes from there into the water, towards the swimmer, without a step that is too high
+// to walk up.
+static bool is_beach(mm_physics_scene& physics, const c_scene_object_character& swimmer, const mm_vec3d& place)
+{
+    constexpr double max_height = 2.5;              // meters above the water, as of somebody who has jumped ashore
+    constexpr double stride = 0.5, max_step = 0.45; // meters
+    constexpr int max_strides = 12;
+    constexpr double wading_depth = 0.5;
+
+    const mm_vec3d offset = swimmer.get_position() - place;
+    const double distance = std::hypot(offset.x, offset.z);
+    if (place.y - swimmer.water_level > max_height || distance < stride)
+        return false;
+    const mm_vec3d step = mm_vec3d{offset.x, 0, offset.z} * (stride / distance);
+    mm_vec3d foot = place - mm_vec3d{0, c_scene_object_character::half_height, 0};
+    for (int i = 0; i < max_strides && foot.y > swimmer.water_level - wading_depth; ++i)
+    {
+        const mm_vec3d next = foot + step;
+        mm_raycast_hit hit;
+        if (!raycast_body(
+                physics, {next + mm_vec3d{0, max_step, 0}, next - mm_vec3d{0, max_step, 0}},
+                [](const mm_physics_scene_object& body)
+                { return body.owner && body.owner->kind != e_physics_user::none; },
+                hit))
+            return false;
+        foot = hit.point;
+    }
+    return foot.y <= swimmer.water_level - wading_depth;
+}
+
 // Lets a swimmer whose path leads over a deck or a pier swim after the leader, or go on from a ladder or a beach.
 static void leave_water(const c_character_context& context, c_scene_object_character& character)
 {
@@ -375,13 +436,31 @@ static void leave_water(const c_character_context& context, c_scene_object_chara
                    ? height < max_rung
                    : is_leader_ashore && !is_ladder(waypoint) && !is_jump(waypoint) && height < max_ground;
     };
+    // Where the leader came ashore: the first waypoint on the ground after a jump, a deck or the water.
+    const auto is_landing = [&](uint32_t i)
+    {
+        constexpr double max_spacing = 1; // meters; a leader who wades or swims leaves no waypoints
+        return is_leader_ashore && path[i].type == c_follow_waypoint::stand &&
+               (i == 0 || path[i - 1].type != c_follow_waypoint::stand ||
+                vec3d_distance(path[i - 1].position, path[i].position) > max_spacing) &&
+               is_beach(context.physics, character, path[i].position);
+    };
     uint32_t next = 0;
-    while (next < path.size() && !leads_out(path[next]))
+    while (next < path.size() && !leads_out(path[next]) && !is_landing(next))
         ++next;
     if (next == path.size() && is_leader_ashore)
-        return take_ladder_out_of_water(context, character);
+    {
+        const c_scene_object_character& leader = *find_chain_head(character);
+        const bool is_on_foot = !leader.is_seated() && !leader.is_on_ladder();
+        if (is_on_foot && !leader.is_grounded) // jumping
+            return;
+        if (!is_on_foot || leader.ground.vehicle_id != 0 ||
+            !is_beach(context.physics, character, leader.get_position()))
+            return take_ladder_out_of_water(context, character);
+    }
     if (next == 0 && !path.empty()) // on the way there
         return;
+    character.follow.approach = true;
     character.follow.stuck_ticks = 0;
     while (next-- > 0)
         path.pop_front();
@@ -421,6 +500,19 @@ static float get_flight_speed(const c_scene_object_character& character, const m
     return static_cast<float>(std::hypot(way.x, way.z) / max(duration, 0.01));
 }
 
+// Walks off the head of somebody on whom the follower has landed: towards the leader, or ahead if that is the leader.
+static void step_off(c_scene_object_character& character)
+{
+    constexpr double stride = 2, min_offset = 0.5; // meters
+    const mm_vec3d position = character.get_position();
+    const mm_vec3d offset = find_chain_head(character)->get_position() - position;
+    const double distance = std::hypot(offset.x, offset.z);
+    const mm_vec3d way = distance > min_offset
+                             ? mm_vec3d{offset.x, 0, offset.z} / distance
+                             : mm_vec3d{std::sin(character.look_yaw), 0, std::cos(character.look_yaw)};
+    character.set_move_target(/*sprint*/ false, position + way * stride);
+}
+
 static void steer(const c_character_context& context, c_scene_object_character& character, double to_leader,
                   const mm_vec3d& target)
 {
@@ -441,21 +533,25 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
         return;
     for (c_follow_waypoint& waypoint : follow.waypoints)
         update_waypoint_position(context.scene, waypoint);
-    if (follow.stuck_ticks > max_stuck_ticks)
-        return give_up(context, character);
-
     const bool has_path = !follow.waypoints.empty();
     const mm_vec3d offset = follow.leader->get_position() - character.get_position();
     const mm_vec3d target = has_path ? follow.waypoints[0].position : follow.leader->get_position();
     const double to_leader = vec3d_length(offset);
     const double to_waypoint = has_path ? vec3d_distance(target, character.get_position()) : DBL_MAX;
+    if (follow.stuck_ticks > max_stuck_ticks && !waits_in_line(character, to_leader))
+        return give_up(context, character);
+    if (follow.stuck_ticks > max_stuck_ticks)
+        follow.stuck_ticks = 0;
     if (waits_for_seated_leader(character, to_leader))
         return;
     const bool moves = wants_to_move(character, to_leader, to_waypoint);
     const bool waits_for_ladder = has_path && follow.waypoints[0].type == c_follow_waypoint::mount_ladder;
-    // Without a path, as in water, only the speed shows whether the follower gets on.
+    // Without a path, and on a long swim to the next waypoint, only the speed shows whether the follower gets on.
     constexpr float slowest = 0.5f; // m/s
-    const bool gets_on = !has_path && vec3_length(character.velocity) > slowest;
+    const mm_vec3 way = vec3_init_from_vec3d(target - character.get_position());
+    const mm_vec3 heading = vec3_normalized({way.x, 0, way.z});
+    const bool gets_on = !has_path ? vec3_length(character.velocity) > slowest
+                                   : character.is_swimming() && vec3_dot(character.velocity, heading) > slowest;
     follow.stuck_ticks = moves && !waits_for_ladder && !gets_on ? follow.stuck_ticks + 1 : 0;
 
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)
@@ -463,7 +559,9 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     else if (waits_for_ladder ? to_waypoint > max_swim : !follow.approach || to_leader > max_gap)
         return give_up(context, character);
 
-    if (moves)
+    if (character.is_on_somebody && !character.is_on_ladder())
+        step_off(character);
+    else if (moves)
         steer(context, character, to_leader, target);
     if (has_path && has_reached_waypoint(character, to_leader, to_waypoint))
         take_waypoint(context, character);

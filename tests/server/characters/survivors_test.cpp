@@ -155,6 +155,42 @@ TEST_F(survivors, get_out_of_a_parked_car_when_a_script_sends_them_home)
         EXPECT_LT(std::abs(copy_on(*machine, survivor).get_position().x - home.x), 1);
 }
 
+TEST_F(survivors, step_off_the_head_of_somebody_whom_they_have_landed_on)
+{
+    const uint32_t below = add_survivor(origin + mm_vec3d{1, 1, 0}), above = add_survivor(origin + mm_vec3d{1, 2.6, 0});
+    for (const uint32_t id : {above, below})
+        press_follow_key(id);
+    session.run(180);
+    const double floor = own(ada).get_position().y;
+    for (const uint32_t id : {above, below})
+    {
+        EXPECT_TRUE(copy_on(session.server, id).is_following());
+        EXPECT_NEAR(copy_on(session.server, id).get_position().y, floor, 0.2);
+    }
+}
+
+// A player who stands up from a helm may come down on the survivor behind it.
+TEST_F(survivors, follow_a_leader_who_has_stood_on_their_head)
+{
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{3, 1, 0});
+    press_follow_key(survivor);
+    session.run(60);
+    teleport(ada, copy_on(session.server, survivor).get_position() + mm_vec3d{0, 1.65, 0});
+    session.run(20);
+    ASSERT_GT(own(ada).get_position().y, origin.y + 1.5);
+    face(ada, own(ada).get_position() + mm_vec3d{0, 0, 100});
+    hold(ada, {character_button_up, character_button_jump});
+    session.run(10);
+    hold(ada, {character_button_up});
+    session.run(10);
+    for (const c_follow_waypoint& waypoint : copy_on(session.server, survivor).follow.waypoints)
+        EXPECT_LT(waypoint.position.y, origin.y + 1.2) << "nobody can walk there";
+    session.run(120);
+    hold(ada, {});
+    session.run(200);
+    expect_beside_leader(survivor);
+}
+
 // As from a boat that the waves have lowered since the leader jumped to the pier. The server may not have seen the
 // jump.
 TEST_F(survivors, jump_as_high_and_far_as_it_takes_to_land_beside_their_leader)
@@ -209,36 +245,78 @@ TEST_F(survivors, wait_below_a_leader_who_stands_on_a_narrow_crate)
     EXPECT_TRUE(copy_on(session.server, survivor).is_following());
 }
 
-TEST(survivors_ashore_slow, follow_a_swimmer_up_the_beach_even_if_a_pier_nearby_has_a_ladder)
+struct survivors_ashore_slow : testing::Test
 {
+    // Beside the start island's pier, which has a ladder.
+    static constexpr mm_vec3d sea = {12, 0, -40}, land = {12, 0, -10};
+
+    survivors_ashore_slow()
+    {
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                client.is_local_appearance_ready = true;
+                return shared_world::is_playing(ada);
+            },
+            1000));
+    }
+    uint32_t add_follower(const mm_vec3d& position)
+    {
+        const uint32_t id = session.server.application.scene->dynamics
+                                ->spawn_character(make_rigid_transform(position, {}), e_char_type::npc, 0, 1, {})
+                                .id;
+        EXPECT_TRUE(session.run_until([&] { return client.dynamics->find_character(id) != nullptr; }, 2000));
+        ada.ask<c_client_to_server_request_character_follow_character>(shared_world::id_of(ada), id);
+        session.run(30);
+        return id;
+    }
+    void walk_ashore()
+    {
+        shared_world::face(ada, land);
+        shared_world::hold(ada, {character_button_up});
+        ASSERT_TRUE(session.run_until([&] { return shared_world::own(ada).get_position().z > land.z; }, 2000));
+        shared_world::hold(ada, {});
+    }
+    void expect_beside_leader(uint32_t survivor)
+    {
+        const c_scene_object_character& follower = shared_world::copy_on(session.server, survivor);
+        EXPECT_TRUE(follower.is_following());
+        EXPECT_LT(vec3d_distance(follower.get_position(), shared_world::own(ada).get_position()), 3);
+    }
+
     simulated_session session{60, 0, e_test_world::islands};
     simulated_machine& ada = session.start_client(11);
     c_scene& client = *ada.application.scene;
-    ASSERT_TRUE(session.run_until(
-        [&]
-        {
-            client.is_local_appearance_ready = true;
-            return shared_world::is_playing(ada);
-        },
-        1000));
-    constexpr mm_vec3d sea = {12, 0, -40}, land = {12, 0, -10}; // beside the start island's pier
+};
+
+TEST_F(survivors_ashore_slow, follow_a_swimmer_up_the_beach_even_if_a_pier_nearby_has_a_ladder)
+{
     ada.ask<c_client_to_server_request_teleport>(sea);
     session.run(120);
-    const uint32_t survivor =
-        session.server.application.scene->dynamics
-            ->spawn_character(make_rigid_transform(sea + mm_vec3d{0, 0, -5}, {}), e_char_type::npc, 0, 1, {})
-            .id;
-    ASSERT_TRUE(session.run_until([&] { return client.dynamics->find_character(survivor) != nullptr; }, 2000));
-    ada.ask<c_client_to_server_request_character_follow_character>(shared_world::id_of(ada), survivor);
-    session.run(30);
+    const uint32_t survivor = add_follower(sea + mm_vec3d{0, 0, -5});
+    walk_ashore();
+    session.run(180);
+    expect_beside_leader(survivor);
+}
+
+TEST_F(survivors_ashore_slow, swim_to_the_beach_onto_which_their_leader_has_jumped_from_a_raft)
+{
+    const mm_vec3d place = {12, 0.5, -32}, beach = {12, 1.8, -22};
+    ada.ask<c_client_to_server_request_teleport>(land);
+    session.run(120);
+    const uint32_t raft =
+        session.place_vehicle(make_rigid_transform(place, {}), vehicle_design().fill({-6, 0, -6}, {6, 5, 6}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(raft));
+    ada.ask<c_client_to_server_request_teleport>(place + mm_vec3d{0, 3, -1});
+    session.run(60);
+    const uint32_t survivor = add_follower(place + mm_vec3d{0, -1, -4});
     shared_world::face(ada, land);
     shared_world::hold(ada, {character_button_up});
-    ASSERT_TRUE(session.run_until([&] { return shared_world::own(ada).get_position().z > land.z; }, 2000));
-    shared_world::hold(ada, {});
-    session.run(180);
-    const c_scene_object_character& follower = shared_world::copy_on(session.server, survivor);
-    EXPECT_TRUE(follower.is_following());
-    EXPECT_LT(vec3d_distance(follower.get_position(), shared_world::own(ada).get_position()), 3);
+    session.run(20);
+    ada.ask<c_client_to_server_request_teleport>(beach);
+    walk_ashore();
+    session.run(600);
+    expect_beside_leader(survivor);
 }
 
 TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
