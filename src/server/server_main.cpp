@@ -151,6 +151,7 @@ void run(tidewright_server::data& server, uint32_t content_mask)
 // Saves and ends the session. Returns false if the save failed.
 bool shut_down(tidewright_server::data& server)
 {
+    show_on_terminal({});
     print_line("Stopping the server...");
     get_p2p_service().SetAdvertiseServerActive(false);
     c_application_state_game& application = *server.application_state;

@@ -22,27 +22,28 @@ TEST(console, blocked_output_does_not_block_the_caller)
         {
             log_line("%1000d", i);
             print_line("line");
-            show_on_terminal("status");
+            show_on_terminal("status\n");
         }
         _exit(0);
     };
     EXPECT_EXIT(write_to_full_pipe(), testing::ExitedWithCode(0), "");
 }
 
-TEST(console, status_screen_keeps_the_last_log_lines)
+TEST(console, status_stays_below_the_log)
 {
     const auto show = []
     {
         dup2(STDERR_FILENO, STDOUT_FILENO);
         {
             const mm_background_console console;
-            for (int i = 1; i <= 10; ++i)
-                log_line("error %d", i);
-            show_on_terminal("status\n");
+            show_on_terminal("two\nlines\n");
+            log_line("error");
         }
         _exit(0);
     };
-    EXPECT_EXIT(show(), testing::ExitedWithCode(0), "status\n\n[-0-9]+ [:0-9]+ error 3\n.*error 10\n");
+    const std::string status = "\x1b\\[\\?7l\x1b\\[97;40mtwo\nlines\n\x1b\\[0m\x1b\\[\\?7h";
+    const std::string erasure = "\x1b\\[2A\r\x1b\\[J";
+    EXPECT_EXIT(show(), testing::ExitedWithCode(0), "^" + status + erasure + "[-0-9]+ [:0-9]+ error\n" + status + "$");
 }
 
 TEST(stop_signal_slow, only_a_late_second_interrupt_forces_the_exit)

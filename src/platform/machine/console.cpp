@@ -3,6 +3,7 @@
 #include "foundation/log.h"
 #include "foundation/threads/thread.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <condition_variable>
 #include <ctime>
@@ -45,6 +46,29 @@ void write_console_output(const console_output& output)
     }
 }
 
+// Keeps the status below all other output, so that no line of the log is lost and all scroll as usual.
+class status_area
+{
+public:
+    void write(const console_output& output)
+    {
+        if (!status.empty())
+        {
+            const auto height = std::count(status.begin(), status.end(), '\n');
+            write_console_output({STDOUT_FILENO, "\x1b[" + std::to_string(height) + "A\r\x1b[J"});
+        }
+        if (output.is_screen)
+            status = output.text;
+        else
+            write_console_output(output);
+        if (!status.empty()) // in white on black; long lines are cut, so that the height is known
+            write_console_output({STDOUT_FILENO, "\x1b[?7l\x1b[97;40m" + status + "\x1b[0m\x1b[?7h"});
+    }
+
+private:
+    std::string status; // ends with a line end
+};
+
 class console_writer
 {
 public:
@@ -74,12 +98,7 @@ public:
             return write_console_output(output);
         }
         if (output.is_screen)
-        {
             std::erase_if(queue, [](const console_output& queued) { return queued.is_screen; });
-            for (const std::string& line : recent_log)
-                output.text += "\n" + line;
-            output.text += "\n";
-        }
         if (queue.size() < max_queued)
             queue.push_back(std::move(output));
         else
@@ -89,15 +108,7 @@ public:
 
     void add_log_line(std::string_view text)
     {
-        constexpr size_t shown_lines = 8, shown_length = 240;
-        const std::string line = format_local_time() + " " + std::string(text);
-        {
-            const std::lock_guard guard(mutex);
-            recent_log.push_back(line.substr(0, shown_length));
-            if (recent_log.size() > shown_lines)
-                recent_log.pop_front();
-        }
-        add({STDERR_FILENO, line + "\n"});
+        add({STDERR_FILENO, format_local_time() + " " + std::string(text) + "\n"});
     }
 
 private:
@@ -114,7 +125,7 @@ private:
             is_writing = true;
             guard.unlock();
             for (const console_output& output : taken)
-                write_console_output(output);
+                status.write(output);
             guard.lock();
             is_writing = false;
             changed.notify_all();
@@ -124,7 +135,7 @@ private:
     std::mutex mutex;
     std::condition_variable changed;
     std::deque<console_output> queue;
-    std::deque<std::string> recent_log;
+    status_area status; // only for the thread
     size_t dropped = 0;
     bool is_active = false;
     bool has_thread = false;
@@ -147,8 +158,6 @@ mm_background_console::mm_background_console()
 
 mm_background_console::~mm_background_console()
 {
-    if (is_output_a_terminal())
-        get_console_writer().add({STDOUT_FILENO, "\x1b[0m"}); // ends the colors of show_on_terminal
     get_console_writer().stop();
     set_log_sink(nullptr);
 }
@@ -166,5 +175,5 @@ bool is_output_a_terminal()
 
 void show_on_terminal(std::string_view text)
 {
-    get_console_writer().add({STDOUT_FILENO, "\x1b[97;40m\x1b[H\x1b[2J" + std::string(text), true});
+    get_console_writer().add({STDOUT_FILENO, std::string(text), true});
 }

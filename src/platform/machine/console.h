@@ -20,5 +20,5 @@ void print_line(std::string_view line);
 
 bool is_output_a_terminal();
 
-// Clears the terminal and shows the text in bright white on black, followed by the last few log lines.
+// Shows the text below all other output, in place of the previous one; an empty text removes it. It ends with a line end.
 void show_on_terminal(std::string_view text);
