@@ -59,14 +59,31 @@ void list_new_addons(c_scene& scene, const c_application_data& session)
     }
 }
 
+static bool lacks_script(const c_scene& scene, const std::unique_ptr<c_addon>& addon)
+{
+    const auto is_its = [&](const std::unique_ptr<c_playlist_script_instance>& instance)
+    { return get_full_addon_path(instance->store, instance->path) == addon->get_full_path(); };
+    const auto& scripts = scene.scripts->scripts;
+    return addon && !addon->script_source.empty() && std::none_of(scripts.begin(), scripts.end(), is_its);
+}
+
+std::vector<mm_string> list_waiting_addons(const c_scene& scene)
+{
+    std::vector<mm_string> waiting;
+    for (const std::unique_ptr<c_addon>& addon : scene.missions_global->addons)
+    {
+        if (lacks_script(scene, addon))
+            waiting.push_back(addon->get_full_path());
+    }
+    return waiting;
+}
+
 void create_late_scripts(c_scene& scene)
 {
     auto& scripts = scene.scripts->scripts;
     for (const std::unique_ptr<c_addon>& addon : scene.missions_global->addons)
     {
-        const auto is_its = [&](const std::unique_ptr<c_playlist_script_instance>& instance)
-        { return get_full_addon_path(instance->store, instance->path) == addon->get_full_path(); };
-        if (!addon || addon->script_source.empty() || std::any_of(scripts.begin(), scripts.end(), is_its))
+        if (!lacks_script(scene, addon))
             continue;
         uint32_t id = 0; // names the file of the script's data
         for (const auto& instance : scripts)

@@ -1,6 +1,10 @@
 // Addons that join an existing world: those that the config lists newly, and those whose folder or script was missing.
 #pragma once
 
+#include "foundation/string.h"
+
+#include <vector>
+
 class c_application_data;
 class c_scene;
 class mm_file_system;
@@ -9,5 +13,7 @@ class mm_file_system;
 void list_new_addons(c_scene& scene, const c_application_data& session);
 // Creates the scripts that the world doesn't have yet. Their "onCreate" is called as in a new world.
 void create_late_scripts(c_scene& scene);
+// Returns the addons whose script has appeared since the start. They run from the next start on.
+std::vector<mm_string> list_waiting_addons(const c_scene& scene);
 // Spawns the locations of the addons that are there for the first time.
 void spawn_late_environments(c_scene& scene, mm_file_system& files);

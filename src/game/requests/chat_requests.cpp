@@ -81,7 +81,11 @@ bool act_on_player(const c_command& command)
     if (command.words[0] == "?kick")
         network.kick_peer(id);
     else if (command.words[0] == "?ban")
+    {
         network.ban_peer(files, id);
+        command.answer("To lift the ban, stop the server and delete the player's account from <blacklist> in " +
+                       std::string(c_server_settings::file_name) + ".");
+    }
     else if (command.words[0] == "?add_admin")
         network.add_admin(files, id);
     else if (command.words[0] == "?remove_admin")
@@ -143,8 +147,8 @@ std::string explain_missing_right(const c_server_settings& settings, const mm_ne
     if (!settings.admins.empty())
         return "To use workbenches, ask an administrator to type: ?add_auth " + std::to_string(peer.peer_id);
     return "Only administrators can let you use workbenches, and this server has none. If it is yours, stop it and add "
-           "your account " +
-           std::to_string(peer.steam_id) + " to <admins> in " + c_server_settings::file_name + ".";
+           "<id value=\"" +
+           std::to_string(peer.steam_id) + "\"/> to <admins> in " + c_server_settings::file_name + ".";
 }
 
 // Calls the addons, and returns whether one has answered. They may search large vehicles, so a player who isn't an

@@ -13,6 +13,7 @@
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/events/notification_kind.h"
+#include "scene/late_addons.h"
 #include "scene/save/save_task.h"
 #include "scene/save/working_folder.h"
 #include "scene/scene.h"
@@ -73,9 +74,10 @@ static void delete_files_of_removed_vehicles(mm_file_system& files, const c_vehi
     }
 }
 
-// Logs what would otherwise be noticed only by the players who look for it.
-static void report_missing_files(mm_file_system& files, const c_scene& scene)
+// Logs what would otherwise be noticed only by the players who look for it. Returns how many vehicles are affected.
+static uint32_t report_missing_files(mm_file_system& files, const c_scene& scene)
 {
+    uint32_t affected = 0;
     for (const auto& instance : scene.scripts->scripts)
         if (!files.user_file_exists(instance->get_savedata_path()))
             log_line("The save has no data of the addon \"%s\", which starts without them.", instance->path.c_str());
@@ -86,7 +88,11 @@ static void report_missing_files(mm_file_system& files, const c_scene& scene)
             log_line("The save lacks the file of vehicle %u, which is left out. A backup may have it.", record->id);
         else if (!record->is_first_spawn && !files.user_file_exists(get_vehicle_state_file_path(record->id)))
             log_line("The save lacks the state of vehicle %u, which starts as it was built.", record->id);
+        else
+            continue;
+        ++affected;
     }
+    return affected;
 }
 
 bool c_game_saver::load_world(mm_file_system& files, c_application_data& application_data)
@@ -106,7 +112,9 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
     if (is_copied && scene.load_scene_file(files))
     {
         delete_files_of_removed_vehicles(files, *scene.vehicles);
-        report_missing_files(files, scene);
+        if (const uint32_t affected = report_missing_files(files, scene); affected > 0)
+            start_notice = "The save lacks files of " + std::to_string(affected) +
+                           (affected == 1 ? " vehicle" : " vehicles") + ". The server's log says more.";
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // rogue mode is single-player only
             get_difficulty_settings().rogue_mode = false;
@@ -134,6 +142,22 @@ static std::string describe_mistake(mm_file_system& files, const mm_string& save
     return mistake.empty() ? "its scene.xml isn't a world of this version" : "scene.xml, " + mistake;
 }
 
+// Returns the saves' names in parentheses, or an empty string if there is none.
+static std::string list_saves(mm_file_system& files)
+{
+    mm_ring_queue<c_file_directory_entry> saves;
+    list_user_directory(files, saves, "", true, true, mm_string("saves").to_wstring());
+    std::string names;
+    for (const c_file_directory_entry& save : saves)
+    {
+        const std::string_view path = save.file_path.view();
+        const mm_string name = path.substr(path.rfind('/') + 1);
+        if (has_save(files, name))
+            names += (names.empty() ? " (there are: " : ", ") + std::string(name.c_str());
+    }
+    return names.empty() ? names : names + ")";
+}
+
 // Sets an unreadable save aside. One that couldn't be copied may be intact on a full disk, so it stays in place and no
 // new world replaces it.
 void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied)
@@ -142,10 +166,14 @@ void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& na
     {
         const mm_string aside = set_save_aside(files, name, ".unreadable-");
         if (!aside.empty())
+        {
             log_line("The save \"%s\" can't be read: %s. It was renamed to \"%s\"; starting a new world.", name.c_str(),
                      describe_mistake(files, aside).c_str(), aside.c_str());
+            start_notice = "This is a new world, because the save \"" + std::string(name.c_str()) +
+                           "\" can't be read. It was renamed to \"" + aside.c_str() + "\".";
+        }
         else if (!is_copied)
-            log_line("There is no save \"%s\"; starting a new world.", name.c_str());
+            log_line("There is no save \"%s\"%s; starting a new world.", name.c_str(), list_saves(files).c_str());
     }
     is_save_inaccessible = has_save(files, name);
 }
@@ -254,8 +282,20 @@ bool c_game_saver::wait_for_save()
     return complete_save();
 }
 
+void c_game_saver::inform_admins(const mm_network_api& network)
+{
+    if (start_notice.empty())
+        return;
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        if (peer->is_admin && !peer->is_loopback && informed_admins.insert(peer->steam_id).second)
+            peer->send<c_server_to_client_event_chat_message>(mm_string(start_notice), mm_string("[Server]"));
+    }
+}
+
 void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game)
 {
+    inform_admins(network);
     if (save_task && save_task->get_state() != e_thread_task_state::queued)
     {
         // A script reload is only answered if the failed save prevents it.
@@ -283,6 +323,12 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
             scene.missions_global->load_addons(files, scene.game_data->active_playlists);
             scene.scripts->reload_scripts(files);
             network.send_to_all<c_server_to_client_event_chat_message>("The scripts were reloaded.", "[Server]");
+            for (const mm_string& addon : list_waiting_addons(scene))
+            {
+                const mm_string notice = "The addon \"" + addon + "\" is new. It starts with the server's next start.";
+                log_line("%s", notice.c_str());
+                network.send_to_all<c_server_to_client_event_chat_message>(notice, "[Server]");
+            }
         }
     }
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "foundation/string.h"
@@ -42,6 +43,7 @@ public:
 
 private:
     void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
+    void inform_admins(const mm_network_api& network);
     bool complete_save(); // returns whether the save succeeded
     void start_with_early_snapshots(mm_file_system& files, const mm_string& save_name);
     void group_linked_vehicles();
@@ -64,7 +66,9 @@ private:
     std::shared_ptr<uint8_t[]> scene_memory; // freed right before the scene is written
     // The group of each vehicle that has been linked to another one since then.
     std::map<uint32_t, uint32_t> vehicle_groups;
-    mm_string resumed_save;          // the save that a dedicated server was started with; every save also goes there
-    bool has_working_folder = false; // with the state of everything that isn't loaded
-    bool owns_default_save = false;  // the default folder holds this world, or its previous content was renamed
+    std::string start_notice;           // what was wrong with the save; administrators read it when they join
+    std::set<uint64_t> informed_admins; // accounts that have received it
+    mm_string resumed_save;             // the save that a dedicated server was started with; every save also goes there
+    bool has_working_folder = false;    // with the state of everything that isn't loaded
+    bool owns_default_save = false;     // the default folder holds this world, or its previous content was renamed
 };

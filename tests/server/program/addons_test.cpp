@@ -143,6 +143,12 @@ TEST_F(addons, that_come_later_start_as_new_in_the_existing_world)
     std::filesystem::rename(missions + "first", missions + "first.away");
     std::filesystem::remove(missions + "second/script.lua");
     server.start();
+    std::filesystem::copy(missions + "first.away", missions + "first");
+    const auto admin = join();
+    admin->say("say ?reload_scripts");
+    EXPECT_TRUE(admin->prints("\"data/missions/first\" is new. It starts with the server's next start."))
+        << admin->output();
+    std::filesystem::remove_all(missions + "first");
     EXPECT_EQ(server.stop(), 0);
     EXPECT_THAT(saved_zones(), testing::AllOf(HasSubstr("wreck"), testing::Not(HasSubstr("reef"))));
 

@@ -146,5 +146,17 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
     admin->say("say ?remove_admin 1");
     EXPECT_TRUE(admin->prints("This server has no administrator now.")) << admin->output();
     admin->say("say ?help");
-    EXPECT_TRUE(admin->prints("add your account " + std::to_string(ada.id) + " to <admins>")) << admin->output();
+    EXPECT_TRUE(admin->prints("add <id value=\"" + std::to_string(ada.id) + "\"/> to <admins>")) << admin->output();
+}
+
+TEST(server, tells_administrators_that_the_save_was_damaged)
+{
+    const player_account ada{"Ada"};
+    running_server server{"", "<admins><id value=\"" + std::to_string(ada.id) + "\"/></admins>"};
+    EXPECT_EQ(server.stop(), 0);
+    std::ofstream(server.folder.path + "/saves/autosave_server/scene.xml") << "<scene";
+    server.start();
+    const auto admin = ada.enter(server, 1);
+    EXPECT_TRUE(admin->prints("This is a new world, because the save \"autosave_server\" can't be read."))
+        << admin->output();
 }
