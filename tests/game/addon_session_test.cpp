@@ -86,15 +86,17 @@ TEST_F(addon_session, misspelled_path_is_forgotten_once_the_config_is_corrected)
         for (const auto& addon : session->scene.missions_global->addons)
             places += addon ? addon->folder_path.view().back() : '-';
         const std::string lines = log.text();
-        return places + (lines.find("typo\" is not loaded") != std::string::npos ? " warned" : "") +
+        const bool keeps_a = lines.find("until their folders are removed: data/missions/a") != std::string::npos;
+        return places + (keeps_a ? " keeps a" : "") +
+               (lines.find("typo\" is not loaded") != std::string::npos ? " warned" : "") +
                lines.substr(std::min(lines.find("Removed addons"), lines.size()));
     };
     start();
-    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b warned");
-    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b warned");
-    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b") << "scripts may know the later addon by its place";
-    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b");
-    EXPECT_EQ(restart({{"data/missions/c"}}), "acb");
+    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b keeps a warned");
+    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b keeps a warned");
+    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b keeps a") << "scripts may know the later addon by its place";
+    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b keeps a");
+    EXPECT_EQ(restart({{"data/missions/c"}}), "acb keeps a");
     std::filesystem::remove_all(folder.path + "/data/missions/c");
     std::filesystem::remove_all(folder.path + "/data/missions/a");
     EXPECT_EQ(restart({{"data/missions/b"}}),

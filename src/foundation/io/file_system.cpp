@@ -63,7 +63,8 @@ std::string get_path_inside(const std::string& folder, const mm_string& path, e_
         relative.pop_back();
     if (!is_path_inside(relative))
     {
-        set_disk_error({relative.c_str() + std::string(": isn't a path below ") + folder});
+        set_disk_error(
+            {relative.c_str() + std::string(": must be a path without \"..\" that is relative to ") + folder});
         return {};
     }
     const std::string full = folder + relative;

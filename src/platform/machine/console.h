@@ -20,5 +20,6 @@ void print_line(std::string_view line);
 
 bool is_output_a_terminal();
 
-// Shows the text below all other output, in place of the previous one; an empty text removes it. It ends with a line end.
+// Shows the text, which ends with a line end, below all other output and in place of the previous one. An empty text
+// removes it.
 void show_on_terminal(std::string_view text);

@@ -100,6 +100,7 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
 void c_addon_manager::report_list_mistakes(mm_file_system& files) const
 {
     std::string removed; // on purpose, so one line is enough for all of them
+    std::string unlisted_but_running;
     for (uint32_t i = 0; i < std::min(enabled_paths.size(), max_addon_count); ++i)
     {
         const auto listed_before = std::find(enabled_paths.begin(), enabled_paths.begin() + i, enabled_paths[i]);
@@ -109,10 +110,13 @@ void c_addon_manager::report_list_mistakes(mm_file_system& files) const
                      enabled_paths[i].c_str());
             continue;
         }
+        const bool is_unlisted = std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end();
+        if (get_addon(i) && is_unlisted)
+            unlisted_but_running += (unlisted_but_running.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
         if (!get_addon(i) && !enabled_paths[i].empty() && std::ranges::none_of(get_default_playlists(), is_this_path))
         {
-            if (std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end())
+            if (is_unlisted)
             {
                 removed += (removed.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
                 continue;
@@ -125,6 +129,9 @@ void c_addon_manager::report_list_mistakes(mm_file_system& files) const
                      is_read ? "It isn't in data/missions." : get_disk_error().text.c_str());
         }
     }
+    if (!unlisted_but_running.empty())
+        log_line("This world goes on with addons that <playlists> doesn't list, until their folders are removed: %s",
+                 unlisted_but_running.c_str());
     if (!removed.empty())
         log_line("Removed addons, whose data the world keeps: %s", removed.c_str());
 }

@@ -190,8 +190,10 @@ void c_simulating_tile::read_state_file(mm_physics_scene& physics, mm_buffer sta
     }
     if (other_states.size() > max_other_states)
         other_states.pop_back();
-    log_once("The saved state of tile (%d, %d) does not fit \"%s\". It is kept for when it does.", index.x, index.y,
-             definition_path.c_str());
+    log_once(
+        "The island \"%s\" at tile (%d, %d) has changed since the save, so its own doors and movable parts start as "
+        "new. The save keeps their old state.",
+        definition_path.c_str(), index.x, index.y);
 }
 
 float c_simulating_tile::get_sea_floor_height(double x, double z) const
