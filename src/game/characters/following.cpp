@@ -162,16 +162,18 @@ void send_stop_following(mm_network_api& network, const c_scene_object_character
         c_pseudo_object::no_peer, follower.follow.leader->record->id, follower.record->id);
 }
 
-static void report_left_behind(mm_network_api& network, const c_scene_object_character& follower)
+static void report_left_behind(mm_network_api& network, const c_scene_object_character& follower, bool is_stuck)
 {
     const c_scene_object_character* const leader = find_chain_head(follower);
     mm_network_peer* const player = leader ? network.find_joined_peer(leader->peer_id) : nullptr;
     c_event_list* const events = player ? player->get_events() : nullptr;
     const mm_string& name = follower.record->network_name;
-    const bool is_stuck_in_water = follower.is_swimming() && follower.follow.stuck_ticks != 0;
-    const mm_string reason = is_stuck_in_water
-                                 ? "Can't get out of the water here and stays behind. Lead them to a ladder or a beach."
-                                 : "Stopped following you and stays behind.";
+    // The same text for several followers, which the player's screen counts on one card.
+    const mm_string reason =
+        !is_stuck ? "Left behind: you are too far away."
+        : follower.is_swimming()
+            ? "Left behind: there is no way out of the water here. Lead them to a ladder or a beach."
+            : "Left behind: there is no way to you from there.";
     if (events)
         send_record<c_server_to_client_event_add_hud_notification>(
             *events, name.empty() ? get_localized_text(e_text::survivor) : name, reason,
@@ -180,11 +182,11 @@ static void report_left_behind(mm_network_api& network, const c_scene_object_cha
 
 // Lets the follower stay behind. Only the server decides that. A client's copy moves a little differently, so it leaves
 // the path on which it is stuck, and walks on from where the server's corrections put it.
-static void give_up(const c_character_context& context, c_scene_object_character& character)
+static void give_up(const c_character_context& context, c_scene_object_character& character, bool is_stuck)
 {
     if (g_is_server)
     {
-        report_left_behind(context.network, character);
+        report_left_behind(context.network, character, is_stuck);
         send_stop_following(context.network, character);
     }
     character.follow.stuck_ticks = 0;
@@ -539,7 +541,7 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     const double to_leader = vec3d_length(offset);
     const double to_waypoint = has_path ? vec3d_distance(target, character.get_position()) : DBL_MAX;
     if (follow.stuck_ticks > max_stuck_ticks && !waits_in_line(character, to_leader))
-        return give_up(context, character);
+        return give_up(context, character, /*is_stuck*/ true);
     if (follow.stuck_ticks > max_stuck_ticks)
         follow.stuck_ticks = 0;
     if (waits_for_seated_leader(character, to_leader))
@@ -557,7 +559,7 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)
         follow.approach = false;
     else if (waits_for_ladder ? to_waypoint > max_swim : !follow.approach || to_leader > max_gap)
-        return give_up(context, character);
+        return give_up(context, character, /*is_stuck*/ false);
 
     if (character.is_on_somebody && !character.is_on_ladder())
         step_off(character);

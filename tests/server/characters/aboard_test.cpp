@@ -188,7 +188,7 @@ TEST_F(aboard, survivor_jumps_overboard_after_a_player_who_reads_when_it_stays_b
     ada.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
     {
         const auto* const note = event.get_if<c_event_logic_to_game_notification>();
-        notes += note && note->text.view().starts_with("Stopped following you");
+        notes += note && note->text.view().starts_with("Left behind: you are too far away");
     };
     board(ada);
     const uint32_t survivor = add_survivor(own(ada).get_position() + mm_vec3d{-1, 0, -1});
