@@ -47,8 +47,9 @@ c_notification_row make_reward_row(int32_t kind, int32_t amount, const c_vehicle
 }
 
 c_ui_element_notification::c_ui_element_notification(float y, const mm_string& title, const mm_string& body,
-                                                     int32_t kind, std::vector<c_notification_row> rows)
+                                                     int32_t kind, std::vector<c_notification_row> rows, uint32_t count)
     : c_ui_element_composite_ext({card_width, y}, {card_width, 0}, e_ui_anchor::bottom_left),
+      count(count),
       title(title),
       body(body),
       kind(kind),
@@ -60,10 +61,12 @@ void c_ui_element_notification::init(mm_ui_draw_context& ui)
 {
     using enum e_ui_anchor;
     const c_card_style style = get_card_style(kind);
+    const mm_string heading_text =
+        to_capitals(title) + (count > 1 ? mm_string::from_int(static_cast<int32_t>(count), " (%d)") : mm_string());
     const float width = size.x - 2 * card_margin;
     auto& background = add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_color::backdrop);
     const auto& heading = add<c_ui_element_text>(ui, {card_margin, -card_margin}, {width - ui_size::row, ui_size::row},
-                                                 top_left, to_capitals(title), ui_look::wrapped(top_left, style.color));
+                                                 top_left, heading_text, ui_look::wrapped(top_left, style.color));
     add<c_ui_element_icon>(ui, {-card_margin, -card_margin}, ui_size::row, top_right, style.icon, style.color,
                            style.color, e_circle_style::outline);
     float y = -card_margin - std::max(heading.size.y, ui_size::row) - 2 * ui_size::gap;
@@ -120,17 +123,35 @@ void c_ui_element_notification::set_visible(mm_ui_draw_context& ui, uint8_t opac
     is_visible = opacity != 0;
 }
 
+// Rewards and missions stay apart: two equal ones are twice the money.
+bool c_ui_element_notification::is_repeated_by(const mm_string& new_title, const mm_string& new_body,
+                                               int32_t new_kind) const
+{
+    const bool is_problem = kind == notification_warning || kind == notification_failure;
+    return is_problem && kind == new_kind && title == new_title && body == new_body && age <= card_leaving_age;
+}
+
 void c_ui_element_notification_system::post_notification(mm_ui_draw_context& ui, const mm_string& title,
                                                          const mm_string& text, int32_t kind,
                                                          std::vector<c_notification_row> rows)
 {
+    uint32_t count = 1, age = 0;
+    const auto repeated = std::ranges::find_if(cards, [&](const c_ui_element_notification* card)
+                                               { return card->is_repeated_by(title, text, kind); });
+    if (repeated != cards.end())
+    {
+        count += (*repeated)->count;
+        age = std::min((*repeated)->age, card_slide_updates); // it doesn't slide in again
+        remove_card(ui, repeated);
+    }
     if (cards.size() == max_cards)
-        remove_oldest(ui);
+        remove_card(ui, cards.begin());
     float stack_top = 0;
     for (const c_ui_element_notification* card : cards)
         stack_top += card->size.y + card_gap;
-    cards.push_back(
-        &add_child(ui, std::make_unique<c_ui_element_notification>(stack_top, title, text, kind, std::move(rows))));
+    cards.push_back(&add_child(
+        ui, std::make_unique<c_ui_element_notification>(stack_top, title, text, kind, std::move(rows), count)));
+    cards.back()->age = age;
     if (on_posted)
         on_posted(kind);
 }
@@ -152,16 +173,17 @@ void c_ui_element_notification_system::post_research_complete(mm_ui_draw_context
     post_notification(ui, get_localized_text(e_text::research_complete), "", notification_research, std::move(rows));
 }
 
-void c_ui_element_notification_system::remove_oldest(mm_ui_draw_context& ui)
+void c_ui_element_notification_system::remove_card(mm_ui_draw_context& ui,
+                                                   std::vector<c_ui_element_notification*>::iterator card)
 {
-    remove_child(ui, *cards.front());
-    cards.erase(cards.begin());
+    remove_child(ui, **card);
+    cards.erase(card);
 }
 
 void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
 {
     if (!cards.empty() && cards.front()->age > card_leaving_age + card_slide_updates)
-        remove_oldest(ui);
+        remove_card(ui, cards.begin());
     float slot_y = 0;
     for (c_ui_element_notification* card : cards)
     {

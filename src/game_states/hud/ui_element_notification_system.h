@@ -1,4 +1,5 @@
-// The stack of notification cards on the right of the screen. Cards slide in, stay, and leave one at a time.
+// The stack of notification cards on the right of the screen. Cards slide in, stay, and leave one at a time. A problem
+// that is reported again while its card is there is counted on it.
 #pragma once
 
 #include <functional>
@@ -40,14 +41,17 @@ class c_ui_element_notification final : public c_ui_element_composite_ext
 {
 public:
     c_ui_element_notification(float y, const mm_string& title, const mm_string& body, int32_t kind,
-                              std::vector<c_notification_row> rows);
+                              std::vector<c_notification_row> rows, uint32_t count);
 
     void init(mm_ui_draw_context& ui) override;
     using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
     void add_pictures(mm_ui_draw_context& ui, const c_component_picture_finder& find);
 
-    uint32_t age = 0; // In updates.
+    bool is_repeated_by(const mm_string& new_title, const mm_string& new_body, int32_t new_kind) const;
+
+    const uint32_t count; // Of equal notifications, which the title shows.
+    uint32_t age = 0;     // In updates.
 
 private:
     struct missing_picture
@@ -83,7 +87,7 @@ public:
     c_component_picture_finder find_picture; // Without it, components show an icon.
 
 private:
-    void remove_oldest(mm_ui_draw_context& ui);
+    void remove_card(mm_ui_draw_context& ui, std::vector<c_ui_element_notification*>::iterator card);
 
     std::function<void(int32_t kind)> on_posted;
     std::vector<c_ui_element_notification*> cards;

@@ -321,7 +321,7 @@ TEST_F(in_game, new_mission_wakes_the_sleeper_and_cards_leave_in_order)
 TEST_F(in_game, notification_without_space_waits_for_older_ones)
 {
     for (int i = 0; i < 6; ++i)
-        apply(c_event_logic_to_game_notification{"Mission", "", 7});
+        apply(c_event_logic_to_game_notification{"Mission", "", notification_new_mission});
     const auto& cards = view().hud->notifications->get_cards();
     wait(60);
     EXPECT_TRUE(cards[1]->is_visible);
@@ -329,6 +329,27 @@ TEST_F(in_game, notification_without_space_waits_for_older_ones)
     wait(540);
     EXPECT_TRUE(cards.back()->is_visible);
     EXPECT_LT(cards.back()->age, 120u);
+}
+
+TEST_F(in_game, equal_warnings_share_a_card_that_counts_them_but_rewards_do_not)
+{
+    constexpr uint32_t reward = 4; // of a script
+    const auto& cards = view().hud->notifications->get_cards();
+    const auto get_titles = [&]
+    {
+        std::vector<std::string> titles;
+        for (c_ui_element_notification* card : cards)
+            titles.push_back(find_visible<c_ui_element_text>(*card)[0]->text.c_str());
+        return titles;
+    };
+    apply(c_event_logic_to_game_notification{"Survivor", "Left behind", notification_warning});
+    apply(c_event_logic_to_game_notification{"Paid", "$5", reward});
+    wait(400);
+    for (int i = 0; i < 2; ++i)
+        apply(c_event_logic_to_game_notification{"Survivor", "Left behind", notification_warning});
+    apply(c_event_logic_to_game_notification{"Paid", "$5", reward});
+    wait(10);
+    EXPECT_EQ(get_titles(), (std::vector<std::string>{"PAID", "SURVIVOR (3)", "PAID"}));
 }
 
 TEST_F(in_game, notification_expires_over_the_map_but_not_while_photo_mode_hides_it)
