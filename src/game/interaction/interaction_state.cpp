@@ -53,6 +53,7 @@ void c_interaction_state::clear_targets()
     hover_object_id = 0;
     hover_tile_object.reset();
     hover_hit_position = {};
+    covered_entrance = {};
 }
 
 void c_interaction_state::update_entrance(const c_scene& scene, const c_scene_object_character& character)
@@ -62,10 +63,17 @@ void c_interaction_state::update_entrance(const c_scene& scene, const c_scene_ob
     const mm_vec3d head = character.get_head_position();
     c_scene_vehicle_component_base* const component = find_target_component(scene);
     c_scene_object* const object = find_hover_object(scene);
+    entrance aimed_at = covered_entrance;
     if (object && object->as_ladder())
-        last_entrance = {.tile_ladder = object->object_index, .position = head, .ticks_left = reaction_ticks};
+        aimed_at = {.tile_ladder = object->object_index};
     else if (component && can_board(character, *component))
-        last_entrance = {.component = target_component, .ticks_left = reaction_ticks};
+        aimed_at = {.component = target_component};
+    if (aimed_at)
+    {
+        last_entrance = aimed_at;
+        last_entrance.position = head;
+        last_entrance.ticks_left = reaction_ticks;
+    }
     else
     {
         if (const auto* const left =
@@ -193,7 +201,8 @@ void c_interaction_state::forget_vehicle(const c_character_context& context, uin
     if (keypad_button && keypad_button->vehicle_id == vehicle_id)
         post_event(context.logic_to_game, c_event_logic_to_game_hide_keypad_input{});
     for (std::optional<c_component_address>* const address :
-         {&target_component, &last_entrance.component, &keypad_button, &right.held_button, &left.held_button})
+         {&target_component, &covered_entrance.component, &last_entrance.component, &keypad_button, &right.held_button,
+          &left.held_button})
     {
         if (*address && (*address)->vehicle_id == vehicle_id)
             address->reset();

@@ -26,6 +26,8 @@ struct c_interaction_state
     // A seat or ladder that the player aims at, or did a moment ago.
     struct entrance
     {
+        explicit operator bool() const { return component || tile_ladder; }
+
         std::optional<c_component_address> component;
         std::optional<uint32_t> tile_ladder; // the object's index
         mm_vec3d position;                   // near it
@@ -70,6 +72,7 @@ struct c_interaction_state
     uint32_t hover_object_id = 0;                 // the pseudo object under the crosshair, or 0
     std::optional<tile_object> hover_tile_object; // or the interactable or ladder of a tile
     mm_vec3 hover_hit_position;                   // in its frame
+    entrance covered_entrance;                    // behind the character or creature there, who may be in the way
     // What the seat key takes. In waves, the crosshair may have left it by the time the player presses the key.
     entrance last_entrance;
     std::optional<c_component_address> keypad_button; // the keypad whose entry panel is open

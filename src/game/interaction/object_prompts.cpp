@@ -64,6 +64,16 @@ bool c_prompt_composer::append_care(const c_pseudo_object& patient)
     return true;
 }
 
+// Names the seat or ladder in front of which the character or creature stands.
+void c_prompt_composer::offer_covered_entrance()
+{
+    const c_interaction_state::entrance& covered = state.covered_entrance;
+    c_scene_vehicle_component_base* const component =
+        covered.component ? find_linked_component(context.scene, *covered.component) : nullptr;
+    if (shows_hints && (component || covered.tile_ladder))
+        text += seat_key + (component ? component->get_tooltip_name({}) : word(e_text::ladder)) + "\n";
+}
+
 void c_prompt_composer::describe_character(const c_scene_object_character& other)
 {
     const c_pseudo_object& record = *other.record;
@@ -73,6 +83,10 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
     const bool can_lift = can_be_carried(record);
 
     append_health(record);
+    const c_scene_vehicle_component_seat* const left =
+        shows_hints ? find_absent_players_seat(context.network, nullptr, record.get_character()) : nullptr;
+    if (!left)
+        offer_covered_entrance();
     if (is_bystander)
         text += !name.empty() ? name
                               : word(outfit == e_character_type::military ? e_text::military
@@ -81,8 +95,7 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
     else if (!shows_hints)
         text += name + "\n";
 
-    if (const c_scene_vehicle_component_seat* const left =
-            shows_hints ? find_absent_players_seat(context.network, nullptr, record.get_character()) : nullptr)
+    if (left)
         text += seat_key + left->get_tooltip_name({}) + "\n";
     if (shows_hints && (!character.seat || can_carry_someone(character)))
     {
@@ -175,6 +188,7 @@ void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)
 void c_prompt_composer::describe_creature(const c_scene_object_creature& creature)
 {
     append_health(creature.owner);
+    offer_covered_entrance();
     if (shows_hints && !character.seat)
     {
         const bool can_pet = can_be_petted(creature);

@@ -58,6 +58,7 @@ private:
     void offer_component(c_scene_vehicle_component_base& found, float distance, const mm_vec3d& point);
     bool offer_object(c_scene_object& found, uint32_t id, float distance, float limit);
     bool is_ignored(c_scene_object& living, const mm_physics_scene_object* part) const;
+    c_interaction_state::entrance find_entrance() const;
     bool is_usable_while_attached() const;
 
     const c_character_context& context;
@@ -72,6 +73,7 @@ private:
     bool is_own_physics_hit = false; // the ray met the component's own physics object, such as a door leaf
     c_scene_object* object = nullptr;
     uint32_t object_id = 0; // 0 for an object of a tile
+    c_interaction_state::entrance covered_entrance;
 };
 
 // Returns the distance at which the ray meets the component's shape, having entered one of its voxels.
@@ -210,6 +212,18 @@ bool c_target_search::is_ignored(c_scene_object& living, const mm_physics_scene_
                                  [&](const c_ragdoll::link& link) { return link.body == part; }));
 }
 
+// Returns the seat or ladder that is the result so far, if the character can take it.
+c_interaction_state::entrance c_target_search::find_entrance() const
+{
+    if (character.is_seated() || character.is_on_ladder())
+        return {};
+    if (component && can_board(character, *component))
+        return {.component = component->get_address()};
+    if (object && object->as_ladder())
+        return {.tile_ladder = object->object_index};
+    return {};
+}
+
 // Returns the component whose own physics object was hit, such as a harness or a door leaf, or null.
 c_scene_vehicle_component_base* find_hit_component(const mm_raycast_hit& hit)
 {
@@ -235,9 +249,13 @@ void c_target_search::search_physics()
         if (kind == e_physics_user::character || kind == e_physics_user::creature)
         {
             c_scene_object* const living = context.scene.dynamics->find_live_object(owner->object_id);
+            const c_interaction_state::entrance behind = find_entrance();
             if (living && !is_ignored(*living, hit.object) &&
                 offer_object(*living, owner->object_id, distance, FLT_MAX))
+            {
+                covered_entrance = behind;
                 return;
+            }
         }
         else if (c_scene_vehicle_component_base* const part = find_hit_component(hit))
         {
@@ -272,6 +290,7 @@ bool c_target_search::is_usable_while_attached() const
 void c_target_search::store(c_interaction_state& state) const
 {
     state.clear_targets();
+    state.covered_entrance = covered_entrance;
     if (object)
     {
         state.hover_hit_position = vec3_init_from_vec3d(mat4d_inverse_transform_point(object->transform, hit_point));

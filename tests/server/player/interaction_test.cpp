@@ -661,6 +661,20 @@ TEST_F(interaction_slow, seat_key_takes_the_seat_that_the_crosshair_just_left)
     EXPECT_FALSE(ada_on_server().is_seated());
 }
 
+TEST_F(interaction, seat_is_offered_behind_a_survivor_who_stands_before_it)
+{
+    constexpr mm_vec3i seat = {0, -2, 4};
+    build(vehicle_design().add("seat", seat));
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{0, 1, 1.2});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    session.run(60);
+    const std::string prompt = player.look_at(on_server(seat).get_world_position());
+    EXPECT_TRUE(prompt.starts_with(player.label(action_use_seat) + " Pilot Seat\n" + player.keys + "Stop Following"))
+        << prompt;
+    player.tap(action_use_seat);
+    EXPECT_TRUE(ada_on_server().is_seated());
+}
+
 TEST_F(interaction, prompt_of_a_taken_seat_does_not_offer_it)
 {
     constexpr mm_vec3i seat = {0, -2, 0};
