@@ -98,6 +98,18 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
     return lines;
 }
 
+// Returns what to show in place of the list of controls if none has a label. A seat of a vehicle that is steered from
+// another one may be there for a passenger.
+static mm_string explain_missing_hints(const c_scene_vehicle_component_seat& seat, bool has_alerts)
+{
+    if (!seat.has_controls())
+        return {};
+    for (const auto& [body_index, other] : seat.body->vehicle->registries.seats)
+        if (other->has_linked_controls())
+            return has_alerts ? "The controls have no labels" : "";
+    return "Nothing is linked to the controls";
+}
+
 void post_seat_hints(const c_character_context& context, const c_scene_object_character& character,
                      bool shows_new_switches)
 {
@@ -106,6 +118,8 @@ void post_seat_hints(const c_character_context& context, const c_scene_object_ch
     {
         compose_seat_hints(*character.seat, /*use_control_names*/ false, labels.label_1, labels.label_2);
         const mm_string& alerts = context.local_player.driver_alerts;
+        if (labels.label_2.empty())
+            labels.label_2 = explain_missing_hints(*character.seat, !alerts.empty());
         labels.label_2 += (labels.label_2.empty() || alerts.empty() ? "" : "\n") + alerts;
         labels.visible = !labels.label_2.empty();
         context.local_player.shown_switches = character.seat->get_latched_switches();

@@ -273,6 +273,26 @@ TEST_F(interaction, list_of_a_seats_controls_says_which_toggles_are_on)
     EXPECT_TRUE(session.run_until([&] { return player.seat_controls == on; }, 60)) << player.seat_controls;
 }
 
+TEST_F(interaction, seat_without_labeled_controls_says_whether_any_is_linked)
+{
+    constexpr mm_vec3i engine = {5, 0, 0};
+    for (const bool is_linked : {false, true})
+    {
+        vehicle_design design;
+        design.add("seat", {}).add("engine", engine, "max_force_scale='1'");
+        if (is_linked)
+            design.link({}, engine, e_logic_node_type::number);
+        const mm_vec3d place = origin + mm_vec3d{0, 0.75, is_linked ? 2.0 : -2.0};
+        id = session.place_vehicle(make_rigid_transform(place, {}), design.make_static().to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
+        session.run(120);
+        EXPECT_EQ(player.seat_controls.substr(0, player.seat_controls.find('\n')),
+                  is_linked ? "The controls have no labels" : "Nothing is linked to the controls");
+        player.tap(action_use_seat);
+    }
+}
+
 TEST_F(interaction, prompt_of_a_locker_names_the_key_that_frees_the_hands_of_a_shell)
 {
     constexpr mm_vec3i first_aid = {}, shells = {4, 0, 0};

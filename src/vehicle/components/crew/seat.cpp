@@ -134,6 +134,17 @@ mm_string c_scene_vehicle_component_seat::get_trigger_hint(bool use_names) const
     return format_hint(control_labels[trigger_label], get_action_prompt(action_trigger, use_names));
 }
 
+bool c_scene_vehicle_component_seat::has_linked_controls() const
+{
+    const auto is_control = [&](const c_vehicle_logic_slot* slot)
+    {
+        return slot && slot != &occupied_output && slot != &audio_output &&
+               std::ranges::find(logic_slots, slot) != logic_slots.end();
+    };
+    return std::ranges::any_of(body->vehicle->logic_node_links, [&](const c_vehicle_logic_node_link& link)
+                               { return link.slot_0 && is_control(link.slot_0->as_logic_slot()); });
+}
+
 // ---- Slots and files ----
 
 void c_scene_vehicle_component_seat::register_slots()

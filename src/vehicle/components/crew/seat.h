@@ -52,6 +52,7 @@ public:
     uint32_t get_pose() const;
     bool takes_creatures() const;
     bool has_controls() const { return axis_outputs[0].node || hotkey_outputs[0].node; }
+    bool has_linked_controls() const;
 
     // Returns the occupant's frame (right, up, front) in the space of the body's physics object.
     mm_mat4d get_seat_frame() const;
