@@ -244,6 +244,20 @@ function onPlayerJoin(account, name, peer)
     announce_stop(peer)
 end
 
+-- Takes all crates that are together, as on one boat, so that one notice is for all of them.
+local function take_crates_near(place, stop)
+    local crates, count = g_savedata.delivery.crates, 0
+    for i = #crates, 1, -1 do
+        local crate_place, exists = server.getObjectPos(crates[i])
+        if exists and matrix.distance(crate_place, place) < 30 then
+            server.despawnObject(crates[i], true)
+            table.remove(crates, i)
+            count = count + 1
+        end
+    end
+    server.notify(EVERYONE, count == 1 and "Crate delivered" or count .. " crates delivered", pay(count * stop.reward), 4)
+end
+
 function onTick(game_ticks)
     local delivery = g_savedata.delivery
     if not delivery then
@@ -260,9 +274,7 @@ function onTick(game_ticks)
             if is_there and number < (delivery.chosen or 1) then
                 explain_refusal(place, stop)
             elseif is_there then
-                server.despawnObject(delivery.crates[i], true)
-                server.notify(EVERYONE, "Crate delivered", pay(stop.reward), 4)
-                exists = false
+                return take_crates_near(place, stop)
             end
         end
         if not exists then table.remove(delivery.crates, i) end

@@ -73,6 +73,19 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates, exists(getObjectPos(lost))"), "3 false") << "new ones";
 }
 
+TEST_F(income_slow, crates_that_arrive_on_one_boat_share_a_notice)
+{
+    start("default_cargo");
+    run("command('?cargo') d = g_savedata.delivery");
+    const int32_t before = get_money(), reward = 3 * std::stoi(evaluate("d.reward"));
+    run("for i, crate in ipairs(d.crates) do setObjectPos(crate, at(d.x + 20, d.y + 5, d.z + 2 * i)) end");
+    session.run(10);
+    EXPECT_EQ(get_money(), before + reward);
+    const auto notice = last_event<c_server_to_client_event_add_hud_notification>();
+    EXPECT_EQ(notice.title, "3 crates delivered");
+    EXPECT_EQ(notice.message, "You have earned $" + std::to_string(reward) + ".");
+}
+
 TEST_F(income_slow, crates_wait_at_the_boat_yard_wherever_players_begin)
 {
     session.server.settings.mode.base_island = "data/tiles/oil_rig_playerbase.xml";
