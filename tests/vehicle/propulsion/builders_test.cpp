@@ -213,21 +213,22 @@ TEST(builders, shaft_through_the_hull_leaves_no_leak)
     EXPECT_GT(std::abs(place_of(ship).z - start), 5);
 }
 
-// These lengths and powers are in the descriptions of the engines.
+// These sizes and powers are in the descriptions of the engines.
 TEST(builders, boats_of_the_described_lengths_stay_upright_at_full_throttle)
 {
     constexpr struct
     {
         const char *engine, *propeller, *max_power;
-        int length, height;
-    } cases[] = {{"engine", "propeller", "0.05", 15, 3},
-                 {"engine", "propeller", "1", 30, 5},
-                 {"engine_diesel", "large_propeller", "1", 60, 7}};
-    for (const auto& [engine, propeller, max_power, length, height] : cases)
+        int length, width, height;
+    } cases[] = {{"engine", "propeller", "0.1", 15, 7, 3},
+                 {"engine", "propeller", "0.2", 15, 11, 3},
+                 {"engine", "propeller", "1", 30, 15, 5},
+                 {"engine_diesel", "large_propeller", "1", 60, 27, 7}};
+    for (const auto& [engine, propeller, max_power, length, width, height] : cases)
     {
-        SCOPED_TRACE(testing::Message() << length << " blocks, power " << max_power);
+        SCOPED_TRACE(testing::Message() << length << " x " << width << " blocks, power " << max_power);
         propulsion_rig rig;
-        const int beam = length / 5 + 1, shaft = height + 1;
+        const int beam = width / 2, shaft = height + 1;
         c_scene_vehicle& boat =
             rig.spawn(vehicle_design()
                           .add(engine, {0, shaft, 2}, "max_force_scale=\"" + std::string(max_power) + "\"")

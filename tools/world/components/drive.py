@@ -172,8 +172,8 @@ def make_surface(name, title, description, sense, height, area, flags, mass, val
 
 
 def make():
-    make_engine("engine", "Small Engine", 30, 300, 30, " At 15 blocks, 5% is safe. With full power, a light "
-                "car spins round: 15% is enough.")
+    make_engine("engine", "Small Engine", 30, 300, 30, " A boat 15 blocks long takes 10% if it is 7 blocks "
+                "wide, and 20% if it is 11. With full power, a light car spins round: 15% is enough.")
     make_engine("engine_diesel", "Large Engine", 80, 900, 60)
     make_jet_engine()
 
