@@ -389,11 +389,23 @@ static mm_string describe_contents(const c_vehicle_fluid_contents& store, float 
     return text;
 }
 
+// An engine runs on for minutes with what an empty tank leaves in the pipes.
+mm_string c_scene_vehicle_component_water::describe_pipes() const
+{
+    float volume = 0;
+    for (const c_vehicle_fluid_slot& slot : fluids)
+        if (slot.network && (&slot == &fluids[0] || slot.network != fluids[0].network))
+            volume += slot.network->contents.get_liquid_volume();
+    constexpr float min_volume = 0.05f; // half a liter
+    return volume > max(contents.vol_total, min_volume) ? mm_string::from_float(volume * 10, "\n%.0f L in the pipes")
+                                                        : mm_string();
+}
+
 mm_string c_scene_vehicle_component_water::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
     if (is_tank())
-        text += describe_contents(contents, get_capacity());
+        text += describe_contents(contents, get_capacity()) + describe_pipes();
     else if (get_kind() == e_water_kind::compartment_tank && compartment)
         text += describe_contents(compartment->contents, compartment->capacity);
     return text;

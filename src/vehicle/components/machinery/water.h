@@ -78,6 +78,7 @@ private:
     bool joins_pipes() const override;
     bool is_linked_to_compartment() const;
     bool opens_onto_pipe() const;
+    mm_string describe_pipes() const;
     void update_store(const c_component_tick& context, c_vehicle_fluid_contents& store, float capacity);
     void update_port(const c_component_tick& context);
     void exchange_with_surroundings(uint32_t index, const c_component_tick& context);

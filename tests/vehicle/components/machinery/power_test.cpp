@@ -267,6 +267,23 @@ TEST_F(power, prompts_show_what_tanks_and_batteries_hold)
     EXPECT_EQ(water.get_tooltip_text({}, 1), water.get_name() + "\n0 / 125 L");
 }
 
+TEST_F(power, prompt_of_an_empty_tank_shows_what_the_pipes_hold)
+{
+    fill_localization_table(files);
+    const c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                               .add("fluid_tank_small", {})
+                                               .fill({0, 2, 0}, {0, 3, 0}, "trans_omni")
+                                               .add("engine", {2, 3, 0})
+                                               .make_static(),
+                                           above_the_sea);
+    auto& tank = get_component<c_scene_vehicle_component_water>(vehicle, {});
+    tank.set_level(0.2f, fluid_diesel);
+    tank.fluids[0].network->contents = {.vol_total = 0.3f, .vol = {0, 0.3f}};
+    EXPECT_EQ(tank.get_tooltip_text({}, 1), tank.get_name() + "\n2 / 125 L Diesel\n3 L in the pipes");
+    tank.set_level(5, fluid_diesel);
+    EXPECT_EQ(tank.get_tooltip_text({}, 1), tank.get_name() + "\n50 / 125 L Diesel");
+}
+
 TEST_F(power, prompt_of_a_hopper_shows_what_it_holds)
 {
     fill_localization_table(files);
