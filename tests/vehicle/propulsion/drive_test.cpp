@@ -455,6 +455,32 @@ TEST(propeller, pushes_only_in_its_own_medium)
     }
 }
 
+TEST(propeller, tooltip_of_a_beached_boat_says_that_it_is_out_of_the_water)
+{
+    const struct
+    {
+        const char *definition, *fault;
+        double height;
+    } cases[] = {{"propeller", "\n<3>Out of the water. The map can bring the boat back.", 1},
+                 {"propeller", "", -1},
+                 {"aircraft_propeller", "", 1}};
+    for (const auto& row : cases)
+    {
+        propulsion_rig rig;
+        const rotor_part& propeller = get_component<rotor_part>(rig.spawn(vehicle_design()
+                                                                              .add(row.definition, {})
+                                                                              .turn(turned::y_to_minus_z)
+                                                                              .add("motor_large", {0, 0, 1})
+                                                                              .make_static(),
+                                                                          {0, row.height, 0}),
+                                                                {});
+        rig.tick(60);
+        EXPECT_EQ(propeller.get_tooltip_text({}, 1), propeller.get_name()) << "a wave's trough";
+        rig.tick(120);
+        EXPECT_EQ(propeller.get_tooltip_text({}, 1), propeller.get_name() + row.fault) << row.height;
+    }
+}
+
 TEST(rotor, tooltip_names_folded_blades_and_a_shaft_that_faces_away)
 {
     propulsion_rig rig;

@@ -172,6 +172,7 @@ void c_scene_vehicle_component_force_emitter::post_update(const c_component_tick
     const double height =
         position.y - (has_flag(flag_water) ? context.ocean.get_surface_height(position)
                                            : get_surrounding_water_level(*body, position, context.ocean));
+    dry_ticks = has_flag(flag_water) && height > 0 ? dry_ticks + 1 : 0;
     prop_vel *= 0.9999f;
     const float pitch = clamped(static_cast<float>(blade_pitch) + collective, -1.0f, 1.0f);
     const float blade_speed =
@@ -261,6 +262,9 @@ mm_string c_scene_vehicle_component_force_emitter::get_tooltip_text(const mm_vec
         append_fault(text, "Lost blades need repair");
     if (is_enclosed)
         append_fault(text, "Enclosed by the hull");
+    constexpr uint32_t aground = 2 * ticks_per_second; // Waves lift a propeller out for less.
+    if (dry_ticks > aground)
+        append_fault(text, "Out of the water. The map can bring the boat back.");
     if (!torque_slot.network)
         append_fault(text, "Shaft not connected");
     return text;

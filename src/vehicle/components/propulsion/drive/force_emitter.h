@@ -108,6 +108,7 @@ public:
     bool folded = false;
     bool mirrored = false;    // along the thrust axis
     bool is_enclosed = false; // by a compartment, so it can't push
+    uint32_t dry_ticks = 0;   // since a boat's propeller was last in the water
 
     uint32_t active_rotors = 0xFFFFFFFF; // a bit for each blade that is present
     uint32_t rotor_repair_ticks = 0;
