@@ -148,6 +148,21 @@ const c_vehicle_component_surface* find_facing_surface(const c_editor_component*
                : nullptr;
 }
 
+// Returns whether a pipe can be joined to this face of the part.
+bool accepts_line(const c_editor_component* component, const mm_vec3i& voxel, const mm_vec3i& facing)
+{
+    const c_vehicle_component_surface* const surface = find_facing_surface(component, voxel, facing);
+    return surface && surface->shape == surface_shape_round_port &&
+           (surface->trans_type != 0 || is_line(*component->definition)); // other pipes carry anything
+}
+
+mm_mat3i turned_by_quarter(mm_mat3i rotation, const mm_vec3i& axis)
+{
+    for (mm_vec3i& column : rotation.columns)
+        column += cross_voxels(axis, column) + cross_voxels(axis, cross_voxels(axis, column));
+    return rotation;
+}
+
 bool is_port(const c_logic_node_definition& node)
 {
     return node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid;
@@ -352,24 +367,38 @@ mm_mat3i c_editor_placement::align_ports(const mm_mat3i& rotation, const c_round
                                                                                             : central;
 }
 
-// Turns a transmission line so that one of its ends faces the direction. Returns false if none needs to or can turn.
-bool c_editor_placement::turn_line_toward(const mm_vec3i& direction)
+// Turns a pipe so that one of its ends faces the direction, and as many others as possible face other ports. Returns
+// false if they already do.
+bool c_editor_placement::turn_line_toward(const mm_vec3i& direction, const mm_vec3i& voxel)
 {
-    const auto get_facing = [&](const c_vehicle_component_surface& surface)
-    { return placement.rotation * voxel_direction_to_vector(surface.orientation); };
-    if (std::ranges::find(definition->surfaces, direction, get_facing) != definition->surfaces.end())
-        return false;
-    for (const c_vehicle_component_surface& surface : definition->surfaces)
+    // Returns how many ends are joined, or 0 if none faces the direction.
+    const auto count_joined_ends = [&](const mm_mat3i& base)
     {
-        const mm_vec3i facing = get_facing(surface);
-        if (editing::dot(facing, direction) < 0)
-            continue;
-        const mm_vec3i axis = cross_voxels(facing, direction);
-        for (mm_vec3i& column : placement.base_rotation.columns)
-            column += cross_voxels(axis, column) + cross_voxels(axis, cross_voxels(axis, column));
-        return true;
-    }
-    return false;
+        int joined = 0;
+        bool is_aligned = false;
+        for (const c_vehicle_component_surface& end : definition->surfaces)
+        {
+            const mm_vec3i facing = base * placement.user_rotation * voxel_direction_to_vector(end.orientation);
+            const c_editor_component* const neighbor = document.vehicle->find_component_at_voxel(voxel + facing);
+            joined += accepts_line(neighbor, voxel + facing, editing::scaled(facing, -1));
+            is_aligned |= facing == direction;
+        }
+        return is_aligned ? joined : 0;
+    };
+    mm_mat3i best = placement.base_rotation;
+    if (count_joined_ends(best) == 0)
+        for (const c_vehicle_component_surface& end : definition->surfaces)
+            if (const mm_vec3i facing = placement.rotation * voxel_direction_to_vector(end.orientation);
+                editing::dot(facing, direction) == 0)
+            {
+                best = turned_by_quarter(best, cross_voxels(facing, direction));
+                break;
+            }
+    for (mm_mat3i turned : surface_rotations)
+        for (int i = 0; i < 4; ++i, turned = turned_by_quarter(turned, turned.columns[1]))
+            if (count_joined_ends(turned) > count_joined_ends(best))
+                best = turned;
+    return std::exchange(placement.base_rotation, best) != best;
 }
 
 // Aligns the part with the surface under the pointer, or else with the first one next to it.
@@ -380,12 +409,7 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
     const auto try_surface = [&](const c_editor_component* component, const mm_vec3i& voxel, const mm_vec3i& facing)
     {
         const c_vehicle_component_surface* const surface = find_facing_surface(component, voxel, facing);
-        const auto connects = [&] // the ends of another line carry anything, so that they name no kind
-        {
-            return surface->shape == surface_shape_round_port &&
-                   (surface->trans_type != 0 || is_line(*component->definition));
-        };
-        if (!surface || (is_own_line && !connects()))
+        if (!surface || (is_own_line && !accepts_line(component, voxel, facing)))
             return false;
         const bool meets_partner = can_connect(*definition, *component->definition) &&
                                    component->voxel_position == voxel && get_connecting_side(*component) == facing;
@@ -396,7 +420,7 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
             upright = align_ports(upright, *port);
         else if (surface->shape != surface_shape_round_port)
             upright = align_couplings(*definition, upright, *component, voxel, facing);
-        if (is_own_line ? turn_line_toward(editing::scaled(facing, -1))
+        if (is_own_line ? turn_line_toward(editing::scaled(facing, -1), center)
                         : std::exchange(placement.base_rotation, upright) != upright)
             placement.begin_transition();
         return true;

@@ -106,7 +106,7 @@ private:
     c_editor_cell find_click_origin() const;
     mm_mat3i align_ports(const mm_mat3i& rotation, const c_round_port& port) const;
     void orient(const c_vehicle_voxel_hit& hit);
-    bool turn_line_toward(const mm_vec3i& direction);
+    bool turn_line_toward(const mm_vec3i& direction, const mm_vec3i& voxel);
     mm_vec3i get_stretch_mask() const;
     void drag_on_vehicle(const c_vehicle_voxel_hit& hit, const mm_vec3i& mask);
     std::optional<mm_vec3i> find_voxel_in_plane(const c_editor_pick& pick, const c_editor_cell& cell,

@@ -422,6 +422,13 @@ TEST_F(vehicle_editor, pipe_continues_a_shaft_that_the_last_part_was_held_agains
     EXPECT_EQ(std::abs(editor.placement.placement.rotation.columns[2].z), 1);
 }
 
+static bool has_end_toward(const c_editor_placement& placement, const mm_vec3i& side)
+{
+    return std::ranges::any_of(
+        placement.definition->surfaces, [&](const c_vehicle_component_surface& end)
+        { return placement.placement.rotation * voxel_direction_to_vector(end.orientation) == side; });
+}
+
 TEST_F(vehicle_editor, pipe_continues_the_pipe_that_it_is_placed_on)
 {
     enter(vehicle_design().add("trans_omni", {}));
@@ -432,13 +439,36 @@ TEST_F(vehicle_editor, pipe_continues_the_pipe_that_it_is_placed_on)
             const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
                                     vec3i_to_vec3(mm_vec3i{} - side)};
             editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
-            const auto faces_the_junction = [&](const c_vehicle_component_surface& end) {
-                return editor.placement.placement.rotation * voxel_direction_to_vector(end.orientation) ==
-                       mm_vec3i{} - side;
-            };
-            EXPECT_TRUE(std::ranges::any_of(editor.placement.definition->surfaces, faces_the_junction))
+            EXPECT_TRUE(has_end_toward(editor.placement, mm_vec3i{} - side))
                 << name << " at " << side.x << " " << side.y << " " << side.z;
         }
+}
+
+TEST_F(vehicle_editor, pipe_joins_all_neighbors_that_its_ends_can_reach)
+{
+    const struct
+    {
+        const char* name;
+        std::vector<mm_vec3i> neighbors; // The pointer is on the first one.
+    } cases[] = {{"trans_angle", {{0, 0, -1}, {1, 0, 0}}},
+                 {"trans_angle", {{1, 0, 0}, {0, 0, -1}}},
+                 {"trans_angle", {{-1, 0, 0}, {0, -1, 0}}},
+                 {"trans_t", {{0, 1, 0}, {0, 0, 1}, {0, 0, -1}}},
+                 {"trans_cross", {{0, 1, 0}, {1, 0, 0}, {-1, 0, 0}}}};
+    for (const auto& [name, neighbors] : cases)
+    {
+        vehicle_design design;
+        for (const mm_vec3i& side : neighbors)
+            design.add("trans_omni", side);
+        enter(design);
+        editor.placement.choose_definition(*library.find_definition(name));
+        const mm_vec3 forward = vec3i_to_vec3(neighbors[0]);
+        const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(-1.0f * forward), forward};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        for (const mm_vec3i& side : neighbors)
+            EXPECT_TRUE(has_end_toward(editor.placement, side))
+                << name << " " << side.x << " " << side.y << " " << side.z;
+    }
 }
 
 TEST_F(vehicle_editor, pipe_that_meets_its_neighbor_with_any_end_is_not_turned)
