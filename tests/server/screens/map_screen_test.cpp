@@ -246,6 +246,7 @@ TEST_F(map_screen_slow, follows_a_marked_mission_until_it_ends)
         click_at(pointer, 1);
         return map->screen->context_menu->entries.size();
     };
+    client->settings.difficulty.show_3d_waypoints = true;
     const size_t entries_elsewhere = count_entries({-0.5f, 0.25f});
     click_at({-0.5f, -0.25f});
     client->application.on_mouse_move({{0.25f, 0.25f}}, {}, 0);
@@ -256,6 +257,7 @@ TEST_F(map_screen_slow, follows_a_marked_mission_until_it_ends)
     EXPECT_EQ(footer.text, "CLICK FOR MORE DETAILS");
     click_at({0.25f, 0.25f});
     EXPECT_NE(footer.text.view().find("Radius: 80m"), std::string_view::npos) << footer.text.c_str();
+    EXPECT_NE(footer.text.view().find("Right-click"), std::string_view::npos) << footer.text.c_str();
     display.begin_frame();
     display.capture([&] { map->render(); }).save("map_mission");
     click_at({0.25f, 0.25f});

@@ -273,11 +273,14 @@ mm_string c_mission_map::describe_mission(const c_scene& scene) const
 {
     mm_string details = mm_string::from_float(static_cast<float>(hover.position.x), "X: %.0f") +
                         mm_string::from_float(static_cast<float>(hover.position.z), "  Y: %.0f");
-    for (const c_map_object& object : scene.map_data->map_objects)
-    {
-        if (object.map_object_id == static_cast<uint32_t>(hover.value_2) && object.radius > 0)
-            return details + "\n" + get_localized_text_arg(e_text::radius_of, format_distance(object.radius));
-    }
+    const auto& objects = scene.map_data->map_objects;
+    const auto mission = std::ranges::find_if(
+        objects, [this](const c_map_object& object)
+        { return object.map_object_id == static_cast<uint32_t>(hover.value_2) && object.radius > 0; });
+    if (mission != objects.end())
+        details += "\n" + get_localized_text_arg(e_text::radius_of, format_distance(mission->radius));
+    if (get_difficulty_settings().show_3d_waypoints && !is_gamepad_active)
+        details += "\nRight-click to mark the way there";
     return details;
 }
 
