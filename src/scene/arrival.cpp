@@ -4,6 +4,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "scene/scene.h"
+#include "scene/world_clock.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_queries.h"
@@ -53,17 +54,25 @@ std::optional<double> find_ground(mm_physics_scene& physics, const mm_vec3d& pos
     return is_level && highest - (position.y - half_height) < max_difference ? std::optional(highest) : std::nullopt;
 }
 
-bool is_occupied(const c_pseudo_object_table& objects, const mm_vec3d& position, const c_pseudo_object* newcomer)
+// Whether another character stands there, or is about to arrive.
+bool is_occupied(const c_scene& scene, const mm_vec3d& position, const c_pseudo_object* newcomer)
 {
     constexpr double elbow_room = 1;
-    return std::any_of(objects.objects.begin(), objects.objects.end(),
+    const auto is_near = [&](const mm_vec3d& place)
+    {
+        const mm_vec3d offset = place - position;
+        return std::hypot(offset.x, offset.z) < elbow_room && std::abs(offset.y) < 2 * half_height;
+    };
+    const auto& objects = scene.dynamics->objects;
+    return std::any_of(objects.begin(), objects.end(),
                        [&](const std::unique_ptr<c_pseudo_object>& object)
                        {
                            if (object->type != e_dynamic_object_type::character || object.get() == newcomer ||
                                object->is_marked_for_removal())
                                return false;
-                           const mm_vec3d offset = object->get_position() - position;
-                           return std::hypot(offset.x, offset.z) < elbow_room && std::abs(offset.y) < 2 * half_height;
+                           return is_near(object->get_position()) ||
+                                  (scene.clock->total_ticks < object->arrival_deadline &&
+                                   is_near(object->arrival_place));
                        });
 }
 
@@ -93,7 +102,7 @@ std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, 
         {
             const double angle = pi / 2 + 2 * pi * i / count; // first beside the others, not behind their heads
             mm_vec3d place = target + mm_vec3d{std::sin(angle), 0, std::cos(angle)} * (ring * spacing);
-            if (is_occupied(*scene.dynamics, place, newcomer) || (leaves_vehicles && is_in_vehicle(scene, place)))
+            if (is_occupied(scene, place, newcomer) || (leaves_vehicles && is_in_vehicle(scene, place)))
                 continue;
             if (!has_ground)
                 return place;
@@ -108,13 +117,20 @@ std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, 
 }
 } // namespace
 
-mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer)
+mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, c_pseudo_object* newcomer)
 {
+    // A client goes on reporting the old position until it has loaded the world around the new one.
+    constexpr int32_t reserved_ticks = 600;
     std::optional<mm_vec3d> place;
     if (is_in_vehicle(scene, target)) // Nobody may shut in all who arrive.
         place = find_free_place(scene, target, newcomer, true);
     if (!place)
         place = find_free_place(scene, target, newcomer, false);
+    if (place && newcomer)
+    {
+        newcomer->arrival_place = *place;
+        newcomer->arrival_deadline = scene.clock->total_ticks + reserved_ticks;
+    }
     return place.value_or(target);
 }
 

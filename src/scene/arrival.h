@@ -8,9 +8,10 @@ class c_scene;
 struct mm_vec3d;
 
 // Returns the free position nearest to `target` where a character can stand, with its soles about as high as those of
-// one at `target`. `newcomer`, which may be null, doesn't stand in its own way. If a vehicle stands at `target`, the
-// place is outside it where possible. Returns `target` if there is none, for example in the air. Server only.
-mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer);
+// one at `target`. `newcomer`, which may be null, doesn't stand in its own way, and has the place reserved for some
+// seconds. If a vehicle stands at `target`, the place is outside it where possible. Returns `target` if there is none,
+// for example in the air. Server only.
+mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, c_pseudo_object* newcomer);
 
 // Returns the yaw towards the nearest workbench of the tile, or nothing if none is near.
 std::optional<float> find_arrival_yaw(const c_scene& scene, const mm_vec3d& position);

@@ -97,7 +97,7 @@ const c_scene_object_interactable* find_workbench_terminal(const c_workbench& wo
 
 // Returns where a character stands at a workbench: beyond the +x side of its box, which stands on the ground, or at the
 // nearest free place.
-mm_vec3d find_place_at_workbench(c_scene& scene, const c_pseudo_object* character, const mm_mat4d& transform,
+mm_vec3d find_place_at_workbench(c_scene& scene, c_pseudo_object* character, const mm_mat4d& transform,
                                  const mm_vec3& size, double distance = 1)
 {
     constexpr double clearance = 0.1; // above the ground

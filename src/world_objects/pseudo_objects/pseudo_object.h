@@ -175,6 +175,8 @@ public:
     uint16_t char_network_peer_id = no_peer;
     uint32_t leave_seat_tick = UINT32_MAX; // from then on, a player who has left gets up once the vehicle is parked
     uint64_t char_steam_id = UINT64_MAX;   // the account of its player, or of whoever placed the bomb
+    mm_vec3d arrival_place;                // server only: where the player was last sent
+    int32_t arrival_deadline = 0;          // the place is reserved until this time of the world clock (total_ticks)
     mm_string network_name;
     bool is_local_character = false; // played on this machine
     bool is_flashlight = false;

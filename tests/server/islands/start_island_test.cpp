@@ -94,6 +94,30 @@ TEST_F(start_island_slow, players_appear_beside_each_other_and_face_a_workbench)
     expect_good_places({&ada, &bob});
 }
 
+// The server goes on receiving where a player was until their client has loaded the world around the destination.
+TEST_F(start_island_slow, players_who_arrive_together_get_places_beside_each_other)
+{
+    const std::vector<simulated_machine*> crew = {&enter(10), &enter(11), &enter(12)};
+    const auto respawn = [](simulated_machine& player) { player.ask<c_client_to_server_request_respawn_player>(); };
+    const auto travel = [&](simulated_machine& player)
+    { player.ask<c_client_to_server_request_fast_travel>(server.tiles->spawn_position, false); };
+    for (const std::function<void(simulated_machine&)>& arrive :
+         {std::function<void(simulated_machine&)>(respawn), std::function<void(simulated_machine&)>(travel)})
+    {
+        for (simulated_machine* const player : crew)
+            player->ask<c_client_to_server_request_teleport>(mm_vec3d{40, 4, 30});
+        ASSERT_TRUE(session.run_until([&] { return own(*crew.back()).get_position().x > 30; }, 600));
+        session.run(60);
+        for (simulated_machine* const player : crew)
+        {
+            arrive(*player);
+            session.run(player == crew[1] ? 10 : 0);
+        }
+        session.run(600);
+        expect_good_places(crew);
+    }
+}
+
 TEST_F(start_island_slow, nobody_arrives_in_a_closed_box_that_a_builder_put_there)
 {
     constexpr int32_t half_size = 6; // voxels
