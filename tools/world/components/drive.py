@@ -72,7 +72,8 @@ def make_rotor(name, title, description, length, force, flags, mass, value):
     hub = Mesh().add_cylinder((0, 0.3, 0), 1, 0.25, 0.12, METAL)
     if flags == NO_ROTOR_BODY:  # the lower of two hubs
         hub.add_cylinder((0, 0.17, 0), 1, 0.2, 0.06, DARK)
-    part(name, title, description, type=2, category=PROPULSION, mass=mass, value=value, tags="helicopter",
+    part(name, title, f"{description} In flight, keep its motor at full throttle, such as with a Lever: the gyro sets the "
+         "lift.", type=2, category=PROPULSION, mass=mass, value=value, tags="helicopter",
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=span((0, -2, 0), ORIGIN), passable_cells=[UP],
          meshes={"mesh_0": hub, "mesh_1": blade,
                  "mesh_editor_only": thrust_arrow(True)},
@@ -203,7 +204,8 @@ def make():
                  3, 0.02, 0, 4, 30, tags="boat,ship")
     make_surface("control_surface_medium", "Control Surface",
                  "Steers an aircraft. On a side it lies flat like a wing, and elsewhere it is a fin. Build the wings of light "
-                 "blocks such as Floats, whose flat tops lift at speed.",
+                 "blocks such as Floats, whose flat tops lift at speed. On floats, a plane is too slow to take off. "
+                 "Below about 40 m/s, a light plane drops: keep its throttle open until it is just above the runway.",
                  "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
                  "one on the right side down. Mirror images of each other push the same way, as "
                  "elevators should. One of two ailerons then needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60,
