@@ -101,18 +101,32 @@ float c_scene_vehicle_component_button::get_lever_position(const mm_vec3& point)
     return inverse_lerp_clamped(height, get_lever_travel().x, get_lever_travel().y);
 }
 
+bool c_scene_vehicle_component_button::is_in_upper_half(const mm_vec3& point) const
+{
+    return point.x * static_cast<float>(definition->get_mirror_signs().x) > rocker_pivot.x;
+}
+
+// Either key presses the half of a rocker that the crosshair points at, so the text names that half.
+mm_string c_scene_vehicle_component_button::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    const mm_string text = c_crew_component::get_tooltip_text(point, detail);
+    if (get_button_type() != e_button_type::rocker)
+        return text;
+    const bool is_upper = is_pressed ? is_upper_half : is_in_upper_half(point);
+    return text + "\n" + get_localised_label(definition->name, is_upper ? 0 : 1);
+}
+
 void c_scene_vehicle_component_button::use(bool press, const mm_vec3& point, bool release)
 {
     if (release || !press)
         return end_use();
-    const mm_vec3 unmirrored = point * vec3i_to_vec3(definition->get_mirror_signs());
     switch (get_button_type())
     {
     case e_button_type::toggle:
         button_is_on ^= !is_pressed;
         break;
     case e_button_type::rocker:
-        is_upper_half = unmirrored.x > rocker_pivot.x;
+        is_upper_half = is_in_upper_half(point);
         button_is_on = true;
         break;
     case e_button_type::lever:

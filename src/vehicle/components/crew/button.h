@@ -41,6 +41,7 @@ public:
 
     bool can_rename() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     int push_lua_data(lua_State* lua) const override;
     bool has_dynamic_render() const override { return !is_keypad(); }
     bool is_deferred_render() const override { return true; }
@@ -61,6 +62,7 @@ public:
 
 private:
     void write_outputs();
+    bool is_in_upper_half(const mm_vec3& point) const; // of a rocker
     // Returns the lowest and highest y of a lever's handle, in unmirrored definition space.
     mm_vec2 get_lever_travel() const;
 };

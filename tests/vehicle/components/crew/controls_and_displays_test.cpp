@@ -64,6 +64,12 @@ TEST_F(crew_components, rocker_lever_and_keypad_follow_their_use)
     button& rocker = place<button>("button_rocker");
     button& lever = place<button>("button_lever");
     button& keypad = place<button>("button_keypad_large");
+    constexpr float middle = 0.125f;
+    for (const uint32_t half : {0, 1}) // up, down
+    {
+        const mm_string text = rocker.get_tooltip_text({half == 0 ? middle + 0.05f : middle - 0.05f, 0, 0}, 1);
+        EXPECT_TRUE(text.view().ends_with(get_localised_label("button_rocker", half).view())) << text.c_str();
+    }
     rocker.use(true, {0.1f, 0, 0}, false);
     rocker.set_value(0, 5);
     lever.use(true, {0, 0.15625f, 0}, false);
