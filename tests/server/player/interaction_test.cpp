@@ -255,7 +255,8 @@ TEST_F(interaction, list_of_a_seats_controls_says_which_toggles_are_on)
     build(vehicle_design().add(
         "seat", {}, "control_label_0='Rudder' control_label_8='Magnet' hotkey_0='1' control_label_9='Horn'"));
     ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
-    const std::string off = "[a/d] Rudder\n[1] Magnet\n[2] Horn", on = "[a/d] Rudder\n<1>[1] Magnet: On<0>\n[2] Horn";
+    const std::string off = "[a/d] Rudder\n[lalt] + key: it stays\n[1] Magnet\n[2] Horn",
+                      on = "[a/d] Rudder\n[lalt] + key: it stays\n<1>[1] Magnet: On<0>\n[2] Horn";
     EXPECT_TRUE(session.run_until([&] { return player.seat_controls == off; }, 60)) << player.seat_controls;
     constexpr auto second_key = static_cast<e_character_button>(character_button_hotkey_1 + 1);
     for (const std::string& list : {on, off, on})

@@ -134,6 +134,13 @@ mm_string c_scene_vehicle_component_seat::get_trigger_hint(bool use_names) const
     return format_hint(control_labels[trigger_label], get_action_prompt(action_trigger, use_names));
 }
 
+mm_string c_scene_vehicle_component_seat::get_trim_hint(bool use_names) const
+{
+    const bool has_label = std::any_of(control_labels, control_labels + trimmed_axis_count,
+                                       [](const mm_string& label) { return !label.empty(); });
+    return format_hint(has_label ? "+ key: it stays" : "", get_action_prompt(action_trim, use_names));
+}
+
 bool c_scene_vehicle_component_seat::has_linked_controls() const
 {
     const auto is_control = [&](const c_vehicle_logic_slot* slot)

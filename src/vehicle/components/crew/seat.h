@@ -66,6 +66,8 @@ public:
     mm_string get_axis_hint(uint32_t axis, bool use_names) const;
     mm_string get_hotkey_hint(uint32_t hotkey, bool use_names) const;
     mm_string get_trigger_hint(bool use_names) const;
+    // Returns how to keep a labeled axis where it is. Empty if no axis that can be trimmed has a label.
+    mm_string get_trim_hint(bool use_names) const;
 
     // ---- Framework ----
 
