@@ -62,7 +62,7 @@ def make_steam_plant():
                 node_out(POWER, "Shaft", "The drive shaft.", AHEAD, FRONT),
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
     part("steam_firebox", "Firebox", "Burns coal to heat the boiler above it, one per minute. A hopper or duct at its "
-         "side feeds it.", 4, 20, 150,
+         "side feeds it, or players with Coal from a locker.", 4, 20, 150,
          mesh=block().add_discs([LEFT, RIGHT, FRONT, BACK], 0.08, EMBER).add_discs([UP], 0.1, DARK),
          extra=couplings(coupling("heat", UP), *all_around("coal", [ORIGIN], [LEFT, RIGHT, FRONT, BACK])),
          nodes=[node_in(ON_OFF, "Light", "Burns coal while on."), temperature])
@@ -73,7 +73,8 @@ def make_steam_plant():
              [amount], block().add_discs(SIDES, 0.08, DARK)),
             ("coal_funnel", "Funnel", "Collects the coal and ore that falls onto its top, for the store that it "
              "touches.", 6, [ORIGIN], 30, [], block().add_discs([UP], 0.11, DARK)),
-            ("coal_hopper", "Hopper", "Stores 12 pieces of coal and ore, for the parts that it touches.", 7,
+            ("coal_hopper", "Hopper", "Stores 12 pieces of coal and ore, for the parts that it touches. Players "
+             "can add Coal from a locker.", 7,
              hopper, 80, [amount], block(*hopper).add_box((-0.08, 0.6, -0.08), (0.33, 0.624, 0.33), DARK)),
             ("furnace", "Furnace", "Smelts ore from the store that it touches into the ingots that you choose, one in "
              "10 seconds.", 8, oven, 600, [on, electric()],
@@ -248,7 +249,7 @@ def make_weapons():
     cells = box(2, 1, 2)
     part("weapon_drum", "Ammunition Drum", "Stores 100 rounds of the caliber and kind that you choose, or 50 for a "
          "Rotary and 20 for a Heavy Autocannon. Filling it costs $100 with Kinetic rounds, $200 with others. "
-         "It explodes if it is badly damaged.", 5, 1, 20, 200, cells=cells,
+         "Players refill it with an Ammo Box, which is a locker. It explodes if it is badly damaged.", 5, 1, 20, 200, cells=cells,
          weapon_ammo_capacity=100, tags="ammo", extra=couplings(*all_around("ammo", cells)), nodes=[rounds])
     part("weapon_belt", "Ammunition Belt", "Leads rounds from a drum to a gun.", 3, 1, 2, 20, tags="ammo", rows="xyz",
          mesh=block().add_discs(SIDES, 0.04, BRASS), weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])))
@@ -257,12 +258,13 @@ def make_weapons():
          "angle.", 3, 1, 3, 60, tags="ammo,turret",
          mesh=block().add_discs([UP], 0.1, METAL).add_discs([LEFT, RIGHT, DOWN, FRONT, BACK], 0.04, BRASS), weapon_ammo_capacity=1, weapon_belt_type=2,
          magnet_offset=(0, 0.5, 0), extra=couplings(coupling("ammo", UP, name="connector", alignment=UP), *feed))
-    for name, title, gun, radius, shell_price, weapon_class, mass, value in (
-            ("", "Shell Loader", "a battle cannon", 0.07, 50, 4, 20, 300),
-            ("_artillery", "Artillery Shell Loader", "an artillery cannon", 0.09, 100, 5, 40, 600),
-            ("_siege", "Siege Shell Loader", "a siege cannon", 0.11, 500, 6, 80, 1500)):
+    for name, title, gun, shell, radius, shell_price, weapon_class, mass, value in (
+            ("", "Shell Loader", "a battle cannon", "a Battle Shell", 0.07, 50, 4, 20, 300),
+            ("_artillery", "Artillery Shell Loader", "an artillery cannon", "an Artillery Shell", 0.09, 100, 5, 40, 600),
+            ("_siege", "Siege Shell Loader", "a siege cannon", None, 0.11, 500, 6, 80, 1500)):
+        reload = f" Players reload it with {shell} from a locker." if shell else " Only a workbench reloads it."
         part("weapon_shell_loader" + name, title, f"Holds one shell for {gun}. Loaders in a row feed one gun. A Kinetic "
-             f"shell costs ${shell_price}, any other ${2 * shell_price}.", 3, weapon_class, mass, value,
+             f"shell costs ${shell_price}, any other ${2 * shell_price}." + reload, 3, weapon_class, mass, value,
              weapon_ammo_capacity=1, tags="ammo", extra=couplings(*all_around("ammo", [ORIGIN])), nodes=[rounds],
              mesh=block().add_discs(SIDES, radius, BRASS))
     part("weapon_rocket_launcher", "Rocket Launcher", "Fires its 100 rockets out of its top. Only a workbench refills "

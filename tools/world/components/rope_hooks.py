@@ -31,28 +31,33 @@ def drum(length):
     return mesh.add_cylinder((0.125, 0.02, 0.125), 0, 0.06 + length * 0.0002, 0.4, DARK)
 
 
+def take_from_locker(part):
+    """Says which part holds the line that players need."""
+    return f" Players take it from a locker: build in the part {part}, too."
+
+
 def make():
     rope = node_in(ROPE, "Anchor", "Link to a winch or an anchor of the same kind to spawn the vehicle with a line "
                    "between them.")
     power = node_in(ELECTRIC, "Electric", "Shares power with the other end of a cable.")
     snap = sounds(snap=60)
-    component("rope_hook", "Rope Anchor", "A fastening point for ropes, which players tie to it.", type=ROPE_HOOK,
+    component("rope_hook", "Rope Anchor", "A fastening point for ropes." + take_from_locker("Rope"), type=ROPE_HOOK,
               category=MECHANICS, mass=1,
               value=10, tags="tow,mooring,cleat,bollard", mesh=cleat(), nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
     component("rope_hook_fluid", "Hose Anchor",
-              "Passes fluid through a hose to another anchor, and uphill only with a pump.", type=ROPE_HOOK,
+              "Passes fluid through a hose to another anchor, and uphill only with a pump." + take_from_locker("Hose"), type=ROPE_HOOK,
               category=FLUIDS, mass=1, value=20, mesh=cleat(), tags="refuel,pipe", logic_gate_subtype=HOSE_KIND, cable_length=0,
               flags=CAN_RENAME,
               nodes=[rope, node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=DOWN)],
               extra=[snap])
-    component("rope_hook_composite", "Cable Anchor", "Passes power and signals through a cable to another anchor.",
+    component("rope_hook_composite", "Cable Anchor", "Passes power and signals through a cable to another anchor." + take_from_locker("Cable"),
               type=ROPE_HOOK, category=ELECTRICS, mass=2, value=30, tags="recharge", cells=box(1, 1, 2), mesh=cleat(*box(1, 1, 2)),
               logic_gate_subtype=CABLE_KIND, cable_length=0, extra=[snap],
               nodes=[rope, power, *signals((0, 0, 0), (0, 0, 1))])
     line = node_in(ROPE, "Anchor", "Link to an anchor or a winch to spawn the vehicle with a line between them.")
     for name, title, length, mass, value in (("rope_hook_winch", "Rope Winch", 50, 10, 120),
                                              ("rope_hook_winch_large", "Large Rope Winch", 200, 40, 400)):
-        component(name, title, f"Winds up to {length} m of rope, hose or cable.", type=ROPE_HOOK, category=MECHANICS,
+        component(name, title, f"Winds up to {length} m of rope, hose or cable." + take_from_locker("Rope"), type=ROPE_HOOK, category=MECHANICS,
                   mass=mass, value=value, tags="tow", cells=box(2, 1, 2), mesh=drum(length), logic_gate_subtype=WINCH_KIND,
                   cable_length=length, flags=CAN_RENAME, extra=[sounds(winch=40, snap=60)],
                   nodes=[line, power, node_in(ON_OFF, "Down", "Pays the line out."),
