@@ -292,7 +292,7 @@ TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
     EXPECT_EQ(home->workbenches.size(), 2u);
     EXPECT_NE(home->fuel_stations.at(0).vehicle_id, 0u);
     EXPECT_THAT(scene.vehicles->find_record(home->fuel_stations[0].vehicle_id)->custom_tooltip.c_str(),
-                testing::HasSubstr("Connect a pipe or a hose"));
+                testing::HasSubstr("Connect a pipe, or a hose"));
     mm_ring_queue<mm_raycast_hit> hits;
     ASSERT_TRUE(
         scene.physics->raycast_all({tiles.spawn_position, tiles.spawn_position - mm_vec3d{0, 5, 0}}, hits, -1, -1));

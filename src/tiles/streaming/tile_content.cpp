@@ -173,30 +173,35 @@ void c_pseudo_data_tile::spawn_default_vehicles(c_scene& scene)
     }
 }
 
-// Returns the tooltip of the station in its present state. With infinite fuel, it neither takes nor pays money.
-static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station)
+// Returns the first line of the station's tooltip. With infinite fuel, it neither takes nor pays money.
+static mm_string describe_price(const c_pseudo_data_tile::fuel_station_record& station)
 {
     const float price = station.is_sign_free ? 0 : 1 / station.price_factor;
     const e_text fluid = station.fluid_type == fluid_diesel     ? e_text::diesel
                          : station.fluid_type == fluid_jet_fuel ? e_text::jet_fuel
                                                                 : e_text::crude_oil;
     return get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " " + get_localized_text(fluid) + ": $" +
-           mm_string::from_float(price, "%.2f") + "/" + get_localized_text(e_text::liter) +
-           (station.is_leaking ? "\n<3>Leaks. Repair it with a welding torch, also along its foot"
-                               : "\nConnect a pipe or a hose, and uphill a pump");
+           mm_string::from_float(price, "%.2f") + "/" + get_localized_text(e_text::liter);
 }
 
-// Returns whether the tooltip is the station's, in whatever state it was.
+// Returns the tooltip of the station in its present state.
+static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station)
+{
+    return describe_price(station) + (station.is_leaking
+                                          ? "\n<3>Leaks. Repair it with a welding torch, also along its foot"
+                                          : "\nConnect a pipe, or a hose from an equipment locker\nUphill, add a pump");
+}
+
+// Returns whether the tooltip is the station's, in whatever state it was. Earlier versions gave other advice below the
+// price.
 static bool is_own_sign(c_pseudo_data_tile::fuel_station_record station, const mm_string& tooltip)
 {
     for (const bool is_free : {false, true})
-        for (const bool is_leaking : {false, true})
-        {
-            station.is_sign_free = is_free;
-            station.is_leaking = is_leaking;
-            if (tooltip == describe_station(station))
-                return true;
-        }
+    {
+        station.is_sign_free = is_free;
+        if (tooltip.view().starts_with((describe_price(station) + "\n").view()))
+            return true;
+    }
     return false;
 }
 
