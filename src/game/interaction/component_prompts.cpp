@@ -63,7 +63,7 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
     else
         describe_control(*dynamic);
     if (dynamic && dynamic->damage != 0 && !text.empty())
-        propulsion::append_fault(text, "Needs repair");
+        propulsion::append_fault(text, "Needs repair with a Welding Torch");
 }
 
 static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry)
@@ -184,11 +184,12 @@ void c_prompt_composer::describe_handle(c_scene_vehicle_component_dynamic_base& 
         text += handle.get_slot_values_text();
 }
 
-// Names the item that a component takes, if the player has it in another slot than the selected one.
-mm_string c_prompt_composer::describe_item_to_select(const std::function<bool(const c_item_data& item)>& is_taken) const
+// Names the item that a component takes, if the player has it in another slot than the selected one. `use` is a verb.
+mm_string c_prompt_composer::describe_item_to_select(const std::function<bool(const c_item_data& item)>& is_taken,
+                                                     const char* use) const
 {
     const auto found = std::ranges::find_if(inventory.slots, is_taken);
-    return found != std::end(inventory.slots) ? hint("Select " + get_name(*found) + " to load it") : mm_string();
+    return found != std::end(inventory.slots) ? hint("Select " + get_name(*found) + " to " + use + " it") : mm_string();
 }
 
 void c_prompt_composer::describe_weapon(c_scene_vehicle_component_weapon& weapon)
@@ -203,8 +204,8 @@ void c_prompt_composer::describe_weapon(c_scene_vehicle_component_weapon& weapon
     else
         tooltip.can_interact = false;
     if (!is_loading)
-        append_line(
-            describe_item_to_select([&](c_item_data item) { return weapon.load_ammo_item(item, /*commit*/ false); }));
+        append_line(describe_item_to_select(
+            [&](c_item_data item) { return weapon.load_ammo_item(item, /*commit*/ false); }, "load"));
     append_line(weapon.get_ammo_text());
     weapon.append_faults(text);
 }
@@ -221,9 +222,40 @@ void c_prompt_composer::describe_fuel_store(const c_scene_vehicle_component_stea
     else
         tooltip.can_interact = false;
     if (!holds_fuel && store.has_room())
-        append_line(describe_item_to_select([](const c_item_data& item)
-                                            { return item.item == c_item_data::inventory_equipment_coal; }));
+        append_line(describe_item_to_select(
+            [](const c_item_data& item) { return item.item == c_item_data::inventory_equipment_coal; }, "load"));
     append_line(store.get_tooltip_text(state.target_point, detail));
+}
+
+// Names the item that must go before the player can take the tied line off, if one takes its place.
+mm_string c_prompt_composer::describe_obstacle(const c_rope& tied) const
+{
+    const c_item_data line = get_rope_item(tied);
+    if (c_free_slot(inventory, line))
+        return {};
+    const c_item_data& kept = inventory.slots[c_character_inventory::large_slot];
+    return kept.item == line.item ? "Put this " + get_name(line) + " away to detach the other one"
+                                  : "Put " + get_name(kept) + " away to detach " + get_name(line);
+}
+
+// Says what a free hook is for.
+mm_string c_prompt_composer::describe_missing_line(const c_scene_vehicle_component_rope_hook& hook) const
+{
+    const mm_string to_select = describe_item_to_select(
+        [&](const c_item_data& item)
+        {
+            const e_rope_type type = get_rope_type_of_item(item.item);
+            return get_item_of_rope_type(type) == item.item && hook.accepts(static_cast<uint32_t>(type));
+        },
+        "attach");
+    if (!to_select.empty())
+        return to_select;
+    const auto name = [](e_rope_type type)
+    { return get_item_display_name(static_cast<c_item_data::e_item>(get_item_of_rope_type(type))); };
+    const mm_string lines =
+        hook.is_winch() ? name(e_rope_type::rope) + ", " + name(e_rope_type::hose) + " or " + name(e_rope_type::cable)
+                        : name(static_cast<e_rope_type>(hook.get_kind()));
+    return hint("Attach a " + lines + " from an equipment locker");
 }
 
 void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook)
@@ -232,7 +264,8 @@ void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_
     show_inventory(context, *character.record);
     const e_rope_type type = get_rope_type_of_item(held.item);
     const c_rope* const tied = ropes.find_rope_to_untie(hook);
-    if (get_item_of_rope_type(type) == held.item && !held.is_surpressed)
+    mm_string remark = tied ? describe_obstacle(*tied) : mm_string();
+    if (get_item_of_rope_type(type) == held.item && !held.is_surpressed && hook.accepts(static_cast<uint32_t>(type)))
     {
         const float length = get_rope_item_length(held);
         const c_rope* const carried = held.is_active ? ropes.find_held_rope(character.record->id) : nullptr;
@@ -243,17 +276,24 @@ void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_
         else if (too_far)
             text = carried ? get_name(held) + " " + word(e_text::too_short_to_attach)
                            : word(e_text::move_closer_to_attach) + " " + get_name(held);
-        else if (type != e_rope_type::rope && tied && tied->rope_type == type)
-            return refuse(hook.get_tooltip_name(state.target_point) + " " + word(e_text::occupied));
+        else if (tied && !(carried && carried->anchor_a.hook == &hook))
+        {
+            refuse(hook.get_tooltip_name(state.target_point) + " " + word(e_text::occupied));
+            return append_line(remark);
+        }
     }
     else if (!tied)
+    {
         tooltip.can_interact = false;
-    else if (!c_free_slot(inventory, get_rope_item(*tied)))
-        refuse("[Inventory Full] " + get_name(get_rope_item(*tied)));
+        remark = held.is_surpressed || character.carried_object ? mm_string() : describe_missing_line(hook);
+    }
+    else if (!remark.empty())
+        tooltip.can_interact = false;
     else if (is_short_enough_to_detach(*tied))
         text = hint(both_keys + word(e_text::detach) + " " + get_name(get_rope_item(*tied)));
     else
         refuse(get_name(get_rope_item(*tied)) + " " + word(e_text::too_long_to_detach));
+    append_line(remark);
     append_line(hook.get_tooltip_text(state.target_point, detail));
 }
 

@@ -20,6 +20,7 @@ class c_scene_vehicle_component_seat;
 class c_scene_vehicle_component_steam;
 class c_scene_vehicle_component_weapon;
 class c_pseudo_object;
+class c_rope;
 struct c_character_inventory;
 struct c_interaction_state;
 enum class e_put_down;
@@ -52,9 +53,12 @@ private:
     void describe_seat(const c_scene_vehicle_component_seat& seat);
     void describe_locker(const c_scene_vehicle_component_inventory& locker);
     void describe_handle(c_scene_vehicle_component_dynamic_base& handle);
-    mm_string describe_item_to_select(const std::function<bool(const c_item_data& item)>& is_taken) const;
+    mm_string describe_item_to_select(const std::function<bool(const c_item_data& item)>& is_taken,
+                                      const char* use) const;
     void describe_weapon(c_scene_vehicle_component_weapon& weapon);
     void describe_fuel_store(const c_scene_vehicle_component_steam& store);
+    mm_string describe_obstacle(const c_rope& tied) const;
+    mm_string describe_missing_line(const c_scene_vehicle_component_rope_hook& hook) const;
     void describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook);
     void describe_control(c_scene_vehicle_component_dynamic_base& control);
 

@@ -148,7 +148,7 @@ static e_rope_type get_hook_kind(const c_rope_hook& hook)
 
 static bool hook_accepts(const c_rope_hook& hook, e_rope_type type)
 {
-    return get_hook_kind(hook) == type || get_hook_kind(hook) == e_rope_type::winch;
+    return hook.accepts(static_cast<uint32_t>(type));
 }
 
 static mm_physics_scene_object* get_hook_body(const c_rope_hook& hook)

@@ -91,7 +91,9 @@ struct interaction : shared_world
     std::string look_at(const mm_vec3i& voxel) { return player.look_at(on_server(voxel).get_world_position()); }
     void take_in_hand(c_item_data::e_item item)
     {
-        ada.ask<c_client_to_server_request_sync_item_slot>(2, make_full_item(item));
+        const bool is_large = get_item_definition(item).category == e_item_category::large;
+        ada.ask<c_client_to_server_request_sync_item_slot>(is_large ? c_character_inventory::large_slot : 2,
+                                                           make_full_item(item));
         session.run(10);
         const auto is_held = [&] { return own(ada).record->inventory.get_active_item().item == item; };
         for (uint32_t i = 0; i < c_character_inventory::slot_count && !is_held(); ++i)

@@ -98,7 +98,7 @@ TEST_F(interaction, prompt_names_damage_until_it_is_repaired)
         auto& seen = get_component<c_scene_vehicle_component_base>(
             *ada.application.scene->local_vehicles->find_vehicle(id), voxel);
         seen.set_damage(2);
-        EXPECT_EQ(look_at(voxel), intact + "\n<3>Needs repair");
+        EXPECT_EQ(look_at(voxel), intact + "\n<3>Needs repair with a Welding Torch");
         seen.set_damage(0);
         EXPECT_EQ(look_at(voxel), intact);
     }
@@ -171,7 +171,7 @@ TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)
 
     c_item_data& in_hand = own(ada).record->inventory.slots[c_character_inventory::large_slot];
     in_hand.item = c_item_data::inventory_equipment_fire_extinguisher;
-    EXPECT_EQ(look_at(second), "[Inventory Full] Rope\nRope Anchor");
+    EXPECT_EQ(look_at(second), "Put Fire Extinguisher away to detach Rope\nRope Anchor");
     in_hand = {};
     EXPECT_EQ(look_at(second), player.keys + "Detach Rope\nRope Anchor");
     player.tap(action_interact_right);
@@ -189,10 +189,36 @@ TEST_F(interaction, anchor_of_a_hose_is_occupied_for_the_next_one)
         for (const mm_vec3i& hook : {first, second})
         {
             const std::string offer = player.label(action_equipment_use) + " Attach Hose\n" + name;
-            EXPECT_EQ(look_at(hook), is_tied ? name + " Occupied" : offer);
+            EXPECT_EQ(look_at(hook), is_tied ? name + " Occupied\nPut this Hose away to detach the other one" : offer);
             player.tap(action_equipment_use);
         }
     }
+}
+
+TEST_F(interaction, prompt_of_an_anchor_says_what_it_takes_and_what_keeps_it_from_being_untied)
+{
+    constexpr mm_vec3i hook = {-3, 0, 0}, other = {3, 0, 0}, winch = {0, 0, 3};
+    build(vehicle_design().add("rope_hook", hook).add("rope_hook", other).add("rope_hook_winch", winch));
+    const std::string attach = player.label(action_equipment_use) + " Attach ", winch_name = "Rope Winch\n<3>No power";
+    EXPECT_EQ(look_at(hook), "Attach a Rope from an equipment locker\nRope Anchor");
+    EXPECT_EQ(look_at(winch), "Attach a Rope, Hose or Cable from an equipment locker\n" + winch_name);
+
+    take_in_hand(c_item_data::inventory_equipment_hose);
+    EXPECT_EQ(look_at(hook), "Attach a Rope from an equipment locker\nRope Anchor");
+    EXPECT_EQ(look_at(winch), attach + "Hose\n" + winch_name);
+    player.key(action_equipment_cycle_next, true, 10);
+    EXPECT_EQ(look_at(winch), "Select Hose to attach it\n" + winch_name);
+
+    server.ropes->add_pending_rope(id, hook, id, other, e_rope_type::rope, 10);
+    scene_of(ada).ropes->add_pending_rope(id, hook, id, other, e_rope_type::rope, 10);
+    ASSERT_TRUE(session.run_until([&] { return scene_of(ada).ropes->active.size() == 1; }, 100));
+    EXPECT_EQ(look_at(hook), "Put Hose away to detach Rope\nRope Anchor");
+    take_in_hand(c_item_data::inventory_equipment_hose);
+    EXPECT_EQ(look_at(hook), "Put Hose away to detach Rope\nRope Anchor");
+    EXPECT_FALSE(player.tooltip.can_interact);
+    own(ada).record->inventory.slots[c_character_inventory::large_slot] = {};
+    take_in_hand(c_item_data::inventory_equipment_rope);
+    EXPECT_EQ(look_at(hook), attach + "Rope\nPut this Rope away to detach the other one\nRope Anchor");
 }
 
 TEST_F(interaction_slow, fire_hose_throws_water_ten_meters)

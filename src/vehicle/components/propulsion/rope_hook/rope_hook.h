@@ -38,6 +38,7 @@ public:
     // Returns the rope type that the hook accepts (an e_rope_type), or winch_kind if it accepts all.
     uint32_t get_kind() const;
     bool is_winch() const { return get_kind() == winch_kind; }
+    bool accepts(uint32_t rope_type) const { return is_winch() || get_kind() == rope_type; }
     // The editor uses these when the player links two rope nodes.
     bool kinds_conflict(const c_scene_vehicle_component_rope_hook& other) const;
     bool either_has_kind(const c_scene_vehicle_component_rope_hook& other) const;
