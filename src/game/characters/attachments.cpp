@@ -14,6 +14,7 @@
 #include "scene/objects/marker_objects.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
+#include "serialisation/characters/item_definition.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -96,6 +97,34 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
     mm_string lines;
     for (const mm_string& alert : alerts)
         lines += (lines.empty() ? "<3>" : "\n<3>") + alert;
+    return lines;
+}
+
+mm_string compose_line_alerts(const c_scene& scene, const c_scene_vehicle_component_seat& seat)
+{
+    const uint32_t vehicle_id = seat.body->physics_user.id;
+    bool is_attached[3] = {}, is_moored[3] = {}; // by rope type
+    for (const std::unique_ptr<c_rope>& rope : scene.ropes->active)
+    {
+        if (!seat.has_controls() || rope->is_held() || !rope->has_end_on(vehicle_id) || rope->is_within_one_vehicle())
+            continue;
+        const uint32_t other_id =
+            rope->anchor_a.vehicle_id == vehicle_id ? rope->anchor_b.vehicle_id : rope->anchor_a.vehicle_id;
+        const c_scene_vehicle* const other = scene.local_vehicles->find_vehicle(other_id);
+        const auto type = static_cast<size_t>(rope->rope_type);
+        if (!other || type >= std::size(is_attached))
+            continue;
+        is_attached[type] |= other->is_static || rope->rope_type != e_rope_type::rope;
+        is_moored[type] |= other->is_static;
+    }
+    mm_string lines;
+    for (size_t type = 0; type < std::size(is_attached); ++type)
+    {
+        const int32_t item = get_item_of_rope_type(static_cast<e_rope_type>(type));
+        if (is_attached[type])
+            lines += mm_string(lines.empty() ? "" : "\n") + (is_moored[type] ? "<3>" : "<0>") +
+                     get_item_display_name(static_cast<c_item_data::e_item>(item)) + " attached";
+    }
     return lines;
 }
 

@@ -48,6 +48,9 @@ bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_con
 // Lists the parts that keep the vehicle of a seat with controls from moving, with the faults that their own prompts
 // name.
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat);
+// Lists the lines that a driver may have forgotten to detach: moorings, and hoses and cables to something else. A rope
+// to another vehicle tows it.
+mm_string compose_line_alerts(const c_scene& scene, const c_scene_vehicle_component_seat& seat);
 // Sends the hints and alerts of the local character's seat to the interface, or clears them. With `shows_new_switches`
 // the interface keeps its panel as it is and only replaces the lines.
 void post_seat_hints(const c_character_context& context, const c_scene_object_character& character,

@@ -202,13 +202,16 @@ static c_bomb_placement find_bomb_placement(const c_character_context& context,
 }
 
 // Returns whether the alerts have changed. An engine that starts when its driver sits down has the time to do so.
-static bool update_driver_alerts(c_local_player& player, const c_scene_vehicle_component_seat& seat)
+static bool update_driver_alerts(const c_scene& scene, c_local_player& player,
+                                 const c_scene_vehicle_component_seat& seat)
 {
     constexpr uint32_t ticks_per_check = 30;
     if (++player.driver_alert_ticks < ticks_per_check)
         return false;
     player.driver_alert_ticks = 0;
-    const mm_string alerts = compose_driver_alerts(seat);
+    mm_string alerts = compose_driver_alerts(seat);
+    const mm_string lines = compose_line_alerts(scene, seat);
+    alerts += (alerts.empty() || lines.empty() ? "" : "\n") + lines;
     return std::exchange(player.driver_alerts, alerts) != alerts;
 }
 
@@ -231,7 +234,7 @@ void update_local_player(const c_character_context& context)
         player.driver_alerts = "";
         player.driver_alert_ticks = 0;
     }
-    else if (update_driver_alerts(player, *character->seat) ||
+    else if (update_driver_alerts(context.scene, player, *character->seat) ||
              character->seat->get_latched_switches() != player.shown_switches)
         post_seat_hints(context, *character, /*shows_new_switches*/ true);
     update_incapacitation(context, *character);

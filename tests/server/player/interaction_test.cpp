@@ -221,6 +221,36 @@ TEST_F(interaction, prompt_of_an_anchor_says_what_it_takes_and_what_keeps_it_fro
     EXPECT_EQ(look_at(hook), attach + "Rope\nPut this Rope away to detach the other one\nRope Anchor");
 }
 
+TEST_F(interaction, list_of_a_seats_controls_names_forgotten_lines)
+{
+    constexpr mm_vec3i seat = {}, hook = {5, 0, 0};
+    build(vehicle_design().add("seat", seat, "control_label_8='Horn'").add("rope_hook_winch", hook));
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, seat});
+    const vehicle_design post = vehicle_design().add("rope_hook_winch", {});
+    const struct
+    {
+        bool is_fixed;
+        e_rope_type type;
+        std::string alert;
+    } cases[] = {{true, e_rope_type::rope, "\n<3>Rope attached"},
+                 {true, e_rope_type::hose, "\n<3>Hose attached"},
+                 {false, e_rope_type::hose, "\n<0>Hose attached"},
+                 {false, e_rope_type::rope, ""}}; // It tows the other vehicle.
+    for (const auto& [is_fixed, type, alert] : cases)
+    {
+        const uint32_t other = session.place_vehicle(make_rigid_transform(origin + mm_vec3d{8, 0.75, 1.5}, {}),
+                                                     (is_fixed ? vehicle_design(post).make_static() : post).to_xml());
+        ASSERT_TRUE(session.run_until_loaded(other));
+        for (const c_scene* const world : {&server, &scene_of(ada)})
+            world->ropes->add_pending_rope(id, hook, other, {}, type, 10);
+        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).ropes->active.size() == 1; }, 100));
+        session.run(60);
+        EXPECT_EQ(player.seat_controls, "[1] Horn" + alert);
+        server.vehicles->find_record(other)->request_removal();
+        EXPECT_TRUE(session.run_until([&] { return player.seat_controls == "[1] Horn"; }, 600));
+    }
+}
+
 TEST_F(interaction_slow, fire_hose_throws_water_ten_meters)
 {
     constexpr mm_vec3i locker = {-3, 0, 0}, hook = {3, 0, 0}, pump = {3, 0, 2}, battery = {5, 0, 2};
