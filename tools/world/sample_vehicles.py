@@ -66,7 +66,6 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, th
     boat.fill(span((-4, deck - 3, z - 1), (-4, deck, z - 1)), "trans_omni")
     boat.add("rope_hook_fluid", (-4, deck + 1, z - 1), custom_name="Diesel")
     boat.add("inventory_equipment_hose", (-4, deck + 1, z + 2))
-    boat.add("inventory_equipment_fire_extinguisher", (-5, deck + 1, z + 2))
     boat.fill([(-2, deck + 2, z)], "trans_omni")
     boat.add("fluid_port", (0, deck + 4, z)) # air
     boat.add("fluid_port", (2, deck + 2, z - 1), Y_TO_RIGHT) # exhaust
@@ -162,6 +161,7 @@ def build_fishing_boat():
     boat.fill([(x, y, -15) for x in (-1, 0, 1) for y in range(deck + 1, deck + 4) if x != 0 or y == deck + 3], color=DARK)
     boat.add("rope_hook", (0, deck + 4, -15))
     boat.add("inventory_equipment_rope", (-6, deck + 1, -7))
+    boat.add("inventory_equipment_fire_extinguisher", (-3, deck + 1, 0)) # within reach when the engine burns
 
     add_hull(boat, stern, 22, 7, deck, (RED, BLUE, WOOD, WHITE))
     boat.fill(span((-5, 1, -18), (5, 1, 12)), color=RED) # A double bottom keeps it upright in a fresh breeze.
@@ -198,6 +198,7 @@ def build_speedboat():
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 3, 9), Y_AHEAD), "Light Switch")
     add_dim_lamp(boat, helm, (0, deck + 1, 6))
+    boat.add("inventory_equipment_fire_extinguisher", (5, deck + 1, 1)) # within reach when the engine burns
     # In worlds with research, a new player has neither the large batteries nor the gyro. The boat runs without them.
     boat.add("battery_small", (0, 1, 4))
     for x in (-2, 1): # also the ballast
