@@ -7,9 +7,11 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
 #include "scene/arrival.h"
 #include "serialisation/game_data.h"
 #include "support/run_until.h"
+#include "support/sample_file.h"
 #include "support/simulated/simulated_session.h"
 #include "support/turned.h"
 #include "support/vehicle_rig.h"
@@ -191,6 +193,19 @@ TEST_F(start_island_slow, builders_return_to_the_ground_beside_their_workbench)
         EXPECT_TRUE(own(ada).is_grounded);
         EXPECT_EQ(own(ada).submersion, 0);
     }
+}
+
+TEST_F(start_island_slow, boats_stay_in_the_berth_while_their_owner_is_away)
+{
+    enter(10);
+    const c_tile_edit_grid_info& berth = server.tiles->find_tile_at({})->workbenches[0];
+    const uint32_t id = session.place_vehicle(berth.grid_transform, read_sample("speedboat"));
+    ASSERT_TRUE(session.run_until_loaded(id));
+    const mm_vec3d& place =
+        server.local_vehicles->find_vehicle(id)->bodies[0]->physics_object->transform.columns[3].xyz;
+    const mm_vec3d start = place;
+    session.run(2 * 60 * ticks_per_second);
+    EXPECT_LT(std::hypot(place.x - start.x, place.z - start.z), 1);
 }
 
 TEST_F(start_island_slow, ships_take_fuel_from_the_station_on_the_dock)

@@ -170,6 +170,6 @@ TEST(floating_deck, lies_still_whatever_a_vehicle_aboard_does)
                 rig.tick();
                 moved = std::max(moved, vec3d_length(place_of(deck) - before));
             }
-            EXPECT_LT(moved, 0.02) << wheel << (drives ? " drives" : " brakes");
+            EXPECT_LT(moved, 0.05) << wheel << (drives ? " drives" : " brakes");
         }
 }

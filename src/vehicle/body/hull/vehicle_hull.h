@@ -159,6 +159,7 @@ private:
 
     float water_divisor() const;
     mm_mat4d get_transform_after_tick() const;
+    mm_vec2 update_rest_force();
     void move_water(const c_vehicle_door_link& link, uint32_t index, const c_vehicle_hull_surroundings& surroundings);
 
     // Scratch data, freed at the end of build().
@@ -193,7 +194,9 @@ private:
     mm_vec3d physics_position;
     mm_vec3 linear_velocity;
     mm_vec3 angular_velocity;
-    mm_vec2 mean_push; // N, of the waves over the last seconds
+    mm_vec2 mean_push;     // N, of the waves over the last seconds
+    mm_vec2 mean_velocity; // m/s, relative to the water around a hosted hull
+    mm_vec2 drift;         // m, from where the hull came to rest
     float mass = 0;
     float gravity = 10;
     float linear_damping = 0;

@@ -88,6 +88,30 @@ static mm_vec2 get_pressure_slope(const c_ocean_sample& surface, double height)
     return steepness > steepest ? slope * (steepest / steepness) : slope;
 }
 
+// Returns the force that keeps an idle hull in place. Most hulls have less drag ahead than astern, so the waves would
+// push them ahead, by about two meters in a minute in sheltered water. The force is that of a soft spring from where
+// the hull came to rest. It is too weak to stop an engine or a storm, and ends once the hull is under way.
+mm_vec2 c_vehicle_hull::update_rest_force()
+{
+    constexpr float mean_seconds = 8;
+    constexpr float max_resting_speed = 0.15f; // m/s
+    constexpr float stiffness = 0.05f;         // N/m for each kilogram
+    constexpr float max_drift = 1;             // m; beyond it, the resting place moves along
+    const mm_vec3 velocity = linear_velocity - inputs.host_water_velocity;
+    const mm_vec2 horizontal = {velocity.x, velocity.z};
+    mean_velocity += (horizontal - mean_velocity) * (1 / (mean_seconds * ticks_per_second));
+    if (vec2_length_squared(mean_velocity) > max_resting_speed * max_resting_speed)
+    {
+        drift = {};
+        return {};
+    }
+    drift += horizontal * (1.0f / ticks_per_second);
+    const float distance = std::sqrt(vec2_length_squared(drift));
+    if (distance > max_drift)
+        drift = drift * (max_drift / distance);
+    return drift * (-stiffness * mass);
+}
+
 void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
 {
     if (const c_scene_ocean* const ocean = std::exchange(ocean_to_sample, nullptr))
@@ -134,6 +158,7 @@ void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
         mean_push += (push - mean_push) * (1 / (mean_seconds * ticks_per_second));
         const float limit = 0.02f * lift, size = std::sqrt(vec2_length_squared(mean_push)); // in storms, let it drift
         push -= size > limit ? mean_push * (limit / size) : mean_push;
+        push += update_rest_force();
         forces.add(vec3_init_from_vec3d(center - physics_position), {push.x, lift, push.y});
     }
     walk_hull_tree(face_tree, ocean_grid, inputs.world_transform,
