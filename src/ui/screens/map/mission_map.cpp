@@ -279,8 +279,6 @@ mm_string c_mission_map::describe_mission(const c_scene& scene) const
         { return object.map_object_id == static_cast<uint32_t>(hover.value_2) && object.radius > 0; });
     if (mission != objects.end())
         details += "\n" + get_localized_text_arg(e_text::radius_of, format_distance(mission->radius));
-    if (get_difficulty_settings().show_3d_waypoints && !is_gamepad_active)
-        details += "\nRight-click to mark the way there";
     return details;
 }
 
@@ -318,10 +316,13 @@ void c_mission_map::show_hover_tooltip(const c_scene& scene)
                         is_hidden ? mm_string() : title + (title.empty() || text.empty() ? "" : "\n<1>") + text, point);
     screen->mission_tooltip->is_visible = false;
     const mm_vec3d way = hover.position - player_position; // marks are high above the ground
+    const bool can_mark = rules.show_3d_waypoints && !is_gamepad_active;
+    const mm_string details =
+        shows_mission_details ? describe_mission(scene) : get_localized_text(e_text::click_for_more_details);
     if (is_on_mission() && !is_modal())
         screen->mission_tooltip->show(root.context, hover.title, hover.text,
                                       static_cast<float>(std::hypot(way.x, way.z)), point,
-                                      shows_mission_details ? describe_mission(scene) : mm_string());
+                                      details + (can_mark ? "\nRight-click to mark the way there" : ""));
 }
 
 void c_mission_map::place_hud_markers(const mm_camera& world_camera)

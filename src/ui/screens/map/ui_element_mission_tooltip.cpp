@@ -33,12 +33,12 @@ void c_ui_element_mission_tooltip::init(mm_ui_draw_context& ui)
 }
 
 void c_ui_element_mission_tooltip::show(mm_ui_draw_context& ui, const mm_string& name, const mm_string& description,
-                                        float distance, mm_vec2 point, const mm_string& details)
+                                        float distance, mm_vec2 point, const mm_string& footer)
 {
     name_text->set_text(ui, name);
     description_text->set_text(ui, description);
     distance_label->set_text(ui, format_distance(distance));
-    footer_text->set_text(ui, details.empty() ? get_localized_text(e_text::click_for_more_details) : details);
+    footer_text->set_text(ui, footer);
     float y = -ui_size::gap * 2 - ui_size::row;
     for (c_ui_element_text* const text : {name_text, description_text})
     {

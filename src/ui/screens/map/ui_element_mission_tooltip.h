@@ -10,9 +10,9 @@ class c_ui_element_mission_tooltip final : public c_ui_screen_part
 public:
     c_ui_element_mission_tooltip() : c_ui_screen_part({}, {0.7f, 0}, e_ui_anchor::centre) {}
 
-    // Is placed by place_map_tooltip. The distance is in meters. Without details it offers them.
+    // Is placed by place_map_tooltip. The distance is in meters.
     void show(mm_ui_draw_context& ui, const mm_string& name, const mm_string& description, float distance,
-              mm_vec2 point, const mm_string& details);
+              mm_vec2 point, const mm_string& footer);
     void init(mm_ui_draw_context& ui) override;
 
     c_ui_element_text *name_text = nullptr, *description_text = nullptr, *footer_text = nullptr;
