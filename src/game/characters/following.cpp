@@ -528,7 +528,7 @@ static void steer(const c_character_context& context, c_scene_object_character& 
 
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character)
 {
-    constexpr uint32_t max_stuck_ticks = 240;
+    constexpr uint32_t max_stuck_ticks = 240, blocked_ticks = 30;
 
     c_follow_state& follow = character.follow;
     if (!character.is_following())
@@ -559,7 +559,7 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)
         follow.approach = false;
     else if (waits_for_ladder ? to_waypoint > max_swim : !follow.approach || to_leader > max_gap)
-        return give_up(context, character, /*is_stuck*/ false);
+        return give_up(context, character, /*is_stuck*/ follow.stuck_ticks > blocked_ticks && to_leader <= max_gap);
 
     if (character.is_on_somebody && !character.is_on_ladder())
         step_off(character);
