@@ -139,6 +139,7 @@ def build_fishing_boat():
     boat.link(on, "On", monitor, "Power Switch")
     add_dial(boat, (1, deck + 5, 7), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 20)
     add_dial(boat, (2, deck + 5, 7), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
+    boat.link(helm, "Hotkey 1", boat.add("sensor_compass", (0, deck + 5, 7)), "Backlight")
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, roof + 4, 0), Y_AHEAD), "Light Switch")
     for lamp in ((-3, roof + 2, 0), (3, roof + 2, 0), (0, roof - 1, -3)):
         add_dim_lamp(boat, helm, lamp) # They shine through the roof.
@@ -196,6 +197,7 @@ def build_speedboat():
     add_dial(boat, (1, deck + 2, 8), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 30)
     add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
+    boat.link(helm, "Hotkey 1", boat.add("sensor_compass", (3, deck + 2, 8)), "Backlight")
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 3, 9), Y_AHEAD), "Light Switch")
     add_dim_lamp(boat, helm, (0, deck + 1, 6))
     boat.add("inventory_equipment_fire_extinguisher", (5, deck + 1, 1)) # within reach when the engine burns
