@@ -25,6 +25,16 @@ def label_keys(axes=(), keys=(), held_keys=()):
             {f"hotkey_{i}": TOGGLE for i in range(len(keys))})
 
 
+def add_lever(vehicle, seat, axis, voxel, unmanned, reset, least, most, speed, name):
+    """Adds a number that the axis raises and lowers. Unlike an incremental axis, it stops where the part that it controls has
+    no further effect, so that the opposite key acts at once. Without a crew it returns to 0."""
+    lever = vehicle.add("gate_up_down", voxel, sensitivity=speed, custom_name=name,
+                        children=[typed_number("min_lever_value", least), typed_number("max_lever_value", most)])
+    vehicle.link(seat, axis, lever, "Rate")
+    vehicle.link(unmanned, "Result", lever, reset)
+    return lever, "Value"
+
+
 def add_dim_lamp(vehicle, seat, voxel):
     """Adds a lamp that shows the dials at night without blinding the crew."""
     vehicle.link(seat, "Hotkey 1", vehicle.add("light_small", voxel, ac=DIM_LIGHT), "Light Switch")
@@ -413,7 +423,7 @@ def build_plane():
                     "toward the runway at a height of 30 m and close the throttle 450 m before it: the plane "
                     "sinks, touches down and brakes by itself.",
                     (0, -2, 0.75))
-    seat = plane.add("seat", (0, 1, 4), ai_type=3, control_mode_3=1, axis_sensitivity_0=0.2, axis_sensitivity_3=0.07,
+    seat = plane.add("seat", (0, 1, 4), ai_type=3, axis_sensitivity_0=0.2, axis_sensitivity_3=1,
                      **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays; closed: land, brake)"],
                                   ["Lights"]))
     plane.add("seat_passenger", (0, 1, 0))
@@ -445,10 +455,9 @@ def build_plane():
     altitude = plane.add("sensor_altimeter", (0, 1, 9)), "Altitude"
     height = combine("Height", "min(x,y)", clearance, altitude)
     # With the throttle closed, or without a pilot, it lands.
-    lever = plane.add("gate_junction", place(3), custom_name="Throttle")
-    plane.link(seat, "Occupied", lever, "Switch")
-    plane.link(seat, "Axis 4", lever, "Input")
-    throttle = lever, "On Path"
+    unmanned = plane.add("gate_not", place(2))
+    plane.link(seat, "Occupied", unmanned, "A")
+    throttle = add_lever(plane, seat, "Axis 4", place(2), unmanned, "Down", 0, 1, 0.3, "Throttle")
 
     # Its climb in m/s: up to 6 by the keys, 3 down with a closed throttle, less near the ground, and a little up after the
     # start.
@@ -519,7 +528,7 @@ def build_submarine():
     submarine = Vehicle("Submarine",
                         "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth, but floods the boat under water.",
                         (0, -2.5, 0.5))
-    seat = submarine.add("seat", (0, floor + 1, 0), control_mode_3=1,
+    seat = submarine.add("seat", (0, floor + 1, 0), axis_sensitivity_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
     submarine.add("seat_passenger", (0, floor + 1, -3))
 
@@ -540,13 +549,16 @@ def build_submarine():
     # The electronics lie on the deck behind the tower. With the lever at the top, the tank empties.
     deck = roof + 1
     altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -5))
+    unmanned = submarine.add("gate_not", (-1, floor + 3, 2), TURNED_LEFT)
+    submarine.link(seat, "Occupied", unmanned, "A")
+    depth = add_lever(submarine, seat, "Axis 4", (2, deck, -5), unmanned, "Up", -1, 0, 0.6, "Wanted Depth")
     missing = submarine.add("gate_function_3", (-2, deck, -5), TURNED_LEFT,
                             property_text="clamp(900+100*(y-11-31*x),0,1600)-z", custom_name="Missing Ballast (l)")
     # While the submarine moves, its planes help.
     planes = submarine.add("gate_function_3", (-2, deck, -4), TURNED_LEFT,
                            property_text="clamp((y-min(11+31*x,0.5))*0.1,-0.5,0.5)*z", custom_name="Planes")
     for part, last, last_label in ((missing, tank, "Amount"), (planes, seat, "Axis 2")):
-        for source, label, variable in ((seat, "Axis 4", "x"), (altimeter, "Altitude", "y"), (last, last_label, "z")):
+        for source, label, variable in ((*depth, "x"), (altimeter, "Altitude", "y"), (last, last_label, "z")):
             submarine.link(source, label, part, variable)
     for pump, z, least, most in ((inward, -5, 10, 1000000), (outward, -4, -1000000, -10)):
         needed = submarine.add("gate_threshold", (1, deck + 1, z), custom_name="Pump Switch",
@@ -582,8 +594,6 @@ def build_submarine():
     afloat = submarine.add("gate_threshold", (2, deck + 1, -4), custom_name="Afloat",
                            children=[typed_number("min_threshold", -0.4), typed_number("max_threshold", 1000000)])
     submarine.link(altimeter, "Altitude", afloat, "Input")
-    unmanned = submarine.add("gate_not", (-1, floor + 3, 2), TURNED_LEFT)
-    submarine.link(seat, "Occupied", unmanned, "A")
     safe, open_hatch = (submarine.add("gate_and", (-1, y, 2), TURNED_LEFT) for y in (floor + 1, floor + 2))
     for gate, first, first_label, second, second_label in ((safe, afloat, "Result", unmanned, "Result"),
                                                            (open_hatch, safe, "Result", button, "State")):

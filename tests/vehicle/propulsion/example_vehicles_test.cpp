@@ -407,6 +407,33 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
     }
 }
 
+// A pilot who held the key too long and changes their mind must not wait.
+TEST_F(example_vehicles, levers_that_stay_answer_at_once_from_their_end)
+{
+    add_ground(10);
+    for (const std::string name : {"plane", "submarine"})
+    {
+        SCOPED_TRACE(name);
+        board(name, name == "plane" ? mm_vec3{0, 11, -500} : mm_vec3{3000, -2.3f, 0});
+        const auto measure_reaction = [&](uint32_t key)
+        {
+            const mm_vec3d start = place_of(*vehicle);
+            hold({key});
+            int ticks = 0;
+            while (vec3d_distance(place_of(*vehicle), start) < 2 && ticks < 3600)
+                tick(1), ++ticks;
+            return ticks;
+        };
+        const uint32_t away = name == "plane" ? climb : descend, back_to_end = name == "plane" ? descend : climb;
+        const int first = measure_reaction(away);
+        hold({back_to_end});
+        tick(3600);
+        EXPECT_LT(measure_reaction(away), first + 60);
+        remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
 TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
 {
     constexpr double afloat = -2.9; // the lowest height at which the hatch is half a meter above the sea
