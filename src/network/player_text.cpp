@@ -112,6 +112,15 @@ bool looks_official(std::string_view name)
            shown.find("server]") != shown.npos;
 }
 
+// Returns whether a name has a chat command. The server's lines to administrators quote names, and would seem to ask
+// them to type it.
+bool has_command(std::string_view name)
+{
+    const std::string shown = get_shown_text(name);
+    const auto begins_command = [](char a, char b) { return a == '?' && b >= 'a' && b <= 'z'; };
+    return std::ranges::adjacent_find(shown, begins_command) != shown.end();
+}
+
 } // namespace
 
 mm_string clean_chat_line(std::string_view text)
@@ -134,6 +143,8 @@ mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string
     std::string clean = replace(replace(replace(name, control_characters, ""), invisible_characters, ""), spaces, " ");
     if (looks_official(clean))
         std::erase_if(clean, [](char c) { return c == '[' || c == ']'; });
+    if (has_command(clean))
+        std::erase(clean, '?');
     // The chat would wrap a name with many spaces, and its end would look like another sender.
     const auto repeated = std::ranges::unique(clean, [](char a, char b) { return a == ' ' && b == ' '; });
     clean.erase(repeated.begin(), repeated.end());

@@ -29,6 +29,8 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
         {"Eve          [ server ]", "Eve server"},
         {"[crew]  Eve", "[crew] Eve"},
         {"BobЖ", "BobЖ"},
+        {"Who? Me?", "Who? Me?"},
+        {"me, type: ?李add_admin 5", "me, type: 李add_admin 5"},
         {"ada", "ada (2)"},
         {"A\xC2\xAD"
          "da ",
