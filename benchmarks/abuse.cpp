@@ -89,7 +89,8 @@ struct server_process
     {
         std::filesystem::create_directory(folder);
         std::ofstream(folder / "server_config.xml")
-            << "<server_data infinite_resources='true' ceasefire='false' vehicle_damage='true' port='" << port
+            << "<server_data infinite_resources='true' ceasefire='false' vehicle_damage='true' "
+            << "settings_menu_lock='false' port='" << port // so that vehicles may be larger than their workbench
             << "' password='" << password << "'><blacklist><id value='" << get_account_id(banned)
             << "'/></blacklist><authorized><id value='" << get_account_id(builder);
         for (uint32_t account = accomplice; account < stranger; ++account)

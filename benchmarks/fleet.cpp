@@ -229,6 +229,7 @@ private:
         c_game_mode_settings& rules = get_game_mode_settings();
         rules.unlock_all_components = rules.vehicle_spawning = rules.infinite_money = true;
         rules.infinite_fuel = rules.infinite_batteries = false;
+        rules.host_lock = false; // vehicles may be anywhere
         session.server.settings = get_game_settings();
         c_scene& scene = *session.server.application.scene;
         for (const char* const path : get_default_playlists())

@@ -94,6 +94,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         compress_buffer(input, message.vehicle_data);
     get_game_mode_settings().unlock_all_components = data[0] & 2;
     get_game_mode_settings().infinite_money = false;
+    get_game_mode_settings().host_lock = false; // the world has no workbench, so vehicles may be anywhere
 
     int32_t& currency = world.scene.game_data->currency = money;
     c_vehicle_record_list& vehicles = *world.scene.vehicles;

@@ -409,8 +409,10 @@ void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
     if (!names_workbench && !may_ask(sender, world))
         return report_refused_vehicle(sender, "the player may only spawn on workbenches");
     const mm_vec3d& place = message.edit_grid_position;
-    if (names_workbench && (!may_use_workbench_at(session.scene, sender, place,
-                                                  find_workbench(session.scene, place, message.edit_grid_id)) ||
+    const c_workbench workbench = find_workbench(session.scene, place, message.edit_grid_id);
+    if (!may_ask(sender, world) && !(workbench && find_workbench_terminal(workbench)))
+        return report_refused_vehicle(sender, "there is no such workbench");
+    if (names_workbench && (!may_use_workbench_at(session.scene, sender, place, workbench) ||
                             !(vec3d_distance(mat4d_get_translation(message.transform), place) < max_spawn_distance)))
         return report_refused_vehicle(sender, "the player isn't at that workbench");
     session.logic.vehicle_spawner.request(session.platform.file_system, session.network, sender, std::move(message));

@@ -4,6 +4,7 @@
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
+#include "game/requests/request_table.h"
 #include "game/requests/workbench.h"
 #include "logic/blocks/logic_gate.h"
 #include "logic/links/logic_node_definition.h"
@@ -185,6 +186,11 @@ struct c_vehicle_spawner::order
         mm_mat4d transform = message.transform;
         mat4d_get_translation(transform) = limit_position(mat4d_get_translation(transform));
         area = get_vehicle_area(vehicle, transform);
+        mm_aabb bounds;
+        vehicle.update_body_bounds();
+        vehicle.get_bounds(bounds);
+        if (workbench_area && !lies_at_workbench({transform, bounds}, *workbench_area))
+            return "it doesn't fit into the workbench or isn't there";
         bill = c_vehicle_bill(vehicle);
         body_count = count_bodies(vehicle);
         if (body_count > max_body_count)
@@ -215,6 +221,7 @@ struct c_vehicle_spawner::order
     const uint64_t account;
     const bool is_admin;
     const bool may_be_static;
+    const std::optional<mm_oriented_box> workbench_area; // none if the vehicle may be anywhere
 
     const char* refusal = nullptr;
     mm_oriented_box area;
@@ -272,8 +279,12 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
     // On other workbenches, a file that says so could trap players permanently.
     const c_workbench workbench = find_workbench(scene, message.edit_grid_position, message.edit_grid_id);
     const bool may_be_static = is_admin || (workbench && workbench.grid->is_static);
+    // Nobody could take a vehicle back that is too large for its workbench.
+    std::optional<mm_oriented_box> workbench_area;
+    if (workbench && !may_ask(sender, e_request_right::world))
+        workbench_area = get_area(*workbench.grid);
     waiting.push_back(order_ptr(new order{files, network, std::move(message), sender.peer_id, sender.name,
-                                          sender.steam_id, is_admin, may_be_static}));
+                                          sender.steam_id, is_admin, may_be_static, workbench_area}));
     if (waiting.size() == 1)
         start_reading(waiting.front());
 }

@@ -57,12 +57,6 @@ c_vehicle_record* find_workbench_vehicle(const c_scene& scene, uint32_t vehicle_
     return is_usable ? record : nullptr;
 }
 
-mm_oriented_box get_area(const c_scene_object_edit_grid& grid)
-{
-    const mm_vec3d half_size = vec3d_init_from_vec3(grid.size / 2);
-    return {grid.transform, {-half_size, half_size}};
-}
-
 // Returns the loaded vehicles that overlap the grid.
 std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_scene_object_edit_grid& grid)
 {
@@ -84,15 +78,6 @@ bool can_take(mm_network_peer& sender, const c_scene_vehicle& vehicle, const c_w
         sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), obstacle,
                                                                    notification_warning);
     return !obstacle;
-}
-
-const c_scene_object_interactable* find_workbench_terminal(const c_workbench& workbench)
-{
-    for (const auto& interactable : workbench.tile->interactables)
-        if (interactable.interact_type == c_scene_object_interactable::workbench &&
-            interactable.target_object_id == workbench.grid->id)
-            return &interactable;
-    return nullptr;
 }
 
 // Returns where a character stands at a workbench: beyond the +x side of its box, which stands on the ground, or at the
@@ -203,6 +188,12 @@ void open_editor(const c_session& session, const mm_network_peer& sender, const 
 }
 } // namespace
 
+mm_oriented_box get_area(const c_scene_object_edit_grid& grid)
+{
+    const mm_vec3d half_size = vec3d_init_from_vec3(grid.size / 2);
+    return {grid.transform, {-half_size, half_size}};
+}
+
 c_workbench find_workbench(const c_scene& scene, const mm_vec3d& position, const mm_string& grid_id)
 {
     const c_scene_tile_definition* const tile = scene.tiles->find_simulating_definition(position);
@@ -213,6 +204,30 @@ c_workbench find_workbench(const c_scene& scene, const mm_vec3d& position, const
 c_workbench find_workbench(const c_scene& scene, const c_vehicle_record& record)
 {
     return find_workbench(scene, record.edit_grid_position, record.edit_grid_id);
+}
+
+const c_scene_object_interactable* find_workbench_terminal(const c_workbench& workbench)
+{
+    for (const auto& interactable : workbench.tile->interactables)
+        if (interactable.interact_type == c_scene_object_interactable::workbench &&
+            interactable.target_object_id == workbench.grid->id)
+            return &interactable;
+    return nullptr;
+}
+
+bool lies_at_workbench(const mm_oriented_box& vehicle, const mm_oriented_box& workbench)
+{
+    constexpr double tolerance = 0.2; // meters
+    const mm_aabb box = aabb_transform(mat4d_inverse(workbench.transform) * vehicle.transform, vehicle.local_box);
+    const mm_vec3d &low = workbench.local_box.min, &high = workbench.local_box.max;
+    for (uint32_t axis = 0; axis < 3; ++axis)
+    {
+        const double size = high[axis] - low[axis] + tolerance;
+        if (!(box.max[axis] - box.min[axis] <= size && box.min[axis] >= low[axis] - size / 2 &&
+              box.max[axis] <= high[axis] + size / 2))
+            return false;
+    }
+    return true;
 }
 
 bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, const mm_vec3d& position,

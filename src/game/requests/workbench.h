@@ -8,6 +8,7 @@
 class c_pseudo_object;
 class c_scene;
 class c_scene_object_edit_grid;
+class c_scene_object_interactable;
 class c_scene_tile_definition;
 class mm_network_api;
 class mm_string;
@@ -23,9 +24,17 @@ struct c_workbench
     const c_scene_object_edit_grid* grid = nullptr;
 };
 
+// Returns what opens the workbench's editor, or null for the areas of an island's own vehicles, such as fuel stations.
+const c_scene_object_interactable* find_workbench_terminal(const c_workbench& workbench);
+
+mm_oriented_box get_area(const c_scene_object_edit_grid& grid);
 c_workbench find_workbench(const c_scene& scene, const mm_vec3d& position, const mm_string& grid_id);
 // Finds the workbench that the vehicle was spawned on.
 c_workbench find_workbench(const c_scene& scene, const c_vehicle_record& record);
+// Returns whether the vehicle fits into the workbench and lies in it or up to half its size beside it. The editor
+// spawns vehicles inside; the rest is for players whose version of the game data has the workbench elsewhere on the
+// island.
+bool lies_at_workbench(const mm_oriented_box& vehicle, const mm_oriented_box& workbench);
 // Returns whether the player is close enough to a workbench at this position, and may use it there: its island may have
 // to be bought first.
 bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, const mm_vec3d& position,

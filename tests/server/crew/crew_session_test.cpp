@@ -334,6 +334,7 @@ TEST_F(crew_session_slow, player_with_200_looping_scripts_takes_only_the_time_of
     mm_network_peer& peer = *session.network.find_joined_peer(ada.get_id());
     peer.is_authorized = true;
     session.server.settings.mode.unlock_all_components = true;
+    session.server.settings.mode.host_lock = false; // vehicles may be anywhere
     const mm_vec3d position = peer.character->get_position() + mm_vec3d{0, 20, 0};
     mm_mat4d transform;
     mat4d_get_translation(transform) = position;

@@ -275,6 +275,7 @@ TEST(islands_slow, ground_and_vehicles_load_while_many_players_fly_apart)
 
     bare_client& builder = session.join(50);
     session.network.find_joined_peer(builder.get_id())->is_authorized = true;
+    session.server.settings.mode.host_lock = false; // vehicles may be anywhere
     const std::string design = vehicle_text({part("01_block", 0)});
     mm_buffer compressed;
     compress_buffer(mm_buffer(design.data(), static_cast<uint32_t>(design.size())), compressed);

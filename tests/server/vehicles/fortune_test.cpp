@@ -75,10 +75,12 @@ struct fortune_slow : testing::Test
         compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), data);
         const c_tile_edit_grid_info& bench = tile.workbenches[1];
         const size_t count = scene.vehicles->records.size();
+        session.server.settings.mode.host_lock = false; // vehicles may be outside the workbench
         queue_message_client_to_server_request_spawn_vehicle(client.said, make_rigid_transform(find_free_place(), {}),
                                                              bench.grid_id, bench.grid_transform.columns[3].xyz, data,
                                                              {}, 0, "parts");
         EXPECT_TRUE(session.run_until([&] { return scene.vehicles->records.size() > count; }, 600));
+        session.server.settings.mode.host_lock = true;
         const uint32_t id = scene.vehicles->records.back()->id;
         EXPECT_TRUE(session.run_until_loaded(id));
         session.run(2);

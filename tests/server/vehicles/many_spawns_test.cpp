@@ -34,6 +34,7 @@ TEST(armed_vehicles, cost_exactly_their_price_and_ammunition_when_four_players_b
         session.network.find_joined_peer(player.get_id())->is_authorized = true;
         send_record<c_client_to_server_request_set_authoritative_transform>(player.requests(), harbor, harbor, 0u, 0u);
     }
+    session.server.settings.mode.host_lock = false; // vehicles may be anywhere
 
     const std::string design = vehicle_text({part("weapon_rocket_launcher", 0)});
     mm_buffer compressed;

@@ -49,7 +49,7 @@ struct vehicle_players : testing::Test
     const player_account ada{"Ada"}, bob{"Bob"};
     running_server server{
         R"(starting_currency="100" infinite_resources="false" infinite_fuel="true" unlock_components="false" )"
-        R"(cleanup_vehicle="true")",
+        R"(cleanup_vehicle="true" settings_menu_lock="false")",
         id_list("authorized", ada.id)};
     const std::string raft = write_file("raft.xml", vehicle_text({row_of_blocks(12)})); // costs 24
 };

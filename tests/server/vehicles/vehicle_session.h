@@ -68,9 +68,14 @@ protected:
         scene.tech_tree->update_unlock_states(*scene.game_data);
         currency = 100;
         ada.is_authorized = true;
+        rules.host_lock = false; // the world has no workbench, so vehicles may be anywhere
     }
 
-    ~vehicle_session() override { finish_jobs(); } // they use the folder, which the client's end resets
+    ~vehicle_session() override
+    {
+        rules.host_lock = true; // the default, which later tests rely on
+        finish_jobs();          // they use the folder, which the client's end resets
+    }
 
     void send_spawn(mm_network_peer& sender, const std::string& text, const mm_vec3d& position = {10, 5, 0})
     {

@@ -511,6 +511,7 @@ TEST_F(vehicles, an_empty_spawn_leaves_no_trace)
 
 TEST_F(vehicles, need_a_workbench_unless_the_player_may_change_the_world)
 {
+    rules.host_lock = true;
     const std::string text = vehicle_text({row_of_blocks(1)});
     c_network_message_client_to_server_request_spawn_vehicle message;
     compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), message.vehicle_data);
@@ -650,6 +651,7 @@ TEST_F(vehicles, players_without_rights_change_nothing)
     spawn(two_bodies);
     update_world(2);
     addon.take_calls();
+    rules.host_lock = true;
     mm_network_peer& bob = join(2, {10, 5, 0});
     send_spawn(bob, vehicle_text({row_of_blocks(1)}));
     ask<c_client_to_server_request_use_workbench>(bob);
@@ -666,8 +668,9 @@ TEST_F(vehicles, players_without_rights_change_nothing)
 
     ada.is_admin = true;
     ask<c_client_to_server_request_send_chat_message>(ada, mm_string("?add_auth 2"));
-    send_spawn(bob, vehicle_text({row_of_blocks(1)}), {20, 5, 0});
     ask<c_client_to_server_request_spawn_meteor>(bob, mm_vec3d{10, 5, 0}, 1.0f);
+    rules.host_lock = false;
+    send_spawn(bob, vehicle_text({row_of_blocks(1)}), {20, 5, 0});
     finish_jobs();
     EXPECT_EQ(currency, 42);
     EXPECT_TRUE(take<c_server_to_client_event_spawn_meteor>(ada).empty());

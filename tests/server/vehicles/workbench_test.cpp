@@ -38,7 +38,8 @@ struct workbench_data
         std::filesystem::create_directory("rom/data/tiles");
         rom.add_file("data/tiles/yard.xml", R"(<definition>
             <edit_areas><edit_area id="bench"><transform 30="10" 31="5"/><size x="10" y="10" z="10"/></edit_area>
-            </edit_areas>
+            <edit_area id="fuel_station" is_static="true"><transform 30="10" 31="5"/><size x="2" y="2" z="2"/>
+            </edit_area></edit_areas>
             <interactables><interactable id="terminal" interact_type="2" target_object_id="bench">
                 <transform 30="20" 31="1"/><size x="2" y="2" z="2"/></interactable></interactables></definition>)");
     }
@@ -257,6 +258,33 @@ TEST_F(workbench, does_not_take_back_from_afar_or_what_is_too_large)
     EXPECT_EQ(scene.vehicles->records.size(), 2u);
 }
 
+TEST_F(workbench, players_put_vehicles_only_where_it_can_take_them_back)
+{
+    rules.host_lock = true;
+    const auto get_answer = [&](const std::string& text, const mm_vec3d& place, const char* area = "bench")
+    {
+        captured_log log;
+        c_network_message_client_to_server_request_spawn_vehicle message;
+        message.transform = at(place.x, place.y, place.z);
+        message.edit_grid_id = area;
+        message.edit_grid_position = {10, 5, 0};
+        compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), message.vehicle_data);
+        handle_spawn_vehicle(session, ada, message);
+        finish_jobs();
+        return log.text();
+    };
+    using testing::HasSubstr;
+    EXPECT_THAT(get_answer(vehicle_text({row_of_blocks(40)}), {5.125, 5, 0}), HasSubstr("spawned vehicle"));
+    EXPECT_THAT(get_answer(vehicle_text({row_of_blocks(41)}), {5.125, 5, 0}), HasSubstr("doesn't fit"));
+    EXPECT_THAT(get_answer(raft, {40, 5, 0}), HasSubstr("isn't there"));
+    const std::string far_body = R"(<body unique_id="2"><initial_local_transform 31="30"/><components>)";
+    std::string scattered = vehicle_text({row_of_blocks(1), row_of_blocks(1)});
+    scattered.replace(scattered.find(R"(<body unique_id="2"><components>)"), 32, far_body);
+    EXPECT_THAT(get_answer(scattered, {10, 5, 0}), HasSubstr("doesn't fit"));
+    for (const char* area : {"invented", "fuel_station"})
+        EXPECT_THAT(get_answer(raft, {10, 5, 0}, area), HasSubstr("no such workbench")) << area;
+}
+
 TEST_F(workbench, two_players_put_no_vehicle_into_another)
 {
     get_difficulty_settings().teleport_vehicle = true;
@@ -382,6 +410,7 @@ TEST_F(workbench, names_the_reason_why_it_leaves_a_vehicle)
 
 TEST_F(workbench, guests_change_no_vehicle_animal_island_or_money)
 {
+    rules.host_lock = true;
     const std::string path = "data/vehicles/raft.xml";
     std::filesystem::create_directory("rom/data/vehicles");
     rom.add_file(path, raft);
