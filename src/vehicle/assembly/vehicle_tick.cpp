@@ -5,6 +5,7 @@
 #include "logic/lua/script_schedule.h"
 #include "physics/physics_scene_object.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/components/crew/seat.h"
 
 c_component_tick c_scene_vehicle::make_context(const c_vehicle_tick_services& world, uint32_t body_index) const
 {
@@ -26,12 +27,14 @@ c_component_tick c_scene_vehicle::make_context(const c_vehicle_tick_services& wo
 
 void c_scene_vehicle::begin_body_ticks(const c_vehicle_tick_services& world, std::vector<mm_thread_task*>& tasks)
 {
+    const bool is_manned =
+        std::ranges::any_of(registries.seats, [](const auto& seat) { return seat.component->has_occupant(); });
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
     {
         const mm_vec3d& position = body->physics_object->transform.columns[3].xyz;
         const float shelter = body->is_hosted ? 1 : world.weather.get_wind_shelter(position);
         body->wind = world.weather.sample(position).wind_velocity * (1 - shelter);
-        tasks.push_back(body->begin_tick(world.ocean));
+        tasks.push_back(body->begin_tick(world.ocean, is_manned));
     }
 }
 

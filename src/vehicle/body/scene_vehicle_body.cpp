@@ -378,7 +378,7 @@ void c_scene_vehicle_body::release_physics(mm_physics_scene& physics)
 
 // ---- The tick ----
 
-mm_thread_task* c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean)
+mm_thread_task* c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, bool is_manned)
 {
     c_vehicle_hull_inputs inputs;
     mm_mat4d to_centre;
@@ -390,6 +390,7 @@ mm_thread_task* c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean)
     inputs.host_water_level = host_water_level;
     inputs.host_water_velocity = host_water_velocity;
     inputs.is_static = is_static;
+    inputs.is_manned = is_manned;
     inputs.is_burning = !fire.outer_region.empty();
     inputs.is_drawn = meshes != nullptr;
     simulation.set_tick_inputs(inputs, ocean, *physics_object);

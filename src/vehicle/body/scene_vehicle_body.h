@@ -120,7 +120,7 @@ public:
     // ---- The tick, for a body with a physics object ----
 
     // Returns the task that computes buoyancy and drag, for the caller to queue before finish_tick.
-    mm_thread_task* begin_tick(const c_scene_ocean& ocean);
+    mm_thread_task* begin_tick(const c_scene_ocean& ocean, bool is_manned);
     uint64_t take_task_time(); // nanoseconds of CPU time; after finish_tick
     void post_task_update(const c_component_tick& context);
     void update(const c_component_tick& context);

@@ -211,7 +211,7 @@ TEST_F(vehicle_body, floats_and_keeps_its_water)
     for (uint32_t tick = 1; tick < 60 * 15; ++tick)
     {
         ocean.update(tick);
-        thread.push_task(body.begin_tick(ocean));
+        thread.push_task(body.begin_tick(ocean, /*is_manned*/ false));
         body.finish_tick(world.physics, {ocean, weather, oil_spill, emitters, 3, tick});
         world.tick();
     }

@@ -254,6 +254,22 @@ TEST_F(example_vehicles, boats_reach_the_next_islands_and_return)
     }
 }
 
+// An empty boat is kept where it was left. That force must not bring a driver back who moves in small steps.
+TEST_F(example_vehicles, boats_stay_where_a_short_push_of_the_engine_took_them)
+{
+    for (const char* name : {"fishing_boat", "speedboat"})
+    {
+        const mm_vec3d start = board(name, {3000, -0.4f, 0});
+        hold({forward});
+        tick(30);
+        hold({});
+        tick(1800);
+        EXPECT_GT(vec3d_distance(place_of(*vehicle), start), 1.5) << name;
+        remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
 TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_lands)
 {
     add_ground(10);

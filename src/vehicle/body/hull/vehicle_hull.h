@@ -42,6 +42,7 @@ struct c_vehicle_hull_inputs
     float host_water_level = 0;
     mm_vec3 host_water_velocity; // that water moves along with its vehicle
     bool is_static = false;
+    bool is_manned = false;  // somebody sits in the vehicle
     bool is_burning = false; // a burning body needs ocean samples even if it is static
     bool is_drawn = false;   // a client samples the waterline of these bodies, for foam and spray
 };

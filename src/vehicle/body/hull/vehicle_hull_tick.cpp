@@ -90,7 +90,8 @@ static mm_vec2 get_pressure_slope(const c_ocean_sample& surface, double height)
 
 // Returns the force that keeps an idle hull in place. Most hulls have less drag ahead than astern, so the waves would
 // push them ahead, by about two meters in a minute in sheltered water. The force is that of a soft spring from where
-// the hull came to rest. It is too weak to stop an engine or a storm, and ends once the hull is under way.
+// the hull came to rest. It is too weak to stop an engine or a storm, and ends once the hull is under way. With a crew
+// there is none, because it would take back every short push of the engine.
 mm_vec2 c_vehicle_hull::update_rest_force()
 {
     constexpr float mean_seconds = 8;
@@ -100,7 +101,7 @@ mm_vec2 c_vehicle_hull::update_rest_force()
     const mm_vec3 velocity = linear_velocity - inputs.host_water_velocity;
     const mm_vec2 horizontal = {velocity.x, velocity.z};
     mean_velocity += (horizontal - mean_velocity) * (1 / (mean_seconds * ticks_per_second));
-    if (vec2_length_squared(mean_velocity) > max_resting_speed * max_resting_speed)
+    if (inputs.is_manned || vec2_length_squared(mean_velocity) > max_resting_speed * max_resting_speed)
     {
         drift = {};
         return {};
