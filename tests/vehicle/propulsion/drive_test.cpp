@@ -459,11 +459,12 @@ TEST(propeller, tooltip_of_a_beached_boat_says_that_it_is_out_of_the_water)
 {
     const struct
     {
-        const char *definition, *fault;
+        const char *definition, *other_part, *fault;
         double height;
-    } cases[] = {{"propeller", "\n<3>Out of the water. The map can bring the boat back.", 1},
-                 {"propeller", "", -1},
-                 {"aircraft_propeller", "", 1}};
+    } cases[] = {{"propeller", "01_block", "\n<3>Out of the water. The map can bring the boat back.", 1},
+                 {"propeller", "01_block", "", -1},
+                 {"propeller", "wheel_medium", "", 1}, // an amphibious car
+                 {"aircraft_propeller", "01_block", "", 1}};
     for (const auto& row : cases)
     {
         propulsion_rig rig;
@@ -471,6 +472,7 @@ TEST(propeller, tooltip_of_a_beached_boat_says_that_it_is_out_of_the_water)
                                                                               .add(row.definition, {})
                                                                               .turn(turned::y_to_minus_z)
                                                                               .add("motor_large", {0, 0, 1})
+                                                                              .add(row.other_part, {0, 0, 8})
                                                                               .make_static(),
                                                                           {0, row.height, 0}),
                                                                 {});

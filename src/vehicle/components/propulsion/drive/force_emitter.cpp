@@ -3,8 +3,10 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_groups.h"
 #include "platform/text/text_ids.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/surrounding_water.h"
 #include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/components/propulsion/ground/wheel_base.h"
 
 using namespace propulsion;
 
@@ -253,6 +255,15 @@ void c_scene_vehicle_component_force_emitter::use(bool press, const mm_vec3&, bo
         folded = !folded;
 }
 
+// Returns whether the vehicle also drives on land, where its propeller is dry.
+static bool has_wheels(const c_scene_vehicle& vehicle)
+{
+    const auto is_wheel = [](const c_scene_vehicle_component_dynamic_base* part)
+    { return dynamic_cast<const c_scene_vehicle_component_wheel_base*>(part) != nullptr; };
+    return std::ranges::any_of(vehicle.bodies, [&](const std::unique_ptr<c_scene_vehicle_body>& each)
+                               { return std::ranges::any_of(each->dynamic_components, is_wheel); });
+}
+
 mm_string c_scene_vehicle_component_force_emitter::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     mm_string text = c_scene_vehicle_component_extended_base::get_tooltip_text(point, detail);
@@ -263,7 +274,7 @@ mm_string c_scene_vehicle_component_force_emitter::get_tooltip_text(const mm_vec
     if (is_enclosed)
         append_fault(text, "Enclosed by the hull");
     constexpr uint32_t aground = 2 * ticks_per_second; // Waves lift a propeller out for less.
-    if (dry_ticks > aground)
+    if (dry_ticks > aground && !has_wheels(*body->vehicle))
         append_fault(text, "Out of the water. The map can bring the boat back.");
     if (!torque_slot.network)
         append_fault(text, "Shaft not connected");
