@@ -102,11 +102,13 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
 
 mm_string compose_line_alerts(const c_scene& scene, const c_scene_vehicle_component_seat& seat)
 {
+    if (!seat.has_controls())
+        return {};
     const uint32_t vehicle_id = seat.body->physics_user.id;
     bool is_attached[3] = {}, is_moored[3] = {}; // by rope type
     for (const std::unique_ptr<c_rope>& rope : scene.ropes->active)
     {
-        if (!seat.has_controls() || rope->is_held() || !rope->has_end_on(vehicle_id) || rope->is_within_one_vehicle())
+        if (rope->is_held() || !rope->has_end_on(vehicle_id) || rope->is_within_one_vehicle())
             continue;
         const uint32_t other_id =
             rope->anchor_a.vehicle_id == vehicle_id ? rope->anchor_b.vehicle_id : rope->anchor_a.vehicle_id;
@@ -128,15 +130,15 @@ mm_string compose_line_alerts(const c_scene& scene, const c_scene_vehicle_compon
     return lines;
 }
 
-// Returns what to show in place of the list of controls if none has a label. A seat of a vehicle that is steered from
-// another one may be there for a passenger.
+// Returns what to show in place of the list of controls if none has a label. A seat without links is a passenger's if
+// the vehicle is steered from another one.
 static mm_string explain_missing_hints(const c_scene_vehicle_component_seat& seat, bool has_alerts)
 {
     if (!seat.has_controls())
         return {};
     for (const auto& [body_index, other] : seat.body->vehicle->registries.seats)
         if (other->has_linked_controls())
-            return has_alerts ? "The controls have no labels" : "";
+            return has_alerts && seat.has_linked_controls() ? "The controls have no labels" : "";
     return "Nothing is linked to the controls";
 }
 

@@ -332,20 +332,27 @@ TEST_F(interaction, list_of_a_seats_controls_says_which_toggles_are_on)
 
 TEST_F(interaction, seat_without_labeled_controls_says_whether_any_is_linked)
 {
-    constexpr mm_vec3i engine = {5, 0, 0};
-    for (const bool is_linked : {false, true})
+    constexpr mm_vec3i engine = {5, 0, 0}, other_seat = {-5, 0, 0};
+    const struct
+    {
+        std::optional<mm_vec3i> linked_seat;
+        const char* first_line;
+        double offset;
+    } cases[] = {{{}, "Nothing is linked to the controls", -2},
+                 {mm_vec3i{}, "The controls have no labels", 2},
+                 {other_seat, "<3>Small Engine", 4}}; // a passenger only reads what the engine lacks
+    for (const auto& [linked_seat, first_line, offset] : cases)
     {
         vehicle_design design;
-        design.add("seat", {}).add("engine", engine, "max_force_scale='1'");
-        if (is_linked)
-            design.link({}, engine, e_logic_node_type::number);
-        const mm_vec3d place = origin + mm_vec3d{0, 0.75, is_linked ? 2.0 : -2.0};
+        design.add("seat", {}).add("seat", other_seat).add("engine", engine, "max_force_scale='1'");
+        if (linked_seat)
+            design.link(*linked_seat, engine, e_logic_node_type::number);
+        const mm_vec3d place = origin + mm_vec3d{0, 0.75, offset};
         id = session.place_vehicle(make_rigid_transform(place, {}), design.make_static().to_xml());
         ASSERT_TRUE(session.run_until_loaded(id));
         ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
         session.run(120);
-        EXPECT_EQ(player.seat_controls.substr(0, player.seat_controls.find('\n')),
-                  is_linked ? "The controls have no labels" : "Nothing is linked to the controls");
+        EXPECT_EQ(player.seat_controls.substr(0, player.seat_controls.find('\n')), first_line);
         player.tap(action_use_seat);
     }
 }
