@@ -204,7 +204,7 @@ def make():
                  3, 0.02, 0, 4, 30, tags="boat,ship")
     make_surface("control_surface_medium", "Control Surface",
                  "Steers an aircraft. On a side it lies flat like a wing, and elsewhere it is a fin. Build the wings of light "
-                 "blocks such as Floats, whose flat tops lift at speed. On floats, a plane is too slow to take off. "
+                 "blocks such as Floats, whose flat tops lift at speed. On water, a plane is too slow to take off. "
                  "Below about 40 m/s, a light plane drops: keep its throttle open until it is just above the runway.",
                  "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
                  "one on the right side down. Mirror images of each other push the same way, as "

@@ -33,7 +33,7 @@ def drum(length):
 
 def take_from_locker(part):
     """Says which part holds the line that players need."""
-    return f" Build in the part {part}, too: a locker from which players take one."
+    return f" Also add the part {part}, a locker that holds one."
 
 
 def make():
