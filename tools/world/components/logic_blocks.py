@@ -76,8 +76,9 @@ def make_gates():
     block(5, "gate_junction", "Numerical Junction", "Sends a number to one of two outputs.",
           "n On Path: The input while the switch is on, otherwise 0.|n Off Path: The input while the switch is off, "
           "otherwise 0.", "b Switch: Selects the output.|" + one_number)
-    block(6, "gate_add", "Add", "Outputs A + B.", number, two_numbers, tags="plus,sum")
-    block(7, "gate_subtract", "Subtract", "Outputs A - B.", number, two_numbers, tags="minus,difference")
+    block(6, "gate_add", "Add", "Outputs A + B.", number, two_numbers, tags="plus,sum,mixer,differential steering")
+    block(7, "gate_subtract", "Subtract", "Outputs A - B.", number, two_numbers,
+          tags="minus,difference,mixer,differential steering")
     block(8, "gate_negate", "Numerical Inverter", "Changes the sign of a number, so that what it controls moves the "
           "other way.", number, one_number)
     block(9, "gate_push_to_toggle", "Push to Toggle", "Toggles each time its input turns on.",
@@ -132,7 +133,8 @@ def make_gates():
     block(45, "gate_function", "Function (1 input)", "Evaluates a formula of x that you type in.", number,
           "n x: The variable x.", value=30, tags="formula,math")
     block(45, "gate_function_3", "Function (3 inputs)", "Evaluates a formula of x, y and z that you type in.", number,
-          "n x: The variable x.|n y: The variable y.|n z: The variable z.", value=50, tags="formula,math")
+          "n x: The variable x.|n y: The variable y.|n z: The variable z.", value=50,
+          tags="formula,math,maximum,minimum,average")
     block(46, "gate_rail_switch", "Rail Switch", "Switches the nearest railway junction within 30 m.",
           "b Switched: The position of the junction.", "b Toggle: Switches the junction each time that it turns on.",
           value=100, tags="railway,train")
