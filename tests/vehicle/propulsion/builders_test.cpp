@@ -1,6 +1,9 @@
 // Vehicles that players like to build, each with what its builder expects of it.
+#include "characters/character.h"
 #include "propulsion_rig.h"
+#include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/flight/gyro.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {
@@ -173,6 +176,52 @@ TEST(builders, gyro_keeps_helicopters_of_any_size_upright)
                     << helicopter.total_mass << " kg, lift " << lift;
             }
         }
+}
+
+// The speeds and the formula are in the descriptions of the electric motors and the Simple Wheel.
+TEST(builders, electric_cars_on_simple_wheels_need_a_limited_throttle)
+{
+    constexpr float kmh = 3.6f;
+    constexpr mm_vec3i seat = {0, 2, 4}, limiter = {2, 2, 2};
+    constexpr struct
+    {
+        const char *motor, *formula;
+        float speed; // in km/h
+        bool stays_upright;
+    } cases[] = {{"motor_small", "x", 140, false},
+                 {"motor_large", "x", 140, false},
+                 {"motor_small", "x*0.3", 40, true},
+                 {"motor_large", "x*0.3", 40, true}};
+    // The driver turns sharply on the throttle and while coasting, and backs out of a turn.
+    constexpr uint64_t ahead = 1 << character_button_up, back = 1 << character_button_down,
+                       left = 1 << character_button_left, right = 1 << character_button_right;
+    constexpr uint64_t maneuvers[] = {ahead | right, right, ahead,        left, ahead | right, ahead | left,
+                                      left,          ahead, back | right, back, ahead | left,  0};
+    for (const auto& [motor, formula, speed, stays_upright] : cases)
+    {
+        SCOPED_TRACE(testing::Message() << motor << " " << formula);
+        propulsion_rig rig;
+        rig.add_ground(10);
+        vehicle_design design = make_electric_car("wheel_medium", motor);
+        design.add("seat", seat).add("gate_function", limiter, "property_text=\"" + std::string(formula) + "\"");
+        design.link(seat + mm_vec3i{-1, 0, -1}, limiter + mm_vec3i{0, 0, 1}, number).link(limiter, {0, 3, 0}, number);
+        for (const int32_t x : {-4, 4})
+            design.link(seat, {x, 1, 5}, number);
+        c_scene_vehicle& car = rig.spawn(design, {20, 10.9, 0});
+        c_scene_object_character driver{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+        get_component<c_scene_vehicle_component_seat>(car, seat).character = &driver;
+
+        driver.input.buttons = ahead;
+        rig.tick(900);
+        EXPECT_NEAR(speed_of(car) * kmh, speed, speed / 10);
+        bool is_upright = true;
+        for (const uint64_t buttons : maneuvers)
+        {
+            driver.input.buttons = buttons;
+            is_upright = !rig.run_until([&] { return get_uprightness(car) < 0.8; }, 180) && is_upright;
+        }
+        EXPECT_EQ(is_upright, stays_upright);
+    }
 }
 
 TEST(builders, parked_vehicles_start_at_a_low_throttle)

@@ -72,11 +72,11 @@ inline vehicle_design make_cart(const char* wheel, int32_t layers, const std::st
     return design.fill({-4, 0, -7}, {4, layers - 1, 7});
 }
 
-// Four wheels on one shaft, which a small motor at (0, 3, 0) turns.
-inline vehicle_design make_electric_car(const std::string& wheel)
+// Four wheels on one shaft, which a motor at (0, 3, 0) turns.
+inline vehicle_design make_electric_car(const std::string& wheel, const std::string& motor = "motor_small")
 {
     vehicle_design car;
-    car.add("motor_small", {0, 3, 0}).turn(turned::back);
+    car.add(motor, {0, 3, 0}).turn(turned::back);
     car.fill({0, 0, 1}, {0, 3, 1}, "trans_omni").fill({0, 0, -5}, {0, 0, 5}, "trans_omni");
     for (const int32_t z : {-5, 5})
     {

@@ -115,11 +115,14 @@ def make_electric_parts():
     for name, title, inertia, mass, value in (("motor_small", "Small Electric Motor", 1, 6, 150),
                                               ("motor_large", "Large Electric Motor", 10, 40, 900)):
         advice = " Of all wheels, it only drives Simple Wheels well." if inertia == 1 else ""
+        advice += (f" With full throttle, a car on {'them' if advice else 'Simple Wheels'} reaches 140 km/h and rolls over in "
+                   "turns. A Function block with x*0.3 between the seat and the motors limits it to 40 km/h.")
         part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second." + advice,
              0, mass, value,
              PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,
              mesh=housing(cells, radius=0.12 if inertia > 1 else 0.08, ports=(True, False)), tags="engine",
-             nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1, backward, to 1, forward.")])
+             nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1, backward, to 1, forward. At 0.5, the shaft turns half as "
+                                                "fast.")])
     for name, title, inertia, mass, value in (("generator_small", "Small Generator", 1, 8, 120),
                                               ("generator_large", "Large Generator", 10, 40, 700)):
         part(name, title, f"Makes {GENERATOR_KW[name]} kW of electricity from a shaft that turns 20 times per second or "
