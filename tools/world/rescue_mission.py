@@ -165,7 +165,9 @@ local function give_up_mission(peer)
     server.removeMapID(EVERYONE, mission.marker)
     cast_off(mission)
     server.despawnObject(mission.survivor, true)
-    if mission.boat and is_player_near(server.getVehiclePos(mission.boat), 100, peer) then
+    local place = mission.boat and server.getVehiclePos(mission.boat)
+    local is_abroad = place and matrix.distance(place, get_berth()) >= FAR_AWAY -- somebody may have gone ashore from it
+    if place and is_player_near(place, is_abroad and 1000 or 100, peer) then
         table.insert(g_savedata.leftovers, {boat = mission.boat})
     elseif mission.boat then
         server.despawnVehicle(mission.boat, true)

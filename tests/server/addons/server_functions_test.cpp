@@ -544,9 +544,9 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_LT(std::stod(evaluate("matrix.distance(getVehiclePos(boat), at(s.x - 10, s.y, s.z - 54))")), 5)
         << "a new one at the dock";
 
-    // Another player sails away with the boat, as for cargo.
+    // Another player sails away with the boat, as for cargo, and goes ashore.
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
-    run("setVehiclePos(boat, at(s.x - 2000, s.y, s.z - 2000)) setPlayerPos(1, at(s.x - 2000, s.y + 4, s.z - 2000))");
+    run("setVehiclePos(boat, at(s.x - 2000, s.y, s.z - 2000)) setPlayerPos(1, at(s.x - 2200, s.y + 4, s.z - 2000))");
     session.run(5);
     run("taken = boat");
     test_addon::evaluate(mission.script, "onCustomCommand('?rescue', 77, false, false, '?rescue')");
