@@ -481,6 +481,7 @@ void c_editor_document::notify_link_ends()
 
 void c_editor_document::commit()
 {
+    ++commit_count;
     vehicle->compute_body_groups();
     vehicle->rebuild_slot_networks();
     notify_link_ends();

@@ -120,6 +120,7 @@ public:
     int64_t price = 0;
     float mass = 0;
     mm_aabb bounds; // in the vehicle's frame
+    uint32_t commit_count = 0;
 
 private:
     mm_vec3d get_half_range() const;

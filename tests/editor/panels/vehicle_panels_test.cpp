@@ -749,6 +749,25 @@ TEST_F(vehicle_panels, warnings_are_noticed_before_spawning_with_every_tool)
     EXPECT_FALSE(is_counted());
 }
 
+TEST_F(vehicle_panels, boat_that_would_sink_is_noticed_before_spawning)
+{
+    options.toggles[show_editor_warnings] = true;
+    const auto is_warned = [&](const vehicle_design& design)
+    {
+        const std::string text = design.to_xml();
+        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        tick(60);
+        const auto labels = find_visible<c_ui_element_text>(*panels->panel);
+        return std::ranges::any_of(labels, [](const auto* label) { return label->text == "Won't float"; });
+    };
+    const vehicle_design raft = vehicle_design().fill({-3, 0, -3}, {3, 0, 3}).add("train_wheels", {0, 1, 0});
+    EXPECT_FALSE(is_warned(raft)) << "it isn't made for the sea";
+    EXPECT_TRUE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0})));
+    const std::string warning(panels->overlay->flotation_warning.view());
+    EXPECT_TRUE(warning.starts_with("Sinks: its mass is 112, but water carries only 80 of it.")) << warning;
+    EXPECT_FALSE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0}).fill({-6, 0, -6}, {6, 0, 6})));
+}
+
 TEST_F(vehicle_panels, warning_of_a_hidden_part_is_read_at_its_icon)
 {
     const std::string text = vehicle_design().add("rope_hook_winch", {}).shell({-4, -4, -4}, {4, 4, 4}).to_xml();

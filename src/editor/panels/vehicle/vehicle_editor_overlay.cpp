@@ -6,6 +6,7 @@
 #include "platform/settings/palette.h"
 #include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
+#include "vehicle/assembly/flotation.h"
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -38,6 +39,28 @@ mm_color8 get_axis_text_color(uint32_t axis)
     for (uint8_t* const channel : {&color.r, &color.g, &color.b})
         *channel = static_cast<uint8_t>(155 + *channel * 100 / 255);
     return color;
+}
+
+// Returns nothing for a boat that floats upright.
+mm_string describe_flotation(const c_flotation& flotation)
+{
+    if (flotation.sinks())
+        return "Sinks: its mass is " + mm_string::from_float(flotation.mass, "%.0f") + ", but water carries only " +
+               mm_string::from_float(flotation.carried_mass, "%.0f") +
+               " of it. An open hull fills with water: close it with a deck, make it larger or add floats.";
+    switch (flotation.posture)
+    {
+    case c_flotation::e_posture::on_stern:
+        return "Its stern sinks. Only closed hull and floats carry a boat: add them there, or move heavy parts "
+               "forward.";
+    case c_flotation::e_posture::on_bow:
+        return "Its bow sinks. Only closed hull and floats carry a boat: add them there, or move heavy parts back.";
+    case c_flotation::e_posture::capsized:
+        return "Capsizes. Move heavy parts down, or make the hull wider.";
+    case c_flotation::e_posture::upright:
+        break;
+    }
+    return "";
 }
 
 mm_string get_key_text(uint32_t action)
@@ -319,7 +342,9 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
         for (const auto& [component, warning] : warnings)
             if (warning.is_icon_at(ui, editor.get_pointer()))
                 hovered = component;
-    warning_count = 0;
+    if (is_on)
+        update_flotation_warning();
+    warning_count = is_on && !flotation_warning.empty();
     editor.document.vehicle->for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
         {
@@ -344,4 +369,23 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
             if (&component == hovered)
                 warning.update_error_tooltip(ui, component);
         });
+}
+
+// The prediction takes longer than an update for a large ship, so it waits for a pause or for the pointer at SPAWN.
+void c_ui_vehicle_editor_overlay::update_flotation_warning()
+{
+    constexpr uint32_t pause = 30;            // updates
+    constexpr uint32_t max_live_parts = 5000; // With more, even a pause is too short.
+    const uint32_t commit = editor.document.commit_count;
+    updates_since_commit = std::exchange(last_commit, commit) == commit ? updates_since_commit + 1 : 0;
+    if (checked_commit == commit || (!is_spawn_hovered && updates_since_commit < pause))
+        return;
+    uint32_t parts = 0;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : editor.document.vehicle->bodies)
+        parts += body->components.size();
+    if (!is_spawn_hovered && parts > max_live_parts)
+        return;
+    checked_commit = commit;
+    const std::optional<c_flotation> flotation = predict_flotation(*editor.document.vehicle);
+    flotation_warning = flotation ? describe_flotation(*flotation) : "";
 }

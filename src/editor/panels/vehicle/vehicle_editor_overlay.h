@@ -30,6 +30,7 @@ public:
     c_ui_element_capsule_tooltip* node_tooltip = nullptr;
     bool is_spawn_hovered = false; // The signs of the warnings are then shown with every tool.
     uint32_t warning_count = 0;    // also of those whose signs the tool hides
+    mm_string flotation_warning;   // one more, which has no sign: why a boat won't float
 
 private:
     void show_hints(mm_ui_draw_context& ui);
@@ -40,6 +41,7 @@ private:
     e_ui_side get_tooltip_side(e_ui_side usual) const;
     void show_logic_node(mm_ui_draw_context& ui);
     void show_warnings(mm_ui_draw_context& ui);
+    void update_flotation_warning();
 
     c_vehicle_editor& editor;
     c_ui_element_text* rotation_keys[3] = {};
@@ -49,6 +51,8 @@ private:
     std::unordered_map<const c_editor_component*, c_ui_component_warning> warnings;
     mm_vec2 last_count_position;
     uint32_t still_updates = 0;
+    uint32_t last_commit = 0, checked_commit = 0; // counts of the document's commits
+    uint32_t updates_since_commit = 0;
 };
 
 // For example "4 (1.00m)". A block is 0.25 m long.

@@ -3,6 +3,7 @@
 #include "editor/panels/component_chooser.h"
 #include "editor/panels/component_hotbar.h"
 #include "editor/panels/editor_tooltips.h"
+#include "editor/panels/vehicle/vehicle_editor_overlay.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
 #include "platform/text/capitals.h"
@@ -463,8 +464,10 @@ bool c_ui_vehicle_editor_panel::is_spawn_hovered() const
     return buttons.find(id(e_editor_action::spawn_if_clear))->second->is_hovered;
 }
 
-void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, uint32_t warning_count)
+void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, const c_ui_vehicle_editor_overlay& overlay)
 {
+    const uint32_t warning_count = overlay.warning_count;
+    const bool has_flotation_warning = warning_count > 0 && !overlay.flotation_warning.empty();
     const c_vehicle_editor_options& options = editor.document.options;
     is_visible = editor.page == e_editor_page::main || editor.page == e_editor_page::spawn_blocked;
     show_tool(ui);
@@ -501,13 +504,16 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, uint32_t warn
     money->label->set_color(ui, text_color);
 
     warnings->set_visible(ui, warning_count > 0 ? 255 : 0);
-    warnings->set_text(ui, std::to_string(warning_count) + (warning_count == 1 ? " warning" : " warnings"));
+    warnings->set_text(ui, has_flotation_warning
+                               ? "Won't float" // matters most
+                               : std::to_string(warning_count) + (warning_count == 1 ? " warning" : " warnings"));
 
     const mm_string& description = editor.document.description;
     const mm_string text = get_localized_text(e_text::spawn_vehicle_in_world) + (description.empty() ? "" : "\n\n") +
                            description + "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") +
                            "\nCost: $" + std::to_string(editor.document.price) +
-                           (warning_count > 0 ? "\n<1>Warnings: " + std::to_string(warning_count) : "");
+                           (warning_count > 0 ? "\n<1>Warnings: " + std::to_string(warning_count) : "") +
+                           (has_flotation_warning ? "\n" + overlay.flotation_warning : mm_string());
     if (text == shown_spawn_text)
         return;
     shown_spawn_text = text;

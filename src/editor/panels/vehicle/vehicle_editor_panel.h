@@ -18,6 +18,7 @@ class c_ui_element_checkbox;
 class c_ui_element_point_button_toggle;
 class c_ui_element_text_icon;
 class c_ui_properties_panel;
+class c_ui_vehicle_editor_overlay;
 struct component_chooser_item;
 
 // Actions that only concern the panel. The others are e_editor_action and e_chooser_action.
@@ -44,7 +45,7 @@ class c_ui_vehicle_editor_panel final : public c_ui_element_composite_ext
 public:
     c_ui_vehicle_editor_panel(c_vehicle_editor& editor, c_component_pictures& pictures);
 
-    void show_state(mm_ui_draw_context& ui, uint32_t warning_count); // Call before each update.
+    void show_state(mm_ui_draw_context& ui, const c_ui_vehicle_editor_overlay& overlay); // Call before each update.
     bool is_spawn_hovered() const;
     bool handle_action(mm_ui_draw_context& ui, uint32_t action);
     void set_inventory_open(mm_ui_draw_context& ui, bool open);

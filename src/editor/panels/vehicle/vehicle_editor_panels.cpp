@@ -94,7 +94,7 @@ void c_vehicle_editor_panels::update()
         overlay->front->is_visible = false;
         overlay->obstacle->is_visible &= services.editor.placement.definition != nullptr;
     }
-    panel->show_state(ui, overlay->warning_count);
+    panel->show_state(ui, *overlay);
     pages->show_state(ui);
 }
 

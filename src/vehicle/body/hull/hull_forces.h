@@ -18,6 +18,12 @@ constexpr float hull_heaviness(float mass)
     return clamped((mass - 2000) / 23000, 0.0f, 1.0f);
 }
 
+// Returns the factor by which buoyancy and water weight are reduced, because component masses are unrealistically low.
+constexpr float get_water_divisor(float body_mass)
+{
+    return 10 + 10 * hull_heaviness(body_mass);
+}
+
 // The motion of a hull relative to water and air.
 struct c_hull_motion
 {

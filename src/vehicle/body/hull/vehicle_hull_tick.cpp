@@ -7,10 +7,9 @@
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
-// Returns the factor by which buoyancy and water weight are reduced, because component masses are unrealistically low.
 float c_vehicle_hull::water_divisor() const
 {
-    return 10 + 10 * hull_heaviness(mass);
+    return get_water_divisor(mass);
 }
 
 // ---- logic thread, before the task ----

@@ -1,0 +1,155 @@
+#include "vehicle/assembly/flotation.h"
+
+#include "foundation/math/transforms.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/hull/hull_forces.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/propulsion/drive/force_emitter.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+namespace
+{
+
+struct floating_body
+{
+    c_scene_vehicle_body* body;
+    mm_mat4d transform;    // to the vehicle's frame
+    float carried_density; // kg per cubic meter under water
+};
+
+struct floating_group
+{
+    std::vector<floating_body> bodies;
+    float mass = 0;
+    mm_vec3d center_of_mass; // in the vehicle's frame
+    bool has_water_propeller = false;
+};
+
+floating_group find_heaviest_group(c_scene_vehicle& design)
+{
+    design.compute_body_groups();
+    design.balance_body_masses();
+    std::vector<floating_group> groups(design.body_group_count);
+    for (uint32_t i = 0; i < design.bodies.size(); ++i)
+    {
+        c_scene_vehicle_body& body = *design.bodies[i];
+        floating_group& group = groups[design.body_group_index[i]];
+        const mm_mat4d transform = mat4d_init_from_mat4(body.local_transform);
+        // A balanced body has another gravity, which its buoyancy shares.
+        group.bodies.push_back(
+            {&body, transform, body.gravity / 10 * water_density / get_water_divisor(body.physics_mass)});
+        float fixed_mass = 0;
+        const mm_vec3d center = transform * vec3d_init_from_vec3(body.compute_centre_of_mass(fixed_mass));
+        group.center_of_mass += center * fixed_mass;
+        group.mass += fixed_mass;
+        for (c_scene_vehicle_component_dynamic_base* const component : body.dynamic_components)
+        {
+            const float moving_mass = component->get_moving_mass();
+            group.center_of_mass +=
+                transform * vec3d_init_from_vec3(voxel_to_position(component->voxel_position)) * moving_mass;
+            group.mass += moving_mass;
+            group.has_water_propeller |=
+                component->as_force_emitter() &&
+                component->definition->flags & c_scene_vehicle_component_force_emitter::flag_water;
+        }
+    }
+    if (groups.empty())
+        return {};
+    floating_group& heaviest = *std::ranges::max_element(groups, {}, &floating_group::mass);
+    if (heaviest.mass > 0)
+        heaviest.center_of_mass = heaviest.center_of_mass / heaviest.mass;
+    return std::move(heaviest);
+}
+
+// The water's lift on a group that is turned about its center of mass, which is at the origin.
+struct lift
+{
+    float carried_mass = 0;
+    mm_vec3d center;
+};
+
+lift get_lift(const floating_group& group, const mm_mat4d& turn, const c_ocean_sample_grid& water)
+{
+    lift sum;
+    for (const floating_body& floating : group.bodies)
+    {
+        const mm_mat4d transform = turn * make_translation(-group.center_of_mass) * floating.transform;
+        walk_hull_tree(floating.body->simulation.volume_tree, water, transform,
+                       [&](const c_hull_tree_node& node, float wet, const c_ocean_sample&)
+                       {
+                           const float mass = node.volume * wet * floating.carried_density;
+                           sum.carried_mass += mass;
+                           sum.center += transform * vec3d_init_from_vec3(node.centroid) * mass;
+                       });
+    }
+    if (sum.carried_mass > 0)
+        sum.center = sum.center / sum.carried_mass;
+    return sum;
+}
+
+// Returns the lift at the level where the group floats.
+lift get_lift_afloat(const floating_group& group, const mm_mat4d& turn)
+{
+    float low = -130, high = 130; // no part can be further away
+    lift found;
+    c_ocean_sample_grid water;
+    for (uint32_t step = 0; step < 15; ++step)
+    {
+        const float level = (low + high) / 2;
+        water.make_flat(level, {});
+        found = get_lift(group, turn, water);
+        (found.carried_mass < group.mass ? low : high) = level;
+    }
+    return found;
+}
+
+mm_mat4d make_turn(const mm_vec3d& axis, double angle)
+{
+    mm_mat4d turn;
+    mat4d_set_rotation_axis_angle(turn, axis, angle);
+    return turn;
+}
+
+// Turns the group in small steps to where the water would turn it, from nearly upright.
+c_flotation::e_posture find_posture(const floating_group& group)
+{
+    mm_mat4d turn = make_turn({0.9, 0, 0.4}, 0.05);
+    mm_vec3d last_axis;
+    double angle = 0.15;
+    for (uint32_t step = 0; step < 60 && angle > 0.01; ++step)
+    {
+        const mm_vec3d arm = get_lift_afloat(group, turn).center;
+        const double length = std::hypot(arm.x, arm.z);
+        if (length < 0.002)
+            break;
+        const mm_vec3d axis = mm_vec3d{-arm.z, 0, arm.x} / length; // of the torque
+        if (vec3d_dot(axis, last_axis) < 0)
+            angle /= 2;
+        last_axis = axis;
+        turn = make_turn(axis, angle) * turn;
+    }
+    using enum c_flotation::e_posture;
+    constexpr double steep = 0.7; // sine of 45 degrees
+    const double bow = turn.columns[2].xyz.y;
+    return bow > steep ? on_stern : bow < -steep ? on_bow : turn.columns[1].xyz.y < 0.5 ? capsized : upright;
+}
+
+} // namespace
+
+std::optional<c_flotation> predict_flotation(c_scene_vehicle& design)
+{
+    const floating_group group = find_heaviest_group(design);
+    if (!group.has_water_propeller)
+        return std::nullopt;
+    c_flotation result;
+    result.mass = group.mass;
+    for (const floating_body& floating : group.bodies)
+    {
+        floating.body->build_hull(design.vehicle_id);
+        result.carried_mass += floating.body->simulation.get_interior_volume() * floating.carried_density;
+    }
+    if (!result.sinks())
+        result.posture = find_posture(group);
+    return result;
+}

@@ -1,0 +1,28 @@
+// Predicts whether a design floats, from the hulls and masses that the physics uses.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+class c_scene_vehicle;
+
+struct c_flotation
+{
+    enum class e_posture : uint8_t
+    {
+        upright,
+        on_stern,
+        on_bow,
+        capsized
+    };
+
+    [[nodiscard]] bool sinks() const { return mass > carried_mass; }
+
+    float mass = 0;         // kg
+    float carried_mass = 0; // kg that the hulls carry while they are completely under water
+    e_posture posture = e_posture::upright;
+};
+
+// Returns nothing unless the vehicle has a propeller for water. Looks only at the heaviest of several parts that no
+// joint connects. Takes some milliseconds, and builds the hulls of the bodies, which mustn't be in the world.
+[[nodiscard]] std::optional<c_flotation> predict_flotation(c_scene_vehicle& design);

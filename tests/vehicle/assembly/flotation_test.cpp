@@ -1,0 +1,92 @@
+// Whether a design floats as the editor predicts before it is spawned.
+#include "vehicle/assembly/flotation.h"
+
+#include "support/vehicle_rig.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace
+{
+using enum c_flotation::e_posture;
+
+struct flotation : testing::Test, vehicle_rig
+{
+    std::optional<c_flotation> predict(const std::string& text)
+    {
+        c_scene_vehicle design({});
+        design.load_for_editing(nullptr, *scene.tech_tree, mm_buffer(text.data(), text.size()));
+        return predict_flotation(design);
+    }
+};
+
+// Parts are added before the blocks, which leave out their place.
+vehicle_design make_boat(const std::vector<mm_vec3i>& motors)
+{
+    vehicle_design design = vehicle_design().add("propeller", {0, -2, 0});
+    for (const mm_vec3i& voxel : motors)
+        design.add("motor_large", voxel);
+    return design;
+}
+} // namespace
+
+TEST_F(flotation, prediction_holds_in_the_water)
+{
+    const std::vector<mm_vec3i> astern = {{-1, 1, -10}, {0, 1, -10}, {1, 1, -10}},
+                                ahead = {{-1, 1, 10}, {0, 1, 10}, {1, 1, 10}};
+    const struct
+    {
+        const char* name;
+        vehicle_design design;
+        bool sinks = false;
+        c_flotation::e_posture posture = upright;
+    } cases[] = {
+        {"raft", make_boat({}).fill({-4, 0, -8}, {4, 0, 8})},
+        {"small raft with a motor", make_boat({{0, 1, 0}}).fill({-3, 0, -3}, {3, 0, 3}), true},
+        {"open hull",
+         make_boat({{0, 1, 0}}).fill({-3, 0, -6}, {3, 0, 6}).fill({-3, 1, -6}, {-3, 2, 6}).fill({3, 1, -6}, {3, 2, 6})},
+        {"decked hull", make_boat({{0, 1, 0}}).shell({-3, 0, -7}, {3, 3, 7})},
+        {"motors astern", make_boat(astern).shell({-2, 0, -7}, {2, 2, 7}), false, on_stern},
+        {"motors ahead", make_boat(ahead).shell({-2, 0, -7}, {2, 2, 7}), false, on_bow},
+        {"motor on a mast", make_boat({{0, 12, 0}}).shell({-1, 0, -7}, {1, 3, 7}).fill({0, 4, 0}, {0, 11, 0}), false,
+         capsized},
+    };
+    for (const auto& each : cases)
+    {
+        SCOPED_TRACE(each.name);
+        const std::optional<c_flotation> predicted = predict(each.design.to_xml());
+        ASSERT_TRUE(predicted);
+        EXPECT_EQ(predicted->sinks(), each.sinks);
+        EXPECT_EQ(predicted->posture, each.posture);
+
+        c_scene_vehicle& vehicle = spawn(each.design, {20, 0.5, 0});
+        tick(1800);
+        const mm_mat4d& place = vehicle.bodies[0]->physics_object->transform;
+        EXPECT_EQ(place.columns[3].xyz.y < -5, each.sinks);
+        if (!each.sinks)
+        {
+            EXPECT_EQ(place.columns[1].xyz.y > 0.7, each.posture == upright);
+            EXPECT_EQ(place.columns[2].xyz.y > 0.7, each.posture == on_stern);
+            EXPECT_EQ(place.columns[2].xyz.y < -0.7, each.posture == on_bow);
+        }
+        remove(vehicle);
+    }
+}
+
+TEST_F(flotation, example_boats_float)
+{
+    uint32_t boats = 0;
+    for (const auto& file : std::filesystem::directory_iterator("rom/data/vehicles"))
+    {
+        std::stringstream text;
+        text << std::ifstream(file.path()).rdbuf();
+        const std::optional<c_flotation> predicted =
+            file.path().extension() == ".xml" ? predict(text.str()) : std::nullopt;
+        boats += predicted.has_value();
+        EXPECT_FALSE(predicted && (predicted->sinks() || predicted->posture != upright)) << file.path();
+    }
+    EXPECT_EQ(boats, 3u);
+}
