@@ -78,23 +78,21 @@ void c_vehicle_editor_view::build_scene_draw_list(uint32_t time_ms, c_draw_list_
     c_scene& scene = services.scene;
     const mm_camera_perspective& camera = editor.camera.camera;
     const mm_vec3d& eye = mat4d_get_translation(camera.transform);
-    const bool is_underwater = is_world_visible && scene.ocean->get_surface_height(eye) > eye.y;
+    // From below the sea's level, water or ground would hide the vehicle's underside.
+    const bool shows_world = is_world_visible && scene.ocean->get_surface_height(eye) < eye.y;
     set.flags = render_flag_draw_vehicles;
     build_world_draw_lists(*scene.resources, scene,
                            {.rotation = mat4d_get_rotation(camera.transform),
                             .position = eye,
-                            .camera_underwater = is_underwater,
-                            .undersurface = is_underwater,
                             .editor_view = true,
-                            .editor_world_visible = is_world_visible},
+                            .editor_world_visible = shows_world},
                            {.field_of_view = camera.field_of_view}, set, services.render_resources);
-    if (is_world_visible)
+    if (shows_world)
         add_world(set);
     else
         set.tonemap.exposure = 1.5f; // shows the editor's sky in its nominal color
 
-    c_editor_frame frame = {editor, gizmos,   drawer,           *scene.component_resources,
-                            set,    overlays, is_world_visible, time_ms};
+    c_editor_frame frame = {editor, gizmos, drawer, *scene.component_resources, set, overlays, shows_world, time_ms};
     if (editor.document.section && editor.is_building_tool())
         frame.section = get_section_plane(editor.document, camera);
     const e_editor_tool tool = editor.tool;
