@@ -141,6 +141,8 @@ struct c_editor_surroundings
     std::vector<c_editor_workbench> workbenches; // the nearest first
 };
 
+bool is_new_vehicle(const c_scene_vehicle& vehicle); // has only the block that each design starts with
+
 struct c_front_arrow
 {
     mm_vec3d tail; // in the world
@@ -211,6 +213,7 @@ public:
     bool pages_use_grid = false; // the load and save pages work on the selection grid's content
     c_component_count_list missing_components, overlapping_components;
     mm_string message_title, message;
+    bool has_put_away_vehicle = false; // "New vehicle" has replaced one, which is in the autosaves
 
     // ---- For the owner to act on ----
 

@@ -7,6 +7,11 @@
 #include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
 
+bool is_new_vehicle(const c_scene_vehicle& vehicle)
+{
+    return vehicle.bodies.size() == 1 && vehicle.bodies[0]->components.size() == 1;
+}
+
 // ---- Visits ----
 
 void c_vehicle_editor::replace_vehicle(std::unique_ptr<c_scene_vehicle> replacement)
@@ -39,6 +44,7 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
     autosave_ticks = 0;
     spawn_request.reset();
     missing_components = {};
+    has_put_away_vehicle = false;
     set_tool(e_editor_tool::place);
     set_page(e_editor_page::main);
     document.edit_grid = edit_grid;
@@ -323,8 +329,10 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
             refresh_grid();
             break;
         case id::new_vehicle:
-            if (autosave())
-                new_vehicle({});
+            if (!autosave())
+                break;
+            has_put_away_vehicle |= !is_new_vehicle(*document.vehicle);
+            new_vehicle({});
             break;
         case id::clear_vehicle:
             if (!autosave())

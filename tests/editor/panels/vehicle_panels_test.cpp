@@ -851,12 +851,21 @@ TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
 
     const std::string advice = "Choose a part from the inventory: [tab]";
     point_at({9, 0, 0});
-    EXPECT_EQ(get_reason(), advice + ". For a finished vehicle: LOAD (the folder above), Example Vehicles");
+    EXPECT_EQ(get_reason(), advice + ". A boat needs a closed hull or floats.\nFor a finished vehicle: LOAD (the "
+                                     "folder above), Example Vehicles");
     enter(vehicle_design().fill({}, {1, 0, 0}));
     point_at({9, 0, 0});
     EXPECT_EQ(get_reason(), "");
     point_at({});
     EXPECT_EQ(get_reason(), advice);
+    const std::string notice = "Your last vehicle is kept: LOAD (the folder above), Autosaves";
+    for (const uint32_t times : {1, 2})
+    {
+        editor.handle_action(action::new_vehicle);
+        EXPECT_EQ(get_reason(), notice) << times;
+    }
+    enter(vehicle_design().fill({}, {1, 0, 0}));
+    point_at({});
     choose("01_block");
     EXPECT_EQ(get_reason(), "");
 

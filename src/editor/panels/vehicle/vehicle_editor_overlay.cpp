@@ -63,6 +63,12 @@ mm_string describe_flotation(const c_flotation& flotation)
     return "";
 }
 
+// The sea's level is at a height of 0.
+bool is_over_water(const c_edit_grid& workbench)
+{
+    return workbench.get_position().y - workbench.size.y / 2 < 0;
+}
+
 mm_string get_key_text(uint32_t action)
 {
     return "[" + get_input_action_table().actions[action].get_binding_text() + "]";
@@ -194,15 +200,22 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
         return editor.grid.leaves_parts_out ? "Parts that are outside the build area or locked won't be pasted."
                : editor.grid.replaces_parts ? "Pasting here replaces the marked parts."
                                             : "";
+    const bool is_new = is_new_vehicle(*editor.document.vehicle);
+    const mm_string load_hint = get_localized_text(e_text::load_title) + " (the folder above), ";
+    const mm_string notice = is_new && editor.has_put_away_vehicle
+                                 ? "Your last vehicle is kept: " + load_hint + get_localized_text(e_text::autosaves)
+                                 : mm_string();
     if (editor.tool != e_editor_tool::place)
-        return "";
+        return notice;
     if (!placement.definition)
     {
+        if (!notice.empty())
+            return notice;
         const mm_string advice = "Choose a part from the inventory: [tab]";
-        const auto& bodies = editor.document.vehicle->bodies;
-        if (bodies.size() == 1 && bodies[0]->components.size() == 1) // a new player's first visit
-            return advice + ". For a finished vehicle: " + get_localized_text(e_text::load_title) +
-                   " (the folder above), " + get_localized_text(e_text::example_vehicles);
+        if (is_new) // a new player's first visit
+            return advice +
+                   (is_over_water(editor.document.edit_grid) ? ". A boat needs a closed hull or floats.\n" : ". ") +
+                   "For a finished vehicle: " + load_hint + get_localized_text(e_text::example_vehicles);
         return editor.hovered_component ? advice : "";
     }
     // The hotbar keeps components that were chosen in another world.
@@ -216,7 +229,7 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
     const e_placement_obstacle own = placement.find_obstacle(/*is_mirrored*/ false),
                                found = own == none ? placement.find_obstacle(/*is_mirrored*/ true) : own;
     if (found == none)
-        return "";
+        return notice;
     const mm_string side = own == none ? "On the mirrored side: " : "";
     return side + (found == other_part ? "Another part is in the way."
                    : found == outside  ? "Outside the build area."
