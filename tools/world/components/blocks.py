@@ -107,7 +107,8 @@ def make_block(block_type, name, length_x, length_z):
         use = "A slope"
     description = f"{use} of the hull" + (f", {length_x} by {length_z} blocks." if length_z > 1 else ".")
     if block_type == 0:
-        description = "A block of the hull. Open hulls fill with water."
+        description = ("A block of the hull. Boats need a hull that is closed all around, also by a deck. Open hulls fill "
+                       "with water.")
     write_definition(name, title, description,
                      {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": row_flags("xyz"),
                       "tags": "hull,wall,floor,deck,roof" if block_type == 0 else "slope,ramp" if is_wedge else "slope,corner"},
