@@ -178,11 +178,11 @@ TEST(builders, gyro_keeps_helicopters_of_any_size_upright)
         }
 }
 
-// The speeds and the formula are in the descriptions of the electric motors and the Simple Wheel.
+// The speeds, the formula and the parking brake are in the descriptions of the electric motors and the wheels.
 TEST(builders, electric_cars_on_simple_wheels_need_a_limited_throttle)
 {
     constexpr float kmh = 3.6f;
-    constexpr mm_vec3i seat = {0, 2, 4}, limiter = {2, 2, 2};
+    constexpr mm_vec3i seat = {0, 2, 4}, limiter = {2, 2, 2}, unmanned = {-2, 2, 1};
     constexpr struct
     {
         const char *motor, *formula;
@@ -205,11 +205,18 @@ TEST(builders, electric_cars_on_simple_wheels_need_a_limited_throttle)
         vehicle_design design = make_electric_car("wheel_medium", motor);
         design.add("seat", seat).add("gate_function", limiter, "property_text=\"" + std::string(formula) + "\"");
         design.link(seat + mm_vec3i{-1, 0, -1}, limiter + mm_vec3i{0, 0, 1}, number).link(limiter, {0, 3, 0}, number);
+        design.add("gate_not", unmanned)
+            .link(seat + mm_vec3i{1, 0, 0}, unmanned + mm_vec3i{0, 0, 1}, e_logic_node_type::on_off);
         for (const int32_t x : {-4, 4})
+        {
             design.link(seat, {x, 1, 5}, number);
+            for (const int32_t z : {-5, 5})
+                design.link(unmanned, {x, 0, z}, e_logic_node_type::on_off);
+        }
         c_scene_vehicle& car = rig.spawn(design, {20, 10.9, 0});
         c_scene_object_character driver{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
-        get_component<c_scene_vehicle_component_seat>(car, seat).character = &driver;
+        auto& driver_seat = get_component<c_scene_vehicle_component_seat>(car, seat);
+        driver_seat.character = &driver;
 
         driver.input.buttons = ahead;
         rig.tick(900);
@@ -221,6 +228,14 @@ TEST(builders, electric_cars_on_simple_wheels_need_a_limited_throttle)
             is_upright = !rig.run_until([&] { return get_uprightness(car) < 0.8; }, 180) && is_upright;
         }
         EXPECT_EQ(is_upright, stays_upright);
+        if (!stays_upright)
+            continue;
+
+        driver.input.buttons = ahead;
+        rig.tick(300);
+        driver_seat.character = nullptr; // They get out at full speed.
+        EXPECT_FALSE(rig.run_until([&] { return get_uprightness(car) < 0.8; }, 180));
+        EXPECT_LT(speed_of(car), 0.1f);
     }
 }
 

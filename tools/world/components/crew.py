@@ -54,8 +54,10 @@ def make_seats():
              for low, high in axis_keys] +
             ["From -1 to 1, with a gamepad or joystick only."] * 4)
     controls = ([node_out(NUMBER, f"Axis {i}", description) for i, description in enumerate(axes, 1)] +
-                [node_out(ON_OFF, f"Hotkey {i}", f"The state of hotkey [$[action_hotkey_{i}]].") for i in range(1, 7)] +
-                [node_out(ON_OFF, "Trigger", "The state of the trigger, [$[action_trigger]].")] + occupied +
+                [node_out(ON_OFF, f"Hotkey {i}", f"On while [$[action_hotkey_{i}]] is held. To switch with it, set its "
+                          "Hotkey Mode to Toggle.") for i in range(1, 7)] +
+                [node_out(ON_OFF, "Trigger", "On while [$[action_trigger]] is held. To switch with it, set the Trigger Mode to "
+                          "Toggle.")] + occupied +
                 [node_out(COMPOSITE, "Seat Data", "Numbers 1 to 8 are the axes, on/off 1 to 31 the hotkeys, and on/off "
                           "32 the trigger."),
                  node_out(AUDIO, "Headset Microphone", "The occupant's voice."),

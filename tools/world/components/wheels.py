@@ -17,7 +17,8 @@ def make_wheel(name, title, description, type, radius, flags=0, tags="tire,tyre,
     part(name, title, description, type=type, category=PROPULSION, mass=round(radius * 16), value=round(radius * 200),
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=[ORIGIN, FRONT], passable_cells=span((-1, 1, -1), (1, 2, 1)),
          wheel_radius=radius, constraint_axis=1, constraint_pos_parent=HUB,
-         nodes=[node_in(ON_OFF, "Brake", "Locks the wheel."), node_in(NUMBER, "Variable Brake", "From 0 to 1."),
+         nodes=[node_in(ON_OFF, "Brake", "Locks the wheel. Parked cars roll away without it: link the seat's Occupied "
+                                         "through a NOT block."), node_in(NUMBER, "Variable Brake", "From 0 to 1."),
                 node_in(NUMBER, "Steering", "Radians, from -1 to 1. Above 0, a front wheel steers to the right. It only works while "
                         "the wheel's mount stands upright. A fast "
                         "vehicle needs small angles."),
