@@ -234,8 +234,9 @@ mm_string c_prompt_composer::describe_obstacle(const c_rope& tied) const
     if (c_free_slot(inventory, line))
         return {};
     const c_item_data& kept = inventory.slots[c_character_inventory::large_slot];
-    return kept.item == line.item ? "Put this " + get_name(line) + " away to detach the other one"
-                                  : "Put " + get_name(kept) + " away to detach " + get_name(line);
+    const mm_string keys = held.item == kept.item ? hint(drop_key) : mm_string();
+    return kept.item == line.item ? keys + "Put this " + get_name(line) + " away to detach the other one"
+                                  : keys + "Put " + get_name(kept) + " away to detach " + get_name(line);
 }
 
 // Says what a free hook is for.

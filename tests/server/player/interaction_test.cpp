@@ -171,7 +171,8 @@ TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)
 
     c_item_data& in_hand = own(ada).record->inventory.slots[c_character_inventory::large_slot];
     in_hand.item = c_item_data::inventory_equipment_fire_extinguisher;
-    EXPECT_EQ(look_at(second), "Put Fire Extinguisher away to detach Rope\nRope Anchor");
+    EXPECT_EQ(look_at(second),
+              player.label(action_equipment_drop) + " Put Fire Extinguisher away to detach Rope\nRope Anchor");
     in_hand = {};
     EXPECT_EQ(look_at(second), player.keys + "Detach Rope\nRope Anchor");
     player.tap(action_interact_right);
@@ -183,13 +184,15 @@ TEST_F(interaction, anchor_of_a_hose_is_occupied_for_the_next_one)
     constexpr mm_vec3i first = {-3, 0, 0}, second = {3, 0, 0};
     build(vehicle_design().add("rope_hook_fluid", first).add("rope_hook_fluid", second));
     const std::string name = on_server(first).as_dynamic()->get_name().c_str();
+    const std::string drop = player.label(action_equipment_drop) + " ";
     for (const bool is_tied : {false, true})
     {
         take_in_hand(c_item_data::inventory_equipment_hose);
         for (const mm_vec3i& hook : {first, second})
         {
             const std::string offer = player.label(action_equipment_use) + " Attach Hose\n" + name;
-            EXPECT_EQ(look_at(hook), is_tied ? name + " Occupied\nPut this Hose away to detach the other one" : offer);
+            EXPECT_EQ(look_at(hook),
+                      is_tied ? name + " Occupied\n" + drop + "Put this Hose away to detach the other one" : offer);
             player.tap(action_equipment_use);
         }
     }
@@ -214,11 +217,12 @@ TEST_F(interaction, prompt_of_an_anchor_says_what_it_takes_and_what_keeps_it_fro
     ASSERT_TRUE(session.run_until([&] { return scene_of(ada).ropes->active.size() == 1; }, 100));
     EXPECT_EQ(look_at(hook), "Put Hose away to detach Rope\nRope Anchor");
     take_in_hand(c_item_data::inventory_equipment_hose);
-    EXPECT_EQ(look_at(hook), "Put Hose away to detach Rope\nRope Anchor");
+    const std::string drop = player.label(action_equipment_drop) + " ";
+    EXPECT_EQ(look_at(hook), drop + "Put Hose away to detach Rope\nRope Anchor");
     EXPECT_FALSE(player.tooltip.can_interact);
     own(ada).record->inventory.slots[c_character_inventory::large_slot] = {};
     take_in_hand(c_item_data::inventory_equipment_rope);
-    EXPECT_EQ(look_at(hook), attach + "Rope\nPut this Rope away to detach the other one\nRope Anchor");
+    EXPECT_EQ(look_at(hook), attach + "Rope\n" + drop + "Put this Rope away to detach the other one\nRope Anchor");
 }
 
 TEST_F(interaction, list_of_a_seats_controls_names_forgotten_lines)
