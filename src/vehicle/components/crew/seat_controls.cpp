@@ -1,6 +1,5 @@
 #include "vehicle/components/crew/seat_controls.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "foundation/math/values.h"
@@ -25,11 +24,23 @@ void c_seat_controls::read_player_input(const c_character_input& input)
         axis_inputs[i] = clamped(finite_or_zero(input.axes[i]) + static_cast<float>(keys), -1.0f, 1.0f);
         if (has_keys && is_held(character_button_trim))
             axis_trims[i] = clamped(axis_trims[i] + std::exchange(axis_inputs[i], 0) * trim_per_tick, -1.0f, 1.0f);
+        if (has_keys)
+            release_countered_trim(i);
     }
     for (uint32_t i = 0; i < hotkey_count; ++i)
         button_inputs[i] = is_held(character_button_hotkey_1 + i);
     trigger_input = is_held(character_button_trigger);
     direct_input = false;
+}
+
+// Whoever brakes for a second wants to stop, and not to go on full ahead afterwards.
+void c_seat_controls::release_countered_trim(uint32_t axis)
+{
+    float& trim = axis_trims[axis];
+    const bool is_countered = is_holding(trim) && axis_inputs[axis] * trim <= -0.5f * std::abs(trim);
+    countered_ticks[axis] = is_countered ? countered_ticks[axis] + 1 : 0;
+    if (countered_ticks[axis] > ticks_per_second)
+        trim = 0;
 }
 
 void c_seat_controls::set_remote_inputs(float a, float b, float c, float d, std::span<const bool, 6> buttons,

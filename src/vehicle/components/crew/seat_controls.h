@@ -1,6 +1,8 @@
 // The axes, hotkeys and trigger of a seat or a remote control.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <span>
 
@@ -58,15 +60,23 @@ struct c_seat_controls
     // State.
     float axis_values[axis_count] = {}; // -1 to 1, without the trim
     float axis_trims[trimmed_axis_count] = {};
-    uint64_t switch_states = 0; // bit n is hotkey n + 1; bit hotkey_count is the trigger
+    uint32_t countered_ticks[trimmed_axis_count] = {}; // for how long the player has held the key against the trim
+    uint64_t switch_states = 0;                        // bit n is hotkey n + 1; bit hotkey_count is the trigger
 
     bool is_hotkey_on(uint32_t hotkey) const { return switch_states >> hotkey & 1; }
     bool is_trigger_on() const { return is_hotkey_on(hotkey_count); }
-    // Returns the switches that stay on without being held, in the order of switch_states.
-    uint64_t get_latched_switches() const { return switch_states & get_toggles(); }
+    // Returns whether a trim holds an axis, such as a throttle, and doesn't only correct it.
+    bool holds_axis() const { return std::ranges::any_of(axis_trims, is_holding); }
+    // Returns the switches that stay on without being held, in the order of switch_states, and then holds_axis.
+    uint64_t get_latched_switches() const
+    {
+        return (switch_states & get_toggles()) | uint64_t{holds_axis()} << (hotkey_count + 1);
+    }
 
     uint64_t previous_switch_inputs = 0; // without direct_input; a toggle flips when its input goes on
 
 private:
+    static bool is_holding(float trim) { return std::abs(trim) >= 0.5f; }
+    void release_countered_trim(uint32_t axis);
     uint64_t get_toggles() const; // the switches in toggle mode
 };

@@ -166,6 +166,30 @@ TEST_F(seated_player, axes_follow_accumulate_and_trim)
     EXPECT_NEAR(seat.axis_outputs[1].value, -0.3, 1e-4) << "an incremental axis keeps its value";
 }
 
+TEST_F(seated_player, throttle_held_by_its_trim_ends_once_they_brake_for_a_second)
+{
+    const auto set_trim = [&](uint32_t ticks)
+    {
+        hold({character_button_trim, character_button_up});
+        rig.tick(ticks);
+    };
+    const auto brake = [&](uint32_t ticks)
+    {
+        hold({character_button_down});
+        rig.tick(ticks);
+        hold({});
+        rig.tick(150);
+        return seat.axis_trims[1];
+    };
+    set_trim(110);
+    EXPECT_TRUE(seat.holds_axis());
+    EXPECT_EQ(brake(30), 1) << "a short correction";
+    EXPECT_EQ(brake(70), 0);
+    EXPECT_FALSE(seat.holds_axis());
+    set_trim(30);
+    EXPECT_FLOAT_EQ(brake(300), 0.3f) << "a small trim is for flying straight";
+}
+
 TEST_F(seated_player, descriptions_of_axes_name_the_keys_that_raise_them)
 {
     constexpr std::pair<e_input_action, e_character_button> keys[] = {
