@@ -111,23 +111,28 @@ mm_mat4d make_turn(const mm_vec3d& axis, double angle)
     return turn;
 }
 
-// Turns the group in small steps to where the water would turn it, from nearly upright.
+// Turns the group to where the water would turn it, from nearly upright. A boat is much stiffer along its length than
+// across, so each of its axes has a step of its own, which shrinks when the torque about the axis changes sides.
 c_flotation::e_posture find_posture(const floating_group& group)
 {
+    constexpr double max_step = 0.15, min_step = 0.01; // radians
     mm_mat4d turn = make_turn({0.9, 0, 0.4}, 0.05);
-    mm_vec3d last_axis;
-    double angle = 0.15;
-    for (uint32_t step = 0; step < 60 && angle > 0.01; ++step)
+    mm_vec3d steps = {max_step, max_step, max_step}, last_torque;
+    for (uint32_t i = 0; i < 80 && std::max({steps.x, steps.y, steps.z}) > min_step; ++i)
     {
         const mm_vec3d arm = get_lift_afloat(group, turn).center;
-        const double length = std::hypot(arm.x, arm.z);
-        if (length < 0.002)
+        if (std::hypot(arm.x, arm.z) < 0.002)
             break;
-        const mm_vec3d axis = mm_vec3d{-arm.z, 0, arm.x} / length; // of the torque
-        if (vec3d_dot(axis, last_axis) < 0)
-            angle /= 2;
-        last_axis = axis;
-        turn = make_turn(axis, angle) * turn;
+        mm_vec3d rotation;
+        for (uint32_t axis = 0; axis < 3; ++axis)
+        {
+            const double torque = vec3d_dot(turn.columns[axis].xyz, {-arm.z, 0, arm.x});
+            const bool is_back = torque * std::exchange(last_torque[axis], torque) < 0;
+            steps[axis] = std::min(steps[axis] * (is_back ? 0.5 : 1.2), max_step);
+            rotation[axis] = std::copysign(steps[axis], torque);
+        }
+        const double angle = vec3d_length(rotation);
+        turn = turn * make_turn(rotation / angle, angle);
     }
     using enum c_flotation::e_posture;
     constexpr double steep = 0.7; // sine of 45 degrees

@@ -24,5 +24,6 @@ struct c_flotation
 };
 
 // Returns nothing unless the vehicle has a propeller for water. Looks only at the heaviest of several parts that no
-// joint connects. Takes some milliseconds, and builds the hulls of the bodies, which mustn't be in the world.
+// joint connects. The posture is the one in which a vehicle comes to rest that is set down gently on a calm sea.
+// Takes some milliseconds, and builds the hulls of the bodies, which mustn't be in the world.
 [[nodiscard]] std::optional<c_flotation> predict_flotation(c_scene_vehicle& design);
