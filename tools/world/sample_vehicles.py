@@ -25,13 +25,17 @@ def label_keys(axes=(), keys=(), held_keys=()):
             {f"hotkey_{i}": TOGGLE for i in range(len(keys))})
 
 
-def add_lever(vehicle, seat, axis, voxel, unmanned, reset, least, most, speed, name):
+def add_lever(vehicle, seat, axis, voxel, unmanned, reset, least, most, speed, name, never):
     """Adds a number that the axis raises and lowers. Unlike an incremental axis, it stops where the part that it controls has
-    no further effect, so that the opposite key acts at once. Without a crew it returns to 0."""
+    no further effect, so that the opposite key acts at once. Without a crew it returns to 0. `never` is a gate_and that stays
+    off. It fills the spare input, which the editor would mark."""
     lever = vehicle.add("gate_up_down", voxel, sensitivity=speed, custom_name=name,
                         children=[typed_number("min_lever_value", least), typed_number("max_lever_value", most)])
     vehicle.link(seat, axis, lever, "Rate")
     vehicle.link(unmanned, "Result", lever, reset)
+    vehicle.link(seat, "Occupied", never, "A")
+    vehicle.link(unmanned, "Result", never, "B")
+    vehicle.link(never, "Result", lever, "Down" if reset == "Up" else "Up")
     return lever, "Value"
 
 
@@ -457,7 +461,8 @@ def build_plane():
     # With the throttle closed, or without a pilot, it lands.
     unmanned = plane.add("gate_not", place(2))
     plane.link(seat, "Occupied", unmanned, "A")
-    throttle = add_lever(plane, seat, "Axis 4", place(2), unmanned, "Down", 0, 1, 0.3, "Throttle")
+    throttle = add_lever(plane, seat, "Axis 4", place(2), unmanned, "Down", 0, 1, 0.3, "Throttle",
+                         plane.add("gate_and", (0, 2, -12)))
 
     # Its climb in m/s: up to 6 by the keys, 3 down with a closed throttle, less near the ground, and a little up after the
     # start.
@@ -551,7 +556,8 @@ def build_submarine():
     altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -5))
     unmanned = submarine.add("gate_not", (-1, floor + 3, 2), TURNED_LEFT)
     submarine.link(seat, "Occupied", unmanned, "A")
-    depth = add_lever(submarine, seat, "Axis 4", (2, deck, -5), unmanned, "Up", -1, 0, 0.6, "Wanted Depth")
+    depth = add_lever(submarine, seat, "Axis 4", (2, deck, -5), unmanned, "Up", -1, 0, 0.6, "Wanted Depth",
+                      submarine.add("gate_and", (-1, floor - 1, -4), TURNED_LEFT))
     missing = submarine.add("gate_function_3", (-2, deck, -5), TURNED_LEFT,
                             property_text="clamp(900+100*(y-11-31*x),0,1600)-z", custom_name="Missing Ballast (l)")
     # While the submarine moves, its planes help.

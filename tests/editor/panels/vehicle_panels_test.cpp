@@ -38,7 +38,10 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/definition/definition_library.h"
 
+#include <filesystem>
+#include <fstream>
 #include <set>
+#include <sstream>
 
 namespace
 {
@@ -766,6 +769,22 @@ TEST_F(vehicle_panels, boat_that_would_sink_is_noticed_before_spawning)
     const std::string warning(panels->overlay->flotation_warning.view());
     EXPECT_TRUE(warning.starts_with("Sinks: its mass is 112, but water carries only 80 of it.")) << warning;
     EXPECT_FALSE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0}).fill({-6, 0, -6}, {6, 0, 6})));
+}
+
+TEST_F(vehicle_panels, example_vehicles_have_no_warnings)
+{
+    options.toggles[show_editor_warnings] = true;
+    for (const auto& file : std::filesystem::directory_iterator("rom/data/vehicles"))
+    {
+        if (file.path().extension() != ".xml")
+            continue;
+        std::stringstream text;
+        text << std::ifstream(file.path()).rdbuf();
+        const std::string design = text.str();
+        editor.enter({"bench", {}, {100, 100, 100}}, mm_buffer(design.data(), design.size()));
+        tick(60);
+        EXPECT_EQ(panels->overlay->warning_count, 0u) << file.path();
+    }
 }
 
 TEST_F(vehicle_panels, warning_of_a_hidden_part_is_read_at_its_icon)
