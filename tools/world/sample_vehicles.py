@@ -175,7 +175,8 @@ def build_fishing_boat():
     # The anchor for towing is amidships and near the middle. From the side, a tow would turn the boat in circles.
     boat.fill([(x, y, -15) for x in (-1, 0, 1) for y in range(deck + 1, deck + 4) if x != 0 or y == deck + 3], color=DARK)
     boat.add("rope_hook", (0, deck + 4, -15))
-    boat.add("inventory_equipment_rope", (-6, deck + 1, -7))
+    for x in (-6, -5): # A gap beside the hose would stop players who walk over the lockers.
+        boat.add("inventory_equipment_rope", (x, deck + 1, -7))
     boat.add("inventory_equipment_fire_extinguisher", (-3, deck + 1, 0)) # within reach when the engine burns
 
     add_hull(boat, stern, 22, 7, deck, (RED, BLUE, WOOD, WHITE))
