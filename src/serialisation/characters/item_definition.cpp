@@ -48,11 +48,12 @@ static mm_string get_item_usage(c_item_data::e_item item)
 mm_string get_item_description(c_item_data::e_item item)
 {
     mm_string description = get_item_usage(item);
-    if (get_item_definition(item).category != e_item_category::outfit)
+    const e_item_category category = get_item_definition(item).category;
+    if (category == e_item_category::small) // the others must go before the player can take the next one
         return description;
     if (!description.empty())
         description += "\n";
-    return description + "[$[action_equipment_drop]] Take off";
+    return description + "[$[action_equipment_drop]] " + (category == e_item_category::outfit ? "Take off" : "Drop");
 }
 
 mm_string get_item_status_text(const c_item_data& item)

@@ -112,10 +112,14 @@ TEST(item_description, tells_how_to_use_the_item)
         {inventory_outfit_diving, "Air for 20 minutes, down to 250 m\n[$[action_equipment_drop]] Take off"},
         {inventory_outfit_firefighting, "[$[action_equipment_drop]] Take off"},
         {inventory_equipment_binoculars, "Hold [$[action_equipment_use]] to look through"},
-        {inventory_equipment_fire_extinguisher, "Hold [$[action_equipment_use]] to spray"},
-        {inventory_equipment_underwater_welding_torch, "Hold [$[action_equipment_use]] to repair"},
-        {inventory_equipment_welding_torch, "Hold [$[action_equipment_use]] to repair. Not while you stand in water"},
-        {inventory_equipment_rope, "[$[action_equipment_use]] Attach\n[$[action_equipment_secondary]] Change length"},
+        {inventory_equipment_fire_extinguisher,
+         "Hold [$[action_equipment_use]] to spray\n[$[action_equipment_drop]] Drop"},
+        {inventory_equipment_underwater_welding_torch,
+         "Hold [$[action_equipment_use]] to repair\n[$[action_equipment_drop]] Drop"},
+        {inventory_equipment_welding_torch,
+         "Hold [$[action_equipment_use]] to repair. Not while you stand in water\n[$[action_equipment_drop]] Drop"},
+        {inventory_equipment_rope, "[$[action_equipment_use]] Attach\n[$[action_equipment_secondary]] Change "
+                                   "length\n[$[action_equipment_drop]] Drop"},
         {inventory_equipment_coal, ""},
         {inventory_equipment_c4_detonator, "[$[action_equipment_use]] Detonate"},
     };
