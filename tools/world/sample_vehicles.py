@@ -215,7 +215,9 @@ def build_speedboat():
     boat.link(helm, "Hotkey 1", boat.add("sensor_compass", (3, deck + 2, 8)), "Backlight")
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 3, 9), Y_AHEAD), "Light Switch")
     add_dim_lamp(boat, helm, (0, deck + 1, 6))
-    boat.add("inventory_equipment_fire_extinguisher", (5, deck + 1, 1)) # within reach when the engine burns
+    # Within reach when the engine burns, and before the passenger, where nobody walks.
+    boat.add("inventory_equipment_fire_extinguisher", (-3, deck + 1, 7))
+    boat.add("inventory_equipment_rope", (-5, deck + 1, -3)) # fills the gap beside the hose, which would stop players
     # In worlds with research, a new player has neither the large batteries nor the gyro. The boat runs without them.
     boat.add("battery_small", (0, 1, 4))
     for x in (-2, 1): # also the ballast
