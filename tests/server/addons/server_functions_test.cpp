@@ -554,6 +554,15 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     find_boat();
     EXPECT_EQ(evaluate("boat ~= taken, exists(getVehiclePos(boat)), exists(getVehiclePos(taken))"), "true true true");
 
+    constexpr uint32_t red = 2;
+    run("despawnObject(" + test_addon::evaluate(mission.script, "g_savedata.mission.survivor") + ", true)");
+    session.run(5);
+    const auto failure = last_event<c_server_to_client_event_add_hud_notification>();
+    EXPECT_EQ(failure.title, "Rescue failed");
+    EXPECT_EQ(failure.kind, red);
+    run("command('?rescue')");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Person overboard");
+
     test_addon::evaluate(mission.script, "rawset(g_savedata.mission, 'posts', nil)"); // as in earlier versions
     test_addon::evaluate(mission.script, "onCreate(false)");
     session.run(5);

@@ -128,7 +128,7 @@ end
 
 local function end_mission(title, text, is_saved)
     local mission = g_savedata.mission
-    server.notify(EVERYONE, title, text, 4)
+    server.notify(EVERYONE, title, text, is_saved and 4 or 2)
     server.removeMapID(EVERYONE, mission.marker)
     cast_off(mission)
     table.insert(g_savedata.leftovers, {survivor = mission.survivor, is_saved = is_saved})
