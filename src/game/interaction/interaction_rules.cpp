@@ -140,8 +140,8 @@ bool can_be_petted(const c_scene_object_creature& creature)
 
 bool can_be_led(const c_scene_object_character& character)
 {
-    return character.char_type == e_char_type::npc &&
-           (character.action_state == e_character_action::free || character.is_following());
+    const bool is_idle = character.action_state == e_character_action::free && character.record->pseudo_health > 0;
+    return character.char_type == e_char_type::npc && (is_idle || character.is_following());
 }
 
 // Returns whether the interact keys use the component although the character has a load in their arms.

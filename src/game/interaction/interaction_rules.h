@@ -66,7 +66,7 @@ bool can_board(const c_scene_object_character& character, c_scene_vehicle_compon
 // Returns whether what the character carries may be put into the seat, ignoring any occupant.
 bool can_place_carried_in(const c_scene_object_character& character, const c_scene_vehicle_component_seat& seat);
 bool can_be_petted(const c_scene_object_creature& creature);
-bool can_be_led(const c_scene_object_character& character); // a survivor who is free or follows somebody
+bool can_be_led(const c_scene_object_character& character); // a survivor who stands by or follows somebody
 
 // How the interact keys put down what the character carries, which depends on what the character aims at.
 enum class e_put_down

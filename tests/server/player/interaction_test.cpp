@@ -689,6 +689,14 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_character);
     player.tap(action_interact_right);
     EXPECT_EQ(ada_on_server().action_state, e_character_action::free);
+
+    copy_on(session.server, survivor).direct_damage = 150;
+    ASSERT_TRUE(session.run_until([&] { return copy_on(ada, survivor).is_ragdoll; }, 120));
+    const std::string prompt = look();
+    EXPECT_TRUE(prompt.ends_with("\nHold" + player.keys + "Pick Up Character\n")) << prompt;
+    EXPECT_EQ(prompt.find("Follow"), prompt.npos) << prompt;
+    player.tap(action_interact_right);
+    EXPECT_FALSE(copy_on(session.server, survivor).is_following());
 }
 
 TEST_F(interaction_slow, survivor_is_put_down_wherever_the_keys_have_no_other_use)
