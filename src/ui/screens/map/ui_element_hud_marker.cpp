@@ -91,7 +91,7 @@ void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& targ
     const float centre_alpha = std::clamp(2 - 2 * std::hypot(point.x, point.y) / label_radius, 0.0f, 1.0f);
     const float distance_alpha = std::clamp(
         (distance * distance - near_squared) / (look.far_distance * look.far_distance - near_squared), 0.0f, 1.0f);
-    if (centre_alpha > 0)
+    if (std::max(centre_alpha, label_alpha) > 0.01f) // also while it fades
         label_text->set_text(ui, label + " (" + format_distance(distance) + ")");
     icon_alpha += (std::max(distance_alpha, centre_alpha) - icon_alpha) * 0.1f;
     label_alpha += (centre_alpha - label_alpha) * 0.1f;
