@@ -216,7 +216,8 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
         const auto holds_other_equipment = [&](const c_ui_element_inventory_slot* slot)
         { return slot != slots[index] && slot->item.item != c_item_data::inventory_none; };
         if (show_description && std::any_of(slots + 1, slots + slot_count - 1, holds_other_equipment))
-            name += expand_action_placeholders("\n[$[action_equipment_cycle_next]] Next item");
+            name +=
+                (name.empty() ? "" : "\n") + expand_action_placeholders("[$[action_equipment_cycle_next]] Next item");
     }
     name_text->set_text(ui, name);
     // The sprite fills 0.7 of its height, so its transparent rim grows with the capsule.

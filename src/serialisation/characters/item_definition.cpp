@@ -49,7 +49,8 @@ mm_string get_item_description(c_item_data::e_item item)
 {
     mm_string description = get_item_usage(item);
     const e_item_category category = get_item_definition(item).category;
-    if (category == e_item_category::small) // the others must go before the player can take the next one
+    if (item == c_item_data::inventory_none ||
+        category == e_item_category::small) // the others must go before the player can take the next one
         return description;
     if (!description.empty())
         description += "\n";

@@ -121,6 +121,7 @@ TEST(item_description, tells_how_to_use_the_item)
         {inventory_equipment_rope, "[$[action_equipment_use]] Attach\n[$[action_equipment_secondary]] Change "
                                    "length\n[$[action_equipment_drop]] Drop"},
         {inventory_equipment_coal, ""},
+        {inventory_none, ""},
         {inventory_equipment_c4_detonator, "[$[action_equipment_use]] Detonate"},
     };
     for (const auto& [item, description] : cases)
