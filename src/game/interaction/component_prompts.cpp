@@ -151,6 +151,8 @@ void c_prompt_composer::describe_locker(const c_scene_vehicle_component_inventor
     }
     else if (can_store_in(locker, held))
         text = hint(both_keys) + word(e_text::store) + " " + get_name(held);
+    else if (locker.item_data.item == c_item_data::inventory_none)
+        refuse(describe_item_to_select([&](const c_item_data& item) { return can_store_in(locker, item); }, "store"));
     else
         offer_item(locker.item_data);
 }

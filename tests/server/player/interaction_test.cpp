@@ -255,6 +255,22 @@ TEST_F(interaction, list_of_a_seats_controls_names_forgotten_lines)
     }
 }
 
+TEST_F(interaction, locker_takes_its_item_back_only_while_that_is_selected)
+{
+    constexpr mm_vec3i locker = {-3, 0, 0};
+    build(vehicle_design().add("inventory_equipment_hose", locker));
+    look_at(locker);
+    player.tap(action_interact_right);
+    const c_character_inventory& items = own(ada).record->inventory;
+    for (const bool is_selected : {false, true})
+    {
+        for (int i = 0; i < 11 && (items.active_item_index == c_character_inventory::large_slot) != is_selected; ++i)
+            player.key(action_equipment_cycle_next, true, 10);
+        EXPECT_EQ(look_at(locker), is_selected ? player.keys + "Store Hose" : "Select Hose to store it");
+        EXPECT_EQ(player.tooltip.can_interact, is_selected);
+    }
+}
+
 TEST_F(interaction_slow, fire_hose_throws_water_ten_meters)
 {
     constexpr mm_vec3i locker = {-3, 0, 0}, hook = {3, 0, 0}, pump = {3, 0, 2}, battery = {5, 0, 2};

@@ -8,7 +8,7 @@ from world.lib.mesh import METAL, PAINT, Mesh
 
 def describe_charge(capacity):
     return (f"Stores {capacity:,} kJ of electric charge: 1 kW for {capacity // 60} minutes. Motors weaken as it empties, so "
-            "aircraft come down with 20 to 50% left.")
+            "aircraft come down with 20 to 50% left. It is full again when the vehicle returns to a workbench.")
 
 
 def make():
