@@ -114,7 +114,8 @@ void copy_sky_settings(c_world_build& build)
     constexpr uint8_t water_opacity = 120;  // Spray shows what is behind it, such as the fire.
     const mm_vec3& horizon = sky.colors[1]; // Water in the air takes on its hue, but not its brightness.
     const float brightest = max(max(horizon.x, horizon.y), max(horizon.z, 0.001f));
-    build.particle_tint = truncate_to_color(vec3_lerp({1, 1, 1}, horizon / brightest, 0.6f));
+    const float coolness = horizon.z / brightest; // A low sun already colors it by its light.
+    build.particle_tint = truncate_to_color(vec3_lerp({1, 1, 1}, horizon / brightest, 0.6f * coolness));
     build.particle_tint.a = water_opacity;
 
     set.particle_light_boost = build.flash;
