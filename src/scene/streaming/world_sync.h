@@ -45,10 +45,11 @@ private:
 
     c_stream_batch_list pending_loads;
     c_stream_batch_list pending_unloads;
-    std::vector<uint16_t> arrivals;                      // peers that wait for their surroundings
-    uint32_t scan_countdown = 0;                         // updates until the next search
-    uint32_t state_sync_countdown = 0;                   // updates until the next vehicle's state is sent
-    float state_budget = 0;                              // bytes of objects' states that may be sent
+    std::vector<uint16_t> arrivals;    // peers that wait for their surroundings
+    uint32_t scan_countdown = 0;       // updates until the next search
+    bool is_preparing_memory = false;  // one at a time, or saves would wait behind them on a slow machine
+    uint32_t state_sync_countdown = 0; // updates until the next vehicle's state is sent
+    float state_budget = 0;            // bytes of objects' states that may be sent
     static constexpr uint32_t updates_per_map_sync = 60; // in which the players' maps are refreshed
     uint32_t map_sync_counter = 0;
     bool purge_pending = true; // dormant objects may be marked for removal; starts true for a loaded world
