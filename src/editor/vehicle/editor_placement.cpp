@@ -187,6 +187,15 @@ std::optional<c_round_port> find_round_port(const c_editor_component& component,
     return c_round_port{voxel + facing, facing, node == nodes.end() ? nullptr : &*node};
 }
 
+// Returns whether a jet engine's gas can pass through this face of the part.
+bool has_jet_opening(const c_editor_component& component, const mm_vec3i& voxel, const mm_vec3i& facing)
+{
+    const auto is_at_face = [&](const c_jet_engine_connection& opening)
+    { return component.to_body_voxel(opening.pos) == voxel && component.rotation * opening.normal == facing; };
+    return std::ranges::any_of(component.definition->jet_engine_connections_prev, is_at_face) ||
+           std::ranges::any_of(component.definition->jet_engine_connections_next, is_at_face);
+}
+
 // Returns 0 if the part's node can't connect with the port, and 2 if one is an input and the other an output.
 int rate_connection(const c_logic_node_definition& node, const mm_mat3i& rotation, const c_round_port& port)
 {
@@ -684,6 +693,32 @@ bool c_editor_placement::is_ghost_attached(const c_ghost_entry& entry) const
             return true;
     }
     return false;
+}
+
+std::vector<c_round_port> c_editor_placement::list_open_ports() const
+{
+    std::vector<c_round_port> ports;
+    const std::unique_ptr<c_editor_component> part =
+        ghost_entries.size() == 1 ? make_component(ghost_entries[0]) : nullptr;
+    if (!part)
+        return ports;
+    for (const c_vehicle_component_surface& surface : part->get_surfaces())
+    {
+        const mm_vec3i facing = part->rotation * voxel_direction_to_vector(surface.orientation);
+        const std::optional<c_round_port> port = find_round_port(*part, part->to_body_voxel(surface.position), facing);
+        const c_editor_component* const neighbor =
+            port ? document.vehicle->find_component_at_voxel(port->beyond) : nullptr;
+        if (port && !(neighbor && find_round_port(*neighbor, port->beyond, editing::scaled(facing, -1))))
+            ports.push_back(*port);
+    }
+    for (const c_jet_engine_connection& outlet : part->definition->jet_engine_connections_next)
+    {
+        const mm_vec3i facing = part->rotation * outlet.normal, beyond = part->to_body_voxel(outlet.pos) + facing;
+        const c_editor_component* const neighbor = document.vehicle->find_component_at_voxel(beyond);
+        if (!neighbor || !has_jet_opening(*neighbor, beyond, editing::scaled(facing, -1)))
+            ports.push_back({beyond, facing});
+    }
+    return ports;
 }
 
 std::vector<mm_vec3i> c_editor_placement::get_footprint(const c_editor_component& part) const

@@ -31,11 +31,11 @@ struct c_ghost_entry
     const c_vehicle_component_definition* definition = nullptr;
 };
 
-// A round port that a new part can connect with.
+// A round port that a new part can connect with, or the outlet of a jet engine's part.
 struct c_round_port
 {
     mm_vec3i beyond, facing;                       // `beyond` is the voxel in front of it
-    const c_logic_node_definition* node = nullptr; // null for the end of a pipe, which fits any port
+    const c_logic_node_definition* node = nullptr; // null for pipes, which fit any port, and for jet engines
 };
 
 // What keeps a part from being placed.
@@ -78,6 +78,8 @@ public:
     // Returns the part that shows the entry on the other side of the symmetry plane.
     std::optional<c_ghost_entry> get_mirror_image(const c_ghost_entry& entry) const;
     bool is_ghost_attached(const c_ghost_entry& entry) const;
+    // Returns the ports of a single previewed part that meet none of the vehicle's ports.
+    std::vector<c_round_port> list_open_ports() const;
     // Returns the voxels that the part takes where it is, together with the second half of a joint.
     std::vector<mm_vec3i> get_footprint(const c_editor_component& part) const;
     // Returns the obstacle of the previewed parts or of their mirror images. The workbench's walls come first.

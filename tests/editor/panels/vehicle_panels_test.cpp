@@ -809,33 +809,50 @@ TEST_F(vehicle_panels, warning_of_a_hidden_part_is_read_at_its_icon)
     }
 }
 
-TEST_F(vehicle_panels, tooltips_do_not_cover_the_part_that_is_held_against_their_component)
+TEST_F(vehicle_panels, tooltips_cover_neither_the_part_that_is_held_against_their_component_nor_its_open_ports)
 {
     const std::string text = vehicle_design().add("motor_small", {}).turn("1,0,0,0,0,1,0,-1,0").to_xml();
     editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
     options.toggles[show_editor_warnings] = true;
-    editor.placement.choose_definition(*world.scene.tech_tree->find_definition("01_block"));
     editor.camera.current.distance = editor.camera.target.distance = -5;
-    auto& held = panels->overlay->add<c_ui_element_composite_ext>(ui, {}, mm_vec2(), e_ui_anchor::centre);
-    for (const float yaw : {0.0f, 2.0f, 4.0f})
-        for (const bool is_port : {true, false}) // The shaft's end is on top, and a side has the warning.
+    auto& marker = panels->overlay->add<c_ui_element_composite_ext>(ui, {}, mm_vec2(), e_ui_anchor::centre);
+    constexpr mm_mat3i quarter_turn = {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}}; // about the shaft
+    constexpr float edge = 0.001f;
+    const auto check = [&](float yaw, bool is_port) // The shaft's end is on top, and a side has the warning.
+    {
+        editor.camera.current.yaw = editor.camera.target.yaw = yaw;
+        tick();
+        const mm_camera& camera = editor.camera.camera;
+        const mm_vec2 point = camera.project_to_screen({0, is_port ? 0.12 : -0.25, 0});
+        editor.on_mouse_move({point.x, -point.y}, {}, 0);
+        tick(40);
+        EXPECT_EQ(editor.logic.hovered.has_value(), is_port);
+        ASSERT_EQ(editor.placement.ghost_entries.size(), 1u);
+        const auto tooltips = find_visible<c_ui_element_capsule_tooltip>(*panels->overlay);
+        ASSERT_EQ(tooltips.size(), 1u);
+        const c_editor_cell& held = editor.placement.ghost_entries[0].cell;
+        std::vector<mm_vec3i> uncovered = {held.voxel};
+        for (const c_round_port& port : editor.placement.list_open_ports())
+            uncovered.push_back(port.beyond);
+        for (const mm_vec3i& voxel : uncovered)
         {
-            editor.camera.current.yaw = editor.camera.target.yaw = yaw;
-            tick();
-            const mm_camera& camera = editor.camera.camera;
-            const mm_vec2 point = camera.project_to_screen({0, is_port ? 0.12 : -0.25, 0});
-            editor.on_mouse_move({point.x, -point.y}, {}, 0);
-            tick(40);
-            EXPECT_EQ(editor.logic.hovered.has_value(), is_port);
-            ASSERT_EQ(editor.placement.ghost_entries.size(), 1u);
-            const mm_vec3d place = editor.document.to_world(editor.placement.ghost_entries[0].cell);
-            ASSERT_TRUE(place_at_world_point(ui, held, camera, place));
-            const auto tooltips = find_visible<c_ui_element_capsule_tooltip>(*panels->overlay);
-            ASSERT_EQ(tooltips.size(), 1u);
-            const mm_vec2 inside = held.get_absolute_position() - tooltips[0]->get_absolute_position();
+            ASSERT_TRUE(place_at_world_point(ui, marker, camera, editor.document.to_world({voxel, held.body_id})));
+            const mm_vec2 inside = marker.get_absolute_position() - tooltips[0]->get_absolute_position();
             const mm_vec2 size = tooltips[0]->size;
-            EXPECT_FALSE(inside.x > 0 && inside.x < size.x && inside.y > 0 && inside.y < size.y) << yaw << is_port;
+            EXPECT_FALSE(inside.x > edge && inside.x < size.x - edge && inside.y > edge && inside.y < size.y - edge);
         }
+    };
+    for (const char* const part : {"01_block", "trans_angle"})
+    {
+        editor.placement.choose_definition(*world.scene.tech_tree->find_definition(part));
+        for (int turns = 0; turns < 4; ++turns, editor.placement.rotate(quarter_turn))
+            for (const float yaw : {0.0f, 2.0f, 4.0f})
+                for (const bool is_port : {true, false})
+                {
+                    SCOPED_TRACE(testing::Message() << part << turns << " " << yaw << is_port);
+                    check(yaw, is_port);
+                }
+    }
 }
 
 TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)

@@ -905,6 +905,37 @@ TEST_F(vehicle_editor, port_of_a_new_part_meets_the_port_that_it_is_placed_on)
         EXPECT_TRUE(hold_against_block(heavy, {0, 1, 0}, "trans_omni") == mm_mat3i{}) << heavy << " stands upright";
 }
 
+TEST_F(vehicle_editor, ports_of_a_new_part_are_open_unless_they_meet_others)
+{
+    const struct
+    {
+        const char *neighbor, *part;
+        mm_vec3i side;
+        std::set<std::string> open; // the labels of the ports' nodes
+        size_t count;
+    } cases[] = {{"01_block", "01_block", {0, 0, -1}, {}, 0},
+                 {"01_block", "trans_angle", {0, 0, -1}, {}, 2},
+                 {"fluid_pump", "trans_angle", {0, 0, -1}, {}, 1},
+                 {"trans_omni", "trans_t", {0, 0, -1}, {}, 2},
+                 {"fluid_pump", "fluid_valve", {0, 0, -1}, {"Inlet"}, 1},
+                 {"motor_small", "gearbox", {0, 0, -1}, {"Output"}, 1},
+                 {"jet_engine_duct_straight", "jet_engine_duct_angle", {0, 1, 0}, {}, 1}};
+    for (const auto& [neighbor, part, side, open, count] : cases)
+    {
+        hold_against_block(part, side, neighbor);
+        const std::vector<c_round_port> ports = editor.placement.list_open_ports();
+        std::set<std::string> labels;
+        for (const c_round_port& port : ports)
+        {
+            EXPECT_FALSE(port.facing == mm_vec3i{} - side && count == 1) << part << " on " << neighbor;
+            if (port.node)
+                labels.insert(port.node->label.c_str());
+        }
+        EXPECT_EQ(ports.size(), count) << part << " on " << neighbor;
+        EXPECT_EQ(labels, open) << part << " on " << neighbor;
+    }
+}
+
 TEST_F(vehicle_editor, part_is_moved_aside_so_that_its_port_meets_the_one_that_it_is_placed_on)
 {
     const auto place_on = [&](const mm_vec3i& port, const mm_vec3i& side, const c_vehicle_component_definition& part,

@@ -128,7 +128,8 @@ def make_electric_parts():
         part(name, title, f"Makes {GENERATOR_KW[name]} kW of electricity from a shaft that turns 20 times per second or "
              "faster.", 1, mass, value, cells=cells, electric_magnitude=per_tick(GENERATOR_KW[name]), engine_max_force=inertia,
              mesh=housing(cells, radius=0.12 if inertia > 1 else 0.08, ports=(True, False))
-             .add_box((-0.04, 0, -0.05), (0.04, 0.124, 0.05), DARK), tags="power,alternator,dynamo", nodes=[shaft, generated, output])
+             .add_box((-0.04, 0, -0.05), (0.04, 0.124, 0.05), DARK), tags="power,alternator,dynamo",
+             nodes=[node_in(POWER, "Shaft", "The drive shaft.", side=BACK), generated, output])
     part("battery_large", "Large Battery", describe_charge(BATTERY_KJ["battery_large"]), 2,
          BATTERY_KG["battery_large"], 400, cells=span(ORIGIN, (1, 1, 2)), electric_charge_capacity=BATTERY_KJ["battery_large"],
          tags="power", mesh=block(*span(ORIGIN, (1, 1, 2))).add_discs([UP], 0.06, METAL, UP)
@@ -164,7 +165,8 @@ def make_power_train():
     part("shaft_meter", "Shaft Speed Meter", "Measures how fast a shaft turns.", 2, 20,
          [*ends, node_out(NUMBER, "Speed", "In revolutions per second.")],
          housing([ORIGIN]).add_cylinder((0, 0.11, 0), 1, 0.07, 0.028, METAL), tags="tachometer,rpm")
-    part("hand_crank", "Hand Crank", "Turns a shaft while it is held.", 3, 10, ends[:1], housing([ORIGIN]), meshes={"mesh_0": hand_wheel()})
+    part("hand_crank", "Hand Crank", "Turns a shaft while it is held.", 3, 10,
+         [node_out(POWER, "Shaft", "The shaft that it turns.", side=BACK)], housing([ORIGIN]), meshes={"mesh_0": hand_wheel()})
 
 
 def make_radios():

@@ -304,18 +304,35 @@ void c_ui_vehicle_editor_overlay::show_rotation_keys(mm_ui_draw_context& ui)
     }
 }
 
-// Returns the side where a tooltip of the component under the pointer doesn't cover the part that is held against it.
+// Returns the side where a tooltip of the component under the pointer covers neither the part that is held against it
+// nor what the part's open ports point at.
 e_ui_side c_ui_vehicle_editor_overlay::get_tooltip_side(e_ui_side usual) const
 {
     if (editor.tool != e_editor_tool::place || editor.placement.ghost_entries.size() != 1)
         return usual;
-    const mm_camera& camera = editor.camera.camera;
     const vehicle_editor_placement& held = editor.placement.placement;
-    const mm_vec2 way = camera.project_to_screen(editor.document.to_world(held.adjacent)) -
-                        camera.project_to_screen(editor.document.to_world(held.hit));
-    if (std::abs(way.x) * editor.surroundings.aspect > std::abs(way.y))
-        return way.x > 0 ? e_ui_side::left : e_ui_side::right;
-    return way.y > 0 ? e_ui_side::below : e_ui_side::above;
+    const auto project = [&](const mm_vec3i& voxel)
+    {
+        const mm_vec2 point =
+            editor.camera.camera.project_to_screen(editor.document.to_world({voxel, held.hit.body_id}));
+        return mm_vec2{point.x * editor.surroundings.aspect, point.y};
+    };
+    const mm_vec2 start = project(held.hit.voxel);
+    std::vector<mm_vec2> ways = {project(held.adjacent.voxel) - start};
+    for (const c_round_port& port : editor.placement.list_open_ports())
+        ways.push_back(project(port.beyond) - start);
+    constexpr std::pair<e_ui_side, mm_vec2> sides[] = {{e_ui_side::left, {-1, 0}},
+                                                       {e_ui_side::right, {1, 0}},
+                                                       {e_ui_side::below, {0, -1}},
+                                                       {e_ui_side::above, {0, 1}}};
+    const auto get_overlap = [&](const std::pair<e_ui_side, mm_vec2>& side)
+    {
+        float most = std::numeric_limits<float>::lowest();
+        for (const mm_vec2& way : ways)
+            most = std::max(most, way.x * side.second.x + way.y * side.second.y);
+        return most;
+    };
+    return std::ranges::min_element(sides, {}, get_overlap)->first;
 }
 
 void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
@@ -358,6 +375,8 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
     if (is_on)
         update_flotation_warning();
     warning_count = is_on && !flotation_warning.empty();
+    const bool is_logic = editor.tool == e_editor_tool::logic;
+    const e_ui_side side = is_logic ? e_ui_side::above : get_tooltip_side(e_ui_side::below);
     editor.document.vehicle->for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
         {
@@ -368,7 +387,6 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
             c_ui_component_warning& warning = warnings[&component];
             const mm_camera& camera = editor.camera.camera;
             mm_vec3d position = mat4d_get_translation(editor.document.get_transform(component));
-            const bool is_logic = editor.tool == e_editor_tool::logic;
             for (uint32_t i = 0; is_logic && i < component.get_logic_nodes().size(); ++i)
             {
                 const mm_vec3d marker =
@@ -376,8 +394,7 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
                 if (camera.project_to_screen(marker).y > camera.project_to_screen(position).y)
                     position = marker;
             }
-            warning.update_warning_icon(ui, *this, component, position, camera, &component == hovered, is_shown,
-                                        is_logic ? e_ui_side::above : get_tooltip_side(e_ui_side::below),
+            warning.update_warning_icon(ui, *this, component, position, camera, &component == hovered, is_shown, side,
                                         /*is_above*/ is_logic);
             if (&component == hovered)
                 warning.update_error_tooltip(ui, component);

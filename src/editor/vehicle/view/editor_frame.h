@@ -58,6 +58,7 @@ void add_ghosts(const c_editor_frame& frame);
 void draw_ghost_overlays(const c_editor_frame& frame);
 void draw_mirrored_ghosts(const c_editor_frame& frame);
 void draw_rotation_labels(const c_editor_frame& frame);
+void draw_port_arrows(const c_editor_frame& frame);
 void draw_erase_preview(const c_editor_frame& frame);
 void draw_open_face_markers(const c_editor_frame& frame); // of the selection grid's content
 

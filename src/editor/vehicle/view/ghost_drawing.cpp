@@ -273,6 +273,41 @@ void draw_rotation_labels(const c_editor_frame& frame)
     }
 }
 
+// Draws an arrow at each open port of a single part, the way that the contents flow.
+void draw_port_arrows(const c_editor_frame& frame)
+{
+    constexpr double mesh_length = 0.0063, mesh_radius = 0.0034, rim = 0.15; // `rim` is relative to the radius
+    constexpr double length_factor = 0.08, radius_factor = 0.016;            // for each meter from the camera
+    constexpr mm_color8 pipe_color = {255, 255, 255, 255}, rim_color = {20, 20, 20, 255};
+    const c_vehicle_editor& editor = frame.editor;
+    if (editor.surroundings.is_interface_hidden || !editor.document.options.toggles[show_direction_arrows])
+        return;
+    for (const c_round_port& port : editor.placement.list_open_ports())
+    {
+        const mm_vec3d facing = vec3d_init_from_vec3(vec3i_to_vec3(port.facing));
+        const mm_vec3d face = editing::to_meters(port.beyond) - facing * (voxel_size / 2);
+        const mm_mat4d body = editor.document.get_body_transform(editor.placement.ghost_entries[0].cell.body_id);
+        const double distance = vec3d_distance(body * face, frame.get_eye());
+        const double length = length_factor * distance, radius = radius_factor * distance;
+        const bool is_inlet = port.node && port.node->mode == e_logic_node_mode::input;
+        mm_mat4d turn, quarter_turn;
+        mat4d_set_rotation_z_to_direction(turn, vec3i_to_vec3(port.facing) * (is_inlet ? -1.0f : 1.0f));
+        mat4d_set_rotation_x(quarter_turn, pi_f64 / 2); // the arrow points along y
+        const mm_mat4d tail = body * make_translation(face + facing * (is_inlet ? length : 0)) * turn * quarter_turn;
+        const auto add_arrow = [&](double margin, mm_color8 color)
+        {
+            const double width = (radius + margin) / mesh_radius;
+            frame.overlays.add({.mesh = mesh_move_arrow,
+                                .transform = tail * make_translation({0, -margin, 0}) *
+                                             make_scaling(width, (length + 3 * margin) / mesh_length, width),
+                                .color = color,
+                                .is_on_top = true});
+        };
+        add_arrow(rim * radius, rim_color);
+        add_arrow(0, port.node ? get_logic_node_type_color(port.node->type) : pipe_color);
+    }
+}
+
 void draw_erase_preview(const c_editor_frame& frame)
 {
     const c_editor_document& document = frame.editor.document;

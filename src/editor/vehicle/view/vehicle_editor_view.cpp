@@ -116,6 +116,7 @@ void c_vehicle_editor_view::build_scene_draw_list(uint32_t time_ms, c_draw_list_
     {
         draw_ghost_overlays(frame);
         draw_rotation_labels(frame);
+        draw_port_arrows(frame);
     }
     else if (tool == e_editor_tool::erase)
         draw_erase_preview(frame);
