@@ -2,6 +2,7 @@
 #include "characters/character.h"
 #include "propulsion_rig.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/propulsion/flight/gyro.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -306,5 +307,141 @@ TEST(builders, boats_of_the_described_lengths_stay_upright_at_full_throttle)
         rig.set_input(boat, {0, shaft, 2}, true);
         EXPECT_FALSE(rig.run_until([&] { return get_uprightness(boat) < 0.8; }, 1200));
         EXPECT_GT(speed_of(boat), 1.5);
+    }
+}
+
+namespace
+{
+// A drive on the deck of a boat that goes toward -z.
+struct boat_drive
+{
+    int32_t deck; // the height of the deck, relative to the shaft's end
+    std::vector<mm_vec3i> throttles, switches;
+    mm_vec3i clutch = {}; // of a steam engine
+};
+
+// Adds a drive whose shaft ends at (0, 0, 0). `cylinders` is for an engine that is built from modules.
+boat_drive add_drive(vehicle_design& design, const std::string& name, int32_t cylinders)
+{
+    if (name.starts_with("motor"))
+    {
+        design.add(name, {0, 0, -1}).turn(turned::back);
+        return {-1, {{0, 0, -1}}, {}};
+    }
+    if (name == "jet")
+    {
+        design.add("jet_engine_intake_small", {0, 0, -8}).turn("1,0,0,0,0,-1,0,1,0");
+        int32_t z = -8;
+        for (const char* part : {"jet_engine_compressor", "jet_engine_combustion_chamber", "jet_engine_turbine_small",
+                                 "jet_engine_exhaust_basic"})
+            design.add(part, {0, 0, ++z}).turn(turned::z_down);
+        return {-2, {{0, 0, -6}}, {{0, 0, -7}}};
+    }
+    if (cylinders > 0)
+    {
+        const int32_t first = -1 - cylinders;
+        design.add("engine_starter", {0, 0, first - 1})
+            .add("engine_air_intake", {-1, 1, first})
+            .add("fluid_port", {-1, 2, first})
+            .add("engine_fuel_intake", {1, 1, first})
+            .add("fluid_tank_small", {1, 3, first - 1}, R"(fluid_type="1")")
+            .add("trans_straight", {1, 2, first})
+            .turn("1,0,0,0,0,-1,0,1,0")
+            .add("engine_exhaust", {0, 2, first})
+            .add("engine_drive", {0, 0, -1});
+        for (int32_t z = first; z < -1; ++z)
+            design.add("engine_crankshaft", {0, 0, z}).add("engine_cylinder", {0, 1, z});
+        return {-1, {{-1, 1, first}, {1, 1, first}}, {{0, 0, first - 1}}};
+    }
+    const bool is_piston = name == "steam_piston";
+    const mm_vec3i firebox = is_piston ? mm_vec3i{0, -4, -4} : mm_vec3i{0, -3, -6};
+    design.add("steam_firebox", firebox)
+        .add("coal_duct", firebox + mm_vec3i{1, 0, 0})
+        .add("coal_hopper", firebox + mm_vec3i{2, 0, 0})
+        .add("steam_boiler", firebox + mm_vec3i{0, 1, 0})
+        .add(name, {0, is_piston ? -1 : 0, is_piston ? -2 : -3})
+        .add("clutch", {0, 0, -1})
+        .fill({0, firebox.y - 1, -1}, {0, -1, -1});
+    if (!is_piston)
+        design.fill({0, 0, -4}, {0, 1, -4}, "trans_omni").add("trans_omni", {0, 1, -3});
+    return {firebox.y - 1, {}, {firebox}, {0, 0, -1}};
+}
+} // namespace
+
+// These sizes and throttles, the speed and the minutes are in the descriptions of the drives.
+TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
+{
+    constexpr struct
+    {
+        const char* drive;
+        float throttle;
+        int32_t length, width;
+        bool stays_upright;
+        float speed = 0, minutes = 0;
+        int32_t cylinders = 0;
+    } cases[] = {{"motor_small", 1, 15, 7, true, 9, 30},
+                 {"motor_large", 1, 15, 7, false},
+                 {"motor_large", 0.3f, 15, 7, true},
+                 {"motor_large", 1, 20, 9, true, 0, 15},
+                 {"jet", 1, 25, 9, false},
+                 {"jet", 1, 30, 11, true},
+                 {"jet", 0.5f, 20, 9, true},
+                 {"steam_piston", 1, 25, 11, true},
+                 {"steam_turbine", 1, 25, 11, false},
+                 {"steam_turbine", 1, 30, 11, true},
+                 {"one cylinder", 1, 15, 7, false, 0, 0, 1},
+                 {"one cylinder", 1, 20, 9, true, 0, 0, 1},
+                 {"two cylinders", 1, 20, 9, false, 0, 0, 2},
+                 {"two cylinders", 1, 25, 11, true, 0, 0, 2},
+                 {"four cylinders", 1, 25, 11, false, 0, 0, 4},
+                 {"four cylinders", 1, 30, 11, true, 0, 0, 4}};
+    constexpr int32_t height = 4;
+    for (const auto& [name, throttle, length, width, stays_upright, speed, minutes, cylinders] : cases)
+    {
+        SCOPED_TRACE(testing::Message() << name << " at " << throttle << ", " << length << " x " << width << " blocks");
+        propulsion_rig rig;
+        get_game_mode_settings().infinite_batteries = minutes == 0;
+        vehicle_design design;
+        const boat_drive drive = add_drive(design, name, cylinders);
+        const int32_t bottom = drive.deck - height + 1, beam = width / 2;
+        const mm_vec3i rudder = {0, bottom - 1, -1}, battery = {-1, drive.deck + 1, -length / 2 - 3};
+        if (name != std::string("jet"))
+            design.fill({0, bottom - 1, 0}, {}, "trans_omni").add("propeller", {0, bottom - 1, 1}).turn(turned::z_down);
+        if (minutes > 0)
+            design.add(name == std::string("motor_small") ? "battery_small" : "battery_large", battery)
+                .link(battery, {0, 0, -1}, e_logic_node_type::electric);
+        c_scene_vehicle& boat = rig.spawn(design.add("rudder", rudder)
+                                              .turn(turned::upside_down)
+                                              .shell({-beam, bottom, -length}, {beam, drive.deck, -1}),
+                                          {3000, -0.25 * bottom - 0.2, 0});
+        rig.tick(300);
+        for (const mm_vec3i& voxel : drive.throttles)
+            rig.set_input(boat, voxel, throttle);
+        for (const mm_vec3i& voxel : drive.switches)
+            rig.set_input(boat, voxel, true);
+        if (drive.clutch.z != 0)
+        {
+            boat.coal_islands[0]->amount[0] = 12;
+            rig.tick(9000); // until the boiler is hot
+            rig.set_input(boat, drive.clutch, throttle);
+        }
+        const auto capsizes = [&] { return get_uprightness(boat) < 0.7; };
+        bool is_upright = !rig.run_until(capsizes, name == std::string("jet") ? 2400 : 1200);
+        if (speed > 0)
+        {
+            EXPECT_NEAR(speed_of(boat) * 3.6f, speed, 1);
+        }
+        if (minutes > 0)
+        {
+            const float charge = rig.get_output<float>(boat, battery);
+            rig.tick(600);
+            EXPECT_NEAR((1 / (charge - rig.get_output<float>(boat, battery))) / 6, minutes, minutes / 5);
+        }
+        for (const float turn : {1.0f, -1.0f})
+        {
+            rig.set_input(boat, rudder, turn);
+            is_upright = is_upright && !rig.run_until(capsizes, 600);
+        }
+        EXPECT_EQ(is_upright, stays_upright);
     }
 }

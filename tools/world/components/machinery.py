@@ -117,6 +117,10 @@ def make_electric_parts():
         advice = " Of all wheels, it only drives Simple Wheels well." if inertia == 1 else ""
         advice += (f" With full throttle, a car on {'them' if advice else 'Simple Wheels'} reaches 140 km/h and rolls over in "
                    "turns. A Function block with x*0.3 between the seat and the motors limits it to 40 km/h.")
+        advice += (" A boat 15 blocks long and 7 wide reaches 9 km/h, for half an hour on a Small Battery."
+                   if inertia == 1 else
+                   " A boat 15 blocks long and 7 wide needs this limit, too, or it flips. One 20 long and 9 wide does "
+                   "not: it runs for 15 minutes on a Large Battery.")
         part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second." + advice,
              0, mass, value,
              PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,

@@ -45,7 +45,8 @@ def make_steam_plant():
          cells=span(ORIGIN, (0, 1, 1)), nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=BACK),
                 node_out(FLUID, "Water", "Lets water out.", AHEAD, FRONT), temperature])
     part("steam_piston", "Steam Piston", "Turns a shaft at up to 10 revolutions per second with steam, or drives the "
-         "Train Wheel Set that it is coupled to. Behind a clutch, the shaft can turn slower.", 3, 15, 200, cells=[ORIGIN, UP], piston_cam=0.06,
+         "Train Wheel Set that it is coupled to. Behind a clutch, the shaft can turn slower. A boat with the boiler on "
+         "deck has to be 25 blocks long and 11 wide.", 3, 15, 200, cells=[ORIGIN, UP], piston_cam=0.06,
          engine_max_force=STEAM_KJ,
          mesh=housing([ORIGIN], 1), meshes={"mesh_0": Mesh().add_cylinder((0, 0.18, 0), 1, 0.04, 0.25, METAL)},
          extra=couplings(coupling("steam_piston", LEFT), coupling("steam_piston", RIGHT),
@@ -55,7 +56,8 @@ def make_steam_plant():
                 node_out(POWER, "Shaft", "The drive shaft.", UP, FRONT),
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
     part("steam_turbine", "Steam Turbine", "Turns a shaft at up to 30 revolutions per second with steam. At that speed "
-         "it takes no more, and the boiler gets hotter. Behind a clutch, the shaft can turn slower.", 2, 25, 600,
+         "it takes no more, and the boiler gets hotter. Behind a clutch, the shaft can turn slower. With a propeller, it "
+         "flips boats shorter than 30 blocks or narrower than 11.", 2, 25, 600,
          cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD], ports=(False, True)), engine_max_force=STEAM_KJ,
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=UP),
                 node_out(FLUID, "Exhaust", "Lets the used steam out.", side=DOWN),
@@ -130,7 +132,8 @@ def make_modular_engine():
          engine_frictionless_force=20, mesh=housing([ORIGIN], 1))
     part("manifold", "Manifold", "Joins cylinders, intakes, exhausts and Coolant Ports, so that they share what they "
          "have.", 3, 10, any_side, mass=1, rows="xyz", mesh=block().add_discs(SIDES, 0.06, METAL))
-    part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it.", 4, 40, shaft[1:],
+    part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it. With a propeller, "
+         "one cylinder flips boats shorter than 20 blocks, two those shorter than 25, and four those shorter than 30.", 4, 40, shaft[1:],
          [node_out(POWER, "Shaft", "The drive shaft. If the wheels on it stop, so does the engine, unless a Clutch parts them.",
                    side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,

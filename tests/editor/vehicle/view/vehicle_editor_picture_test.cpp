@@ -223,6 +223,24 @@ TEST_F(vehicle_editor_picture_slow, only_forbidden_places_pulse)
     }
 }
 
+TEST_F(vehicle_editor_picture_slow, arrows_at_open_ports_cover_the_rotation_labels)
+{
+    enter(vehicle_design().add("fluid_pump", {}));
+    state.editor->placement.choose_definition(*rig.scene.tech_tree->find_definition("trans_angle"));
+    point_at({});
+    for (const bool is_on : {true, false})
+    {
+        state.editor->document.options.toggles[show_direction_arrows] = is_on;
+        c_draw_list_set set;
+        c_overlay_list overlays;
+        state.view->build_scene_draw_list(0, set, overlays);
+        ASSERT_FALSE(overlays.items.empty());
+        EXPECT_EQ(overlays.items.back().mesh, is_on ? mesh_move_arrow : mesh_rotation_marker);
+    }
+    state.editor->document.options.toggles[show_direction_arrows] = true;
+    capture("elbow");
+}
+
 TEST_F(vehicle_editor_picture_slow, instrument_panel_shows_its_needles_before_it_is_placed)
 {
     enter(vehicle_design().add("01_block", {}));
