@@ -130,15 +130,15 @@ mm_string compose_line_alerts(const c_scene& scene, const c_scene_vehicle_compon
     return lines;
 }
 
-// Returns what to show in place of the list of controls if none has a label. A seat without links is a passenger's if
-// the vehicle is steered from another one.
-static mm_string explain_missing_hints(const c_scene_vehicle_component_seat& seat, bool has_alerts)
+// Returns what to show in place of the list of controls if it is empty. A seat without links is a passenger's if the
+// vehicle is steered from another one.
+static mm_string explain_missing_hints(const c_scene_vehicle_component_seat& seat)
 {
     if (!seat.has_controls())
         return {};
     for (const auto& [body_index, other] : seat.body->vehicle->registries.seats)
         if (other->has_linked_controls())
-            return has_alerts && seat.has_linked_controls() ? "The controls have no labels" : "";
+            return seat.has_linked_controls() ? "The controls have no labels" : "";
     return "Nothing is linked to the controls";
 }
 
@@ -151,7 +151,7 @@ void post_seat_hints(const c_character_context& context, const c_scene_object_ch
         compose_seat_hints(*character.seat, /*use_control_names*/ false, labels.label_1, labels.label_2);
         const mm_string& alerts = context.local_player.driver_alerts;
         if (labels.label_2.empty())
-            labels.label_2 = explain_missing_hints(*character.seat, !alerts.empty());
+            labels.label_2 = explain_missing_hints(*character.seat);
         labels.label_2 += (labels.label_2.empty() || alerts.empty() ? "" : "\n") + alerts;
         labels.visible = !labels.label_2.empty();
         context.local_player.shown_switches = character.seat->get_latched_switches();

@@ -350,23 +350,27 @@ TEST_F(interaction, list_of_a_seats_controls_says_which_toggles_are_on)
     EXPECT_TRUE(session.run_until([&] { return player.seat_controls == on; }, 60)) << player.seat_controls;
 }
 
-TEST_F(interaction, seat_without_labeled_controls_says_whether_any_is_linked)
+TEST_F(interaction, seat_without_labeled_controls_lists_what_is_linked)
 {
-    constexpr mm_vec3i engine = {5, 0, 0}, other_seat = {-5, 0, 0};
+    constexpr auto number = e_logic_node_type::number, composite = e_logic_node_type::composite;
+    constexpr mm_vec3i engine = {5, 0, 0}, other_seat = {-5, 0, 0}, connector = {0, 0, 4};
     const struct
     {
         std::optional<mm_vec3i> linked_seat;
+        e_logic_node_type link;
         const char* first_line;
         double offset;
-    } cases[] = {{{}, "Nothing is linked to the controls", -2},
-                 {mm_vec3i{}, "The controls have no labels", 2},
-                 {other_seat, "<3>Small Engine", 4}}; // a passenger only reads what the engine lacks
-    for (const auto& [linked_seat, first_line, offset] : cases)
+    } cases[] = {{{}, number, "Nothing is linked to the controls", -2},
+                 {mm_vec3i{}, number, "[a/d] Small Engine: Throttle", 2},
+                 {mm_vec3i{}, composite, "The controls have no labels", 6},
+                 {other_seat, number, "<3>Small Engine", 4}}; // a passenger only reads what the engine lacks
+    for (const auto& [linked_seat, link, first_line, offset] : cases)
     {
         vehicle_design design;
         design.add("seat", {}).add("seat", other_seat).add("engine", engine, "max_force_scale='1'");
+        design.add("rope_hook_composite", connector);
         if (linked_seat)
-            design.link(*linked_seat, engine, e_logic_node_type::number);
+            design.link(*linked_seat, link == number ? engine : connector, link);
         const mm_vec3d place = origin + mm_vec3d{0, 0.75, offset};
         id = session.place_vehicle(make_rigid_transform(place, {}), design.make_static().to_xml());
         ASSERT_TRUE(session.run_until_loaded(id));

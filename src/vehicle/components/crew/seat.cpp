@@ -37,6 +37,57 @@ mm_string get_action_prompt(uint32_t action, bool use_name)
     const mm_input_action& entry = get_input_action_table().actions[action];
     return use_name ? entry.display_text : entry.get_binding_text();
 }
+
+mm_string get_axis_prompt(uint32_t axis, bool use_name)
+{
+    constexpr e_input_action keys[][2] = {{action_left, action_right},
+                                          {action_up, action_down},
+                                          {action_pedal_left, action_pedal_right},
+                                          {action_throttle_up, action_throttle_down}};
+    if (!use_name && axis < std::size(keys))
+    {
+        const mm_string first = get_action_prompt(keys[axis][0], false),
+                        second = get_action_prompt(keys[axis][1], false);
+        if (first != second) // both are "unassigned" if only a stick moves the axis
+            return first + "/" + second;
+    }
+    return get_action_prompt(action_axis_1 + axis, use_name);
+}
+
+mm_string name_input(c_scene_vehicle_component_base& part, const c_logic_node_definition& node)
+{
+    const auto index = static_cast<uint32_t>(&node - part.get_logic_nodes().data());
+    return part.get_name() + ": " +
+           (part.as_microprocessor() ? node.label : get_localised_label(part.definition->name, index));
+}
+
+const c_vehicle_slot_base* find_output_of_block(c_scene_vehicle_component_base& part)
+{
+    if (part.as_logic_gate())
+        for (uint32_t i = 0; i < part.as_dynamic()->get_logic_slot_count(); ++i)
+            if (const c_vehicle_logic_slot* const slot = part.as_dynamic()->get_logic_slot(i);
+                slot->node && slot->mode == e_logic_node_mode::output)
+                return slot;
+    return nullptr;
+}
+
+// Names the input that an output drives, such as "Rudder: Rotation". Skips the logic blocks before a part.
+mm_string name_driven_input(const c_scene_vehicle& vehicle, const c_vehicle_slot_base* output)
+{
+    constexpr int max_links = 8; // the blocks may form a circle
+    const mm_ring_queue<c_vehicle_logic_node_link>& links = vehicle.logic_node_links;
+    mm_string name;
+    for (int i = 0; output && i < max_links; ++i)
+    {
+        const auto link = std::ranges::find(links, output, &c_vehicle_logic_node_link::slot_0);
+        if (link == links.end())
+            break;
+        c_scene_vehicle_component_base& part = *vehicle.find_component_at_voxel((*link).voxel_pos_1);
+        name = name_input(part, *(*link).slot_1->node);
+        output = find_output_of_block(part);
+    }
+    return name;
+}
 } // namespace
 
 c_scene_vehicle_component_seat::c_scene_vehicle_component_seat() = default;
@@ -111,34 +162,50 @@ mm_vec3d c_scene_vehicle_component_seat::get_exit_position() const
 
 mm_string c_scene_vehicle_component_seat::get_axis_hint(uint32_t axis, bool use_names) const
 {
-    constexpr e_input_action axis_keys[trimmed_axis_count][2] = {{action_left, action_right},
-                                                                 {action_up, action_down},
-                                                                 {action_pedal_left, action_pedal_right},
-                                                                 {action_throttle_up, action_throttle_down}};
     mm_assert(axis < axis_count);
-    if (use_names || axis >= trimmed_axis_count)
-        return format_hint(control_labels[axis], get_action_prompt(action_axis_1 + axis, use_names));
-    return format_hint(control_labels[axis], get_action_prompt(axis_keys[axis][0], false) + "/" +
-                                                 get_action_prompt(axis_keys[axis][1], false));
+    return format_hint(get_label(axis), get_axis_prompt(axis, use_names));
 }
 
 mm_string c_scene_vehicle_component_seat::get_hotkey_hint(uint32_t hotkey, bool use_names) const
 {
     mm_assert(hotkey < hotkey_count);
-    return format_hint(control_labels[first_hotkey_label + hotkey],
-                       get_action_prompt(action_hotkey_1 + hotkey, use_names));
+    return format_hint(get_label(first_hotkey_label + hotkey), get_action_prompt(action_hotkey_1 + hotkey, use_names));
 }
 
 mm_string c_scene_vehicle_component_seat::get_trigger_hint(bool use_names) const
 {
-    return format_hint(control_labels[trigger_label], get_action_prompt(action_trigger, use_names));
+    return format_hint(get_label(trigger_label), get_action_prompt(action_trigger, use_names));
 }
 
 mm_string c_scene_vehicle_component_seat::get_trim_hint(bool use_names) const
 {
-    const bool has_label = std::any_of(control_labels, control_labels + trimmed_axis_count,
-                                       [](const mm_string& label) { return !label.empty(); });
-    return format_hint(has_label ? "+ key: it stays" : "", get_action_prompt(action_trim, use_names));
+    mm_string centering;
+    bool is_any_incremental = false;
+    for (uint32_t i = 0; i < trimmed_axis_count; ++i)
+    {
+        if (get_label(i).empty())
+            continue;
+        if (control_modes[i] == e_control_mode::incremental)
+            is_any_incremental = true;
+        else
+            centering += (centering.empty() ? "" : ", ") + get_axis_prompt(i, use_names);
+    }
+    if (centering.empty())
+        return {};
+    return format_hint("+ " + (is_any_incremental ? centering : "key") + ": it stays",
+                       get_action_prompt(action_trim, use_names));
+}
+
+mm_string c_scene_vehicle_component_seat::get_label(uint32_t control) const
+{
+    if (std::ranges::any_of(control_labels, [](const mm_string& label) { return !label.empty(); }))
+        return control_labels[control];
+    const c_vehicle_slot_base* output = &trigger_output;
+    if (control < axis_count)
+        output = &axis_outputs[control];
+    else if (control < trigger_label)
+        output = &hotkey_outputs[control - first_hotkey_label];
+    return output->node ? name_driven_input(*body->vehicle, output) : mm_string();
 }
 
 bool c_scene_vehicle_component_seat::has_linked_controls() const

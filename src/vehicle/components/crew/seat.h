@@ -62,11 +62,12 @@ public:
     // Returns how far from their body the occupant is drawn, in the world's axes.
     mm_vec3d get_render_offset() const;
 
-    // Return a control's label after its key binding, or after its name with `use_names`. Empty without a label.
+    // Return a control's label after its key binding, or after its name with `use_names`. If the seat has no labels, a
+    // control gets the name of the input that it drives. Empty without either.
     mm_string get_axis_hint(uint32_t axis, bool use_names) const;
     mm_string get_hotkey_hint(uint32_t hotkey, bool use_names) const;
     mm_string get_trigger_hint(bool use_names) const;
-    // Returns how to keep a labeled axis where it is. Empty if no axis that can be trimmed has a label.
+    // Returns how to keep a labeled axis where it is, which an incremental one does by itself.
     mm_string get_trim_hint(bool use_names) const;
 
     // ---- Framework ----
@@ -124,6 +125,7 @@ public:
     mm_shared_ptr<c_scene_audio_source> audio_source;
 
 private:
+    mm_string get_label(uint32_t control) const; // `control` is an index of control_labels
     uint16_t get_occupant_peer_id() const;
     void serialize_inputs(mm_archive& archive);
     void write_outputs();

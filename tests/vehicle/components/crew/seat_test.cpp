@@ -276,6 +276,73 @@ TEST_F(seated_player, only_labeled_controls_have_hints)
     EXPECT_EQ(seat.get_axis_hint(1, false), "");
 }
 
+TEST_F(seated_player, axis_without_keys_is_listed_with_its_stick)
+{
+    auto& actions = get_input_action_table().actions;
+    const auto bound = actions;
+    for (const e_input_action action : {action_left, action_right})
+        actions[action].key = no_key;
+    EXPECT_EQ(seat.get_axis_hint(0, false), "[" + get_pad_axis_name(0, 0) + "] Steer");
+    actions = bound;
+}
+
+TEST_F(seated_player, trim_key_is_listed_for_labeled_axes_that_return_to_center)
+{
+    constexpr auto direct = crew_seat::e_control_mode::direct, incremental = crew_seat::e_control_mode::incremental;
+    constexpr struct
+    {
+        crew_seat::e_control_mode steering, throttle;
+        const char* hint;
+    } cases[] = {{direct, direct, "[lalt] + key: it stays"},
+                 {direct, incremental, "[lalt] + a/d: it stays"},
+                 {incremental, direct, "[lalt] + up/down: it stays"},
+                 {incremental, incremental, ""}};
+    seat.control_labels[3] = "Throttle";
+    seat.control_labels[4] = "Joystick"; // no trim
+    for (const auto& [steering, throttle, hint] : cases)
+    {
+        seat.control_modes[0] = steering;
+        seat.control_modes[3] = throttle;
+        EXPECT_EQ(seat.get_trim_hint(false), hint);
+    }
+}
+
+TEST(seat, controls_without_labels_are_named_after_what_they_drive)
+{
+    constexpr auto number = e_logic_node_type::number;
+    constexpr mm_vec3i axis_2 = {-1, 0, -1}, axis_3 = {-1, 0, 0}, rudder = {4, 0, 0}, limiter = {6, 0, 0},
+                       endless = {8, 0, 0}, input = {0, 0, 1}, engine = {12, 0, 0};
+    vehicle_rig rig;
+    const c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                                   .add("seat", {})
+                                                   .add("rudder", rudder)
+                                                   .add("gate_function", limiter)
+                                                   .add("gate_function", endless)
+                                                   .add("engine", engine, "custom_name='Diesel'")
+                                                   .link({}, rudder, number)
+                                                   .link(axis_2, limiter + input, number)
+                                                   .link(limiter, engine, number)
+                                                   .link(axis_3, endless + input, number)
+                                                   .link(endless, endless + input, number)
+                                                   .link({}, engine, e_logic_node_type::on_off)
+                                                   .make_static());
+    auto& seat = get_component<crew_seat>(vehicle, {});
+    const auto name_input = [&](const mm_vec3i& part, uint32_t node)
+    {
+        const c_scene_vehicle_component_base& component = get_component(vehicle, part);
+        return component.get_name() + ": " + get_localised_label(component.definition->name, node);
+    };
+    EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] " + name_input(rudder, 0));
+    EXPECT_EQ(seat.get_axis_hint(1, false), "[w/s] " + name_input(engine, 0));
+    EXPECT_EQ(seat.get_axis_hint(2, false), "[left/right] " + name_input(endless, 1));
+    EXPECT_EQ(seat.get_axis_hint(3, false), "");
+    EXPECT_EQ(seat.get_hotkey_hint(0, false), "[1] " + name_input(engine, 1));
+    EXPECT_EQ(seat.get_trigger_hint(false), "");
+    seat.control_labels[crew_seat::first_hotkey_label] = "Start";
+    EXPECT_EQ(seat.get_hotkey_hint(0, false), "[1] Start");
+    EXPECT_EQ(seat.get_axis_hint(0, false), "") << "the builder chooses what is listed";
+}
+
 TEST(seat, designator_takes_the_first_camera_of_its_name)
 {
     vehicle_rig rig;
