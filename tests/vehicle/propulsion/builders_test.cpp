@@ -278,18 +278,20 @@ TEST(builders, shaft_through_the_hull_leaves_no_leak)
     EXPECT_GT(std::abs(place_of(ship).z - start), 5);
 }
 
-// These sizes and powers are in the descriptions of the engines.
-TEST(builders, boats_of_the_described_lengths_stay_upright_at_full_throttle)
+// These lengths and powers are in the descriptions of the engines. If the bow rises further, it hides the sea ahead.
+TEST(builders, drivers_of_boats_of_the_described_lengths_see_ahead_at_full_throttle)
 {
     constexpr struct
     {
         const char *engine, *propeller, *max_power;
-        int length, width, height;
-    } cases[] = {{"engine", "propeller", "0.1", 15, 7, 3},
-                 {"engine", "propeller", "0.2", 15, 11, 3},
-                 {"engine", "propeller", "1", 30, 15, 5},
-                 {"engine_diesel", "large_propeller", "1", 60, 27, 7}};
-    for (const auto& [engine, propeller, max_power, length, width, height] : cases)
+        int length, width, height, depth; // `depth` is that of the propeller below the hull
+    } cases[] = {{"engine", "propeller", "0.1", 15, 7, 3, 1},
+                 {"engine", "propeller", "0.1", 15, 11, 5, 3},
+                 {"engine", "propeller", "1", 30, 15, 5, 1},
+                 {"engine_diesel", "large_propeller", "1", 60, 27, 7, 1}};
+    constexpr mm_vec3i rudder = {2, -1, 0};
+    const double most_rise = std::sin(15 * pi_f64 / 180);
+    for (const auto& [engine, propeller, max_power, length, width, height, depth] : cases)
     {
         SCOPED_TRACE(testing::Message() << length << " x " << width << " blocks, power " << max_power);
         propulsion_rig rig;
@@ -297,16 +299,23 @@ TEST(builders, boats_of_the_described_lengths_stay_upright_at_full_throttle)
         c_scene_vehicle& boat =
             rig.spawn(vehicle_design()
                           .add(engine, {0, shaft, 2}, "max_force_scale=\"" + std::string(max_power) + "\"")
-                          .fill({0, -1, 0}, {0, shaft, 0}, "trans_omni")
-                          .add(propeller, {0, -1, -1})
+                          .fill({0, -depth, 0}, {0, shaft, 0}, "trans_omni")
+                          .add(propeller, {0, -depth, -1})
                           .turn(turned::y_to_minus_z)
+                          .add("rudder", rudder)
+                          .turn(turned::upside_down)
                           .shell({-beam, 0, 0}, {beam, height - 1, length - 1}),
                       {3000, 0, 0});
         rig.tick(300);
         rig.set_input(boat, {0, shaft, 2}, 1.0f);
         rig.set_input(boat, {0, shaft, 2}, true);
-        EXPECT_FALSE(rig.run_until([&] { return get_uprightness(boat) < 0.8; }, 1200));
+        EXPECT_FALSE(rig.run_until([&] { return object_of(boat).transform.columns[2].xyz.y > most_rise; }, 1200));
         EXPECT_GT(speed_of(boat), 1.5);
+        for (const float turn : {1.0f, -1.0f})
+        {
+            rig.set_input(boat, rudder, turn);
+            EXPECT_FALSE(rig.run_until([&] { return get_uprightness(boat) < 0.8; }, 600)) << turn;
+        }
     }
 }
 

@@ -174,14 +174,14 @@ def make_surface(name, title, description, sense, height, area, flags, mass, val
 
 
 def make():
-    make_engine("engine", "Small Engine", 30, 300, 30, " A boat 15 blocks long takes 10% if it is 7 blocks "
-                "wide, and 20% if it is 11. With full power, a light car spins round: 15% is enough.")
+    make_engine("engine", "Small Engine", 30, 300, 30, " A boat 15 blocks long takes 10%. With full power, a "
+                "light car spins round: 15% is enough.")
     make_engine("engine_diesel", "Large Engine", 80, 900, 60)
     make_jet_engine()
 
     spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0), "tags": "boat,ship"}
     make_screw("propeller", "Propeller", "Pushes a boat while it is under water. It reverses with its shaft. "
-               "A strong motor flips a short boat over.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
+               "A strong motor flips a short boat over, especially if the propeller is far below the hull.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
     make_screw("large_propeller", "Large Propeller",
                "Pushes a ship, with five times the thrust of a Propeller at the same speed.", 0.7, 5000, 0.015, WATER,
                12, 200, **spray)
