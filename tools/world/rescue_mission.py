@@ -2,7 +2,7 @@
 
 from world.lib.economy import EARLY_RESCUE_REWARD, PAY_FUNCTION, RESCUE_REWARD, YARD_CONSTANT
 from world.lib.output import write
-from world.lib.vehicle import Vehicle
+from world.lib.vehicle import Vehicle, Y_AHEAD, Y_ASTERN
 from world.sample_vehicles import build_fishing_boat
 
 FOLDER = "data/missions/default_mission_locations"
@@ -20,14 +20,15 @@ local FAR_AWAY = 500 -- from the dock and the survivor, in meters
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
 
--- The boat's rope anchors, the posts to which they are tied, and the ropes' lengths in meters. The waves may push the boat
--- towards the dock, and the piles hold it off.
+-- The cleats to which the boat is tied, the rope anchors on the boat, and the ropes' lengths in meters. The waves may push the
+-- boat towards the dock, and the piles hold it off. Only a cleat that vanishes releases its rope, so each post has one for the
+-- mission's boat beside the anchor for the players' ropes.
 local BERTH = {x = -9.6, z = -54} -- its middle, from the yard
 local MOORINGS = {
-    {boat = {-7, 8, -10}, post = "Left dock post", length = 6.5},
-    {boat = {7, 8, -10}, post = "Right dock post", length = 6.5},
-    {boat = {-7, 8, 4}, post = "Left pile", length = 6},
-    {boat = {7, 8, 4}, post = "Right pile", length = 6}
+    ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 6.5},
+    ["Right dock cleat"] = {boat = {7, 8, -10}, length = 6.5},
+    ["Left pile cleat"] = {boat = {-7, 8, 4}, length = 6},
+    ["Right pile cleat"] = {boat = {7, 8, 4}, length = 6}
 }
 
 local function is_player_near(place, distance, ignored_peer)
@@ -68,18 +69,15 @@ local function tidy_up(needs_berth)
 end
 
 local function tie_up(mission)
-    for _, mooring in ipairs(MOORINGS) do
-        local post = mission.posts[mooring.post]
-        if post then
-            local x, y, z = table.unpack(mooring.boat)
-            server.spawnVehicleRope(mission.boat, x, y, z, post, 0, 2, 0, mooring.length, 0)
-        end
+    for name, cleat in pairs(mission.cleats) do
+        local x, y, z = table.unpack(MOORINGS[name].boat)
+        server.spawnVehicleRope(mission.boat, x, y, z, cleat, 0, 0, 0, MOORINGS[name].length, 0)
     end
 end
 
 local function cast_off(mission)
-    for _, post in pairs(mission.posts or {}) do server.despawnVehicle(post, true) end
-    mission.posts = {}
+    for _, cleat in pairs(mission.cleats) do server.despawnVehicle(cleat, true) end
+    mission.cleats = {}
 end
 
 -- The boat stays tied until the helm calls for power, so that it doesn't drift while passengers are still boarding.
@@ -106,7 +104,7 @@ end
 local function start_mission()
     if g_savedata.mission then return end
     local is_berth_free = tidy_up(true) or server.isLocationClear(get_berth(), 10, 4, 4)
-    g_savedata.mission = {marker = server.getMapID(), posts = {}}
+    g_savedata.mission = {marker = server.getMapID(), cleats = {}}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
         g_savedata.countdown = PAUSE
@@ -145,7 +143,7 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if not g_savedata.mission or addon_index ~= server.getAddonIndex() then return end
     if kind == "character" then g_savedata.mission.survivor = id end
     if kind == "vehicle" and name == "Rescue boat" then g_savedata.mission.boat = id end
-    if kind == "vehicle" and name ~= "Rescue boat" then g_savedata.mission.posts[name] = id end
+    if MOORINGS[name] then g_savedata.mission.cleats[name] = id end
 end
 
 -- Players who can't build have no other boat. So they get a new one if theirs has sunk or is abandoned, or if somebody else
@@ -190,7 +188,7 @@ end
 function onPlayerJoin(account, name, peer)
     if not g_savedata.mission then return end
     show_marker(peer)
-    announce_mission(peer, next(g_savedata.mission.posts))
+    announce_mission(peer, next(g_savedata.mission.cleats))
 end
 
 function onCreate()
@@ -199,7 +197,10 @@ function onCreate()
         table.insert(g_savedata.leftovers, {boat = g_savedata.last_boat})
         g_savedata.last_boat = nil
     end
-    if g_savedata.mission then g_savedata.mission.posts = g_savedata.mission.posts or {} end
+    -- An earlier version tied the boat to posts that vanished, or not at all.
+    local mission = g_savedata.mission
+    if mission then mission.cleats = mission.cleats or mission.posts or {} end
+    g_savedata.has_posts = g_savedata.has_posts or server.spawnNamedAddonLocation("Dock posts")
 end
 
 function onTick()
@@ -213,7 +214,7 @@ function onTick()
         if g_savedata.countdown <= 0 then start_mission() end
         return
     end
-    if next(mission.posts) and is_leaving(mission) then cast_off(mission) end
+    if next(mission.cleats) and is_leaving(mission) then cast_off(mission) end
     local survivor = server.getCharacterData(mission.survivor)
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
@@ -224,18 +225,39 @@ end
 """
 
 PILE_BOTTOM = -9  # meters below its top, in the sea floor
-# Component, name, place and bottom. The boat is between the piles, with its stern to the dock and its bow to the open sea.
+# Name, place, bottom, and the side of the berth. The boat is between the piles, with its stern to the dock and its bow to the
+# open sea.
 POSTS = [
-    (3, "Left dock post", (-2.8, 2.175, -57), -0.2),
-    (4, "Right dock post", (-2.8, 2.175, -51), -0.2),
-    (5, "Left pile", (-16.6, 1.2, -58.5), PILE_BOTTOM),
-    (6, "Right pile", (-16.6, 1.2, -49.5), PILE_BOTTOM),
+    ("Left dock", (-2.8, 2.175, -57), -0.2, 1),
+    ("Right dock", (-2.8, 2.175, -51), -0.2, -1),
+    ("Left pile", (-16.6, 1.2, -58.5), PILE_BOTTOM, 1),
+    ("Right pile", (-16.6, 1.2, -49.5), PILE_BOTTOM, -1),
 ]
+FIRST_POST, FIRST_CLEAT = 3, 7  # component ids
+
+
+def list_posts():
+    return "".join(f"""\
+					<c id="{component}" component_type="3" display_name="{name} post" vehicle_is_static="true" vehicle_is_invulnerable="true">
+						<spawn_local_offset x="{x}" y="{y}" z="{z}"/>
+						<spawn_bounds><min x="-0.2" y="{bottom}" z="-0.2"/><max x="0.2" y="0.7" z="0.2"/></spawn_bounds>
+					</c>
+""" for component, (name, (x, y, z), bottom, _) in enumerate(POSTS, FIRST_POST))
+
+
+def list_cleats():
+    return "".join(f"""\
+					<c id="{component}" component_type="3" display_name="{name} cleat" vehicle_is_static="true">
+						<spawn_local_offset x="{x}" y="{y + 0.25}" z="{z + 0.25 * side}"/>
+						<spawn_bounds><min x="-0.2" y="-0.2" z="-0.2"/><max x="0.2" y="0.2" z="0.2"/></spawn_bounds>
+					</c>
+""" for component, (name, (x, y, z), _, side) in enumerate(POSTS, FIRST_CLEAT))
+
 
 PLAYLIST = """\
 <?xml version="1.0" encoding="UTF-8"?>
 <playlist name="Rescue">
-	<locations location_id_counter="1" component_id_counter="6">
+	<locations location_id_counter="2" component_id_counter="10">
 		<locations>
 			<l id="1" name="Rescue" tile="data/tiles/island12.xml">
 				<components>
@@ -248,12 +270,12 @@ PLAYLIST = """\
 						<spawn_local_offset x="-60" y="0.5" z="-320"/>
 						<spawn_bounds><min x="-0.11" y="-0.8" z="-0.11"/><max x="0.11" y="0.8" z="0.11"/></spawn_bounds>
 					</c>
-""" + "".join(f"""\
-					<c id="{component}" component_type="3" display_name="{name}" vehicle_is_static="true">
-						<spawn_local_offset x="{x}" y="{y}" z="{z}"/>
-						<spawn_bounds><min x="-0.2" y="{bottom}" z="-0.2"/><max x="0.2" y="0.7" z="0.2"/></spawn_bounds>
-					</c>
-""" for component, name, (x, y, z), bottom in POSTS) + """\
+""" + list_cleats() + """\
+				</components>
+			</l>
+			<l id="2" name="Dock posts" tile="data/tiles/island12.xml">
+				<components>
+""" + list_posts() + """\
 				</components>
 			</l>
 		</locations>
@@ -266,8 +288,11 @@ def make():
     write(f"{FOLDER}/playlist.xml", PLAYLIST)
     write(f"{FOLDER}/script.lua", SCRIPT)
     write(f"{FOLDER}/vehicle_1.xml", build_fishing_boat().to_text())
-    for component, _, _, bottom in POSTS:
+    for i, (_, _, bottom, side) in enumerate(POSTS):
         post = Vehicle()
         post.fill([(0, y, 0) for y in range(int(bottom / 0.25), 2)], color="3A3D42")
         post.add("rope_hook", (0, 2, 0))
-        write(f"{FOLDER}/vehicle_{component}.xml", post.to_text())
+        write(f"{FOLDER}/vehicle_{FIRST_POST + i}.xml", post.to_text())
+        cleat = Vehicle()
+        cleat.add("rope_hook", (0, 0, 0), Y_AHEAD if side > 0 else Y_ASTERN)
+        write(f"{FOLDER}/vehicle_{FIRST_CLEAT + i}.xml", cleat.to_text())

@@ -563,8 +563,20 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     run("command('?rescue')");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Person overboard");
 
-    test_addon::evaluate(mission.script, "rawset(g_savedata.mission, 'posts', nil)"); // as in earlier versions
-    test_addon::evaluate(mission.script, "onCreate(false)");
-    session.run(5);
+    // Players who come back tie their boat to the posts.
+    run("setPlayerPos(1, at(s.x, s.y + 2, s.z - 30))");
+    const auto count_posts = [&] {
+        return std::ranges::count_if(scene.vehicles->records,
+                                     [](const auto& record) { return record->is_invulnerable; });
+    };
+    const auto run_in_mission = [&](const std::string& statements)
+    { EXPECT_EQ(test_addon::evaluate(mission.script, "(function() " + statements + " end)()"), ""); };
+    ASSERT_TRUE(wait_until([&] { return scene.ropes->active.size() == 4; }));
+    EXPECT_EQ(count_posts(), 4);
+    // As in a world of an earlier version.
+    run_in_mission("local m = g_savedata.mission m.posts, m.cleats = m.cleats, nil onCreate(false)");
+    run_in_mission("server.getVehicleDial = function() return {value = 20} end");
+    EXPECT_TRUE(wait_until([&] { return scene.ropes->active.empty(); })) << "the engine's power casts the boat off";
+    EXPECT_EQ(count_posts(), 4);
     EXPECT_TRUE(mission.script.errors.empty()) << mission.script.errors.front().view();
 }

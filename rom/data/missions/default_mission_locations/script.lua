@@ -11,14 +11,15 @@ local FAR_AWAY = 500 -- from the dock and the survivor, in meters
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
 
--- The boat's rope anchors, the posts to which they are tied, and the ropes' lengths in meters. The waves may push the boat
--- towards the dock, and the piles hold it off.
+-- The cleats to which the boat is tied, the rope anchors on the boat, and the ropes' lengths in meters. The waves may push the
+-- boat towards the dock, and the piles hold it off. Only a cleat that vanishes releases its rope, so each post has one for the
+-- mission's boat beside the anchor for the players' ropes.
 local BERTH = {x = -9.6, z = -54} -- its middle, from the yard
 local MOORINGS = {
-    {boat = {-7, 8, -10}, post = "Left dock post", length = 6.5},
-    {boat = {7, 8, -10}, post = "Right dock post", length = 6.5},
-    {boat = {-7, 8, 4}, post = "Left pile", length = 6},
-    {boat = {7, 8, 4}, post = "Right pile", length = 6}
+    ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 6.5},
+    ["Right dock cleat"] = {boat = {7, 8, -10}, length = 6.5},
+    ["Left pile cleat"] = {boat = {-7, 8, 4}, length = 6},
+    ["Right pile cleat"] = {boat = {7, 8, 4}, length = 6}
 }
 
 local function is_player_near(place, distance, ignored_peer)
@@ -59,18 +60,15 @@ local function tidy_up(needs_berth)
 end
 
 local function tie_up(mission)
-    for _, mooring in ipairs(MOORINGS) do
-        local post = mission.posts[mooring.post]
-        if post then
-            local x, y, z = table.unpack(mooring.boat)
-            server.spawnVehicleRope(mission.boat, x, y, z, post, 0, 2, 0, mooring.length, 0)
-        end
+    for name, cleat in pairs(mission.cleats) do
+        local x, y, z = table.unpack(MOORINGS[name].boat)
+        server.spawnVehicleRope(mission.boat, x, y, z, cleat, 0, 0, 0, MOORINGS[name].length, 0)
     end
 end
 
 local function cast_off(mission)
-    for _, post in pairs(mission.posts or {}) do server.despawnVehicle(post, true) end
-    mission.posts = {}
+    for _, cleat in pairs(mission.cleats) do server.despawnVehicle(cleat, true) end
+    mission.cleats = {}
 end
 
 -- The boat stays tied until the helm calls for power, so that it doesn't drift while passengers are still boarding.
@@ -97,7 +95,7 @@ end
 local function start_mission()
     if g_savedata.mission then return end
     local is_berth_free = tidy_up(true) or server.isLocationClear(get_berth(), 10, 4, 4)
-    g_savedata.mission = {marker = server.getMapID(), posts = {}}
+    g_savedata.mission = {marker = server.getMapID(), cleats = {}}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
         g_savedata.countdown = PAUSE
@@ -143,7 +141,7 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if not g_savedata.mission or addon_index ~= server.getAddonIndex() then return end
     if kind == "character" then g_savedata.mission.survivor = id end
     if kind == "vehicle" and name == "Rescue boat" then g_savedata.mission.boat = id end
-    if kind == "vehicle" and name ~= "Rescue boat" then g_savedata.mission.posts[name] = id end
+    if MOORINGS[name] then g_savedata.mission.cleats[name] = id end
 end
 
 -- Players who can't build have no other boat. So they get a new one if theirs has sunk or is abandoned, or if somebody else
@@ -188,7 +186,7 @@ end
 function onPlayerJoin(account, name, peer)
     if not g_savedata.mission then return end
     show_marker(peer)
-    announce_mission(peer, next(g_savedata.mission.posts))
+    announce_mission(peer, next(g_savedata.mission.cleats))
 end
 
 function onCreate()
@@ -197,7 +195,10 @@ function onCreate()
         table.insert(g_savedata.leftovers, {boat = g_savedata.last_boat})
         g_savedata.last_boat = nil
     end
-    if g_savedata.mission then g_savedata.mission.posts = g_savedata.mission.posts or {} end
+    -- An earlier version tied the boat to posts that vanished, or not at all.
+    local mission = g_savedata.mission
+    if mission then mission.cleats = mission.cleats or mission.posts or {} end
+    g_savedata.has_posts = g_savedata.has_posts or server.spawnNamedAddonLocation("Dock posts")
 end
 
 function onTick()
@@ -211,7 +212,7 @@ function onTick()
         if g_savedata.countdown <= 0 then start_mission() end
         return
     end
-    if next(mission.posts) and is_leaving(mission) then cast_off(mission) end
+    if next(mission.cleats) and is_leaving(mission) then cast_off(mission) end
     local survivor = server.getCharacterData(mission.survivor)
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
