@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 #include "platform/p2p/p2p_callback.h"
 #include "platform/settings/graphics_settings.h"
 #include "platform/settings/server_playlist_entry.h"
@@ -9,6 +10,7 @@
 
 #include <atomic>
 #include <cstdio>
+#include <optional>
 
 class mm_bitmap_font;
 class mm_http_manager_task;
@@ -33,6 +35,14 @@ struct c_interface_font
 {
     std::shared_ptr<mm_bitmap_font> font;
     mm_resource_texture* texture = nullptr;
+};
+
+// What the player has marked on the map of the last world, for their return to it.
+struct c_map_marks
+{
+    uint32_t world_seed = 0;
+    std::optional<uint32_t> mission; // the id of its map object
+    std::optional<mm_vec3d> waypoint;
 };
 
 // Describes the machine in a benchmark report.
@@ -92,6 +102,7 @@ public:
     bool is_exit_requested = false;            // the player wants to leave the session
     uint32_t vehicle_backup_slot = 0;          // the next one to write, 0 to 9
     uint32_t microcontroller_backup_slot = 0;
+    c_map_marks map_marks;
 
     bool is_benchmark = false;
     mm_string benchmark_name;

@@ -114,6 +114,14 @@ void serialize_graphics(mm_archive& archive, c_persistent_data_graphics::data& g
     limit_option(graphics.particle_effect_level, 2, defaults.particle_effect_level);
 }
 
+template <class value> void serialize_mark(mm_archive& archive, const char* name, std::optional<value>& mark)
+{
+    if ((archive.is_writing() && !mark) || !archive.begin_object(name))
+        return;
+    archive.serialize("value", mark ? *mark : mark.emplace());
+    archive.end_object(false);
+}
+
 // Actions are stored by name, since a version may insert one, and only if the player has changed them.
 struct c_stored_binding
 {
@@ -207,6 +215,13 @@ void serialize_player_settings(mm_archive& archive, c_application_data& data)
                        archive.serialize("microcontroller_backup_slot", data.microcontroller_backup_slot);
                        limit_option(data.vehicle_backup_slot, design_backup_count, 0u);
                        limit_option(data.microcontroller_backup_slot, design_backup_count, 0u);
+                   });
+    serialize_part("map",
+                   [&]
+                   {
+                       archive.serialize("world_seed", data.map_marks.world_seed);
+                       serialize_mark(archive, "mission", data.map_marks.mission);
+                       serialize_mark(archive, "waypoint", data.map_marks.waypoint);
                    });
     serialize_part("graphics", [&]
                    { serialize_copy(data.graphics, [&](auto& graphics) { serialize_graphics(archive, graphics); }); });

@@ -40,6 +40,7 @@ TEST_F(player_settings, survive_a_restart)
     data->graphics.shadow_quality = e_graphics_quality::disabled;
     data->physics_rate = 120;
     data->vehicle_backup_slot = 7;
+    data->map_marks = {42, 3u, mm_vec3d{-1500.5, 0, 20}};
     get_input_action_table().actions[action_up].key = key_a;
     get_input_action_table().actions[action_left].key = no_key;
     ASSERT_TRUE(save_player_settings(files, *data));
@@ -55,6 +56,9 @@ TEST_F(player_settings, survive_a_restart)
     EXPECT_EQ(next->graphics.shadow_quality, e_graphics_quality::disabled);
     EXPECT_EQ(next->physics_rate, 120);
     EXPECT_EQ(next->vehicle_backup_slot, 7u);
+    EXPECT_EQ(next->map_marks.world_seed, 42u);
+    EXPECT_EQ(next->map_marks.mission, 3u);
+    EXPECT_EQ(next->map_marks.waypoint, (mm_vec3d{-1500.5, 0, 20}));
     EXPECT_EQ(get_input_action_table().actions[action_up].key, key_a);
     EXPECT_EQ(get_input_action_table().actions[action_left].key, no_key);
     EXPECT_EQ(get_input_action_table().actions[action_down].key, mm_input_action_table().actions[action_down].key);

@@ -4,6 +4,7 @@
 #include "render/base/map_render_data.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
+#include "scene/world_clock.h"
 #include "tiles/definition/tile_library.h"
 #include "tiles/map_data.h"
 #include "tiles/tile_grid.h"
@@ -95,7 +96,8 @@ void apply_event(const c_session& session, c_server_to_client_event_initialise_m
     session.scene.map_data->set_map_tiles(event.islands, *session.scene.tiles);
     if (!g_is_dedicated_server)
         post_event(session.logic_to_game,
-                   c_event_logic_to_game_set_map_render_data{build_map_render_data(*session.scene.map_data)});
+                   c_event_logic_to_game_set_map_render_data{build_map_render_data(*session.scene.map_data),
+                                                             session.scene.clock->world_seed});
     if (g_is_server)
         return; // the server's map is the source
     auto& revealed = session.scene.tiles->revealed_tiles;

@@ -439,6 +439,7 @@ struct c_event_logic_to_game_set_map_camera_transforms
 struct c_event_logic_to_game_set_map_render_data
 {
     std::shared_ptr<c_map_render_data> data; // the consumer takes ownership
+    uint32_t world_seed = 0;
 };
 
 struct c_event_logic_to_game_set_map_label_render_data

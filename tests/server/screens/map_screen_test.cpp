@@ -4,6 +4,7 @@
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
 #include "platform/role.h"
+#include "scene/world_clock.h"
 #include "serialisation/game_data.h"
 #include "server/input/menu_controller.h"
 #include "server/islands/island_for_sale.h"
@@ -13,6 +14,7 @@
 #include "tiles/map_data.h"
 #include "tiles/tile_grid.h"
 #include "ui/screens/map/mission_map.h"
+#include "ui/screens/map/ui_element_hud_marker.h"
 #include "ui/screens/map/ui_element_mission_tooltip.h"
 #include "ui/screens/research/ui_map_research_view.h"
 #include "ui/widgets/display/ui_element_indicators.h"
@@ -275,6 +277,33 @@ TEST_F(map_screen_slow, follows_a_marked_mission_until_it_ends)
     receive<c_server_to_client_event_remove_map_object>(31u);
     wait();
     EXPECT_FALSE(map->active_mission);
+}
+
+TEST_F(map_screen_slow, keeps_the_marks_of_a_player_who_returns_to_the_same_world)
+{
+    session.server.settings.difficulty.show_3d_waypoints = true;
+    const uint32_t seed = server.clock->world_seed;
+    for (const uint32_t marked_seed : {seed + 1, seed})
+    {
+        simulated_machine& machine = session.start_client(4 + marked_seed);
+        machine.application_data.map_marks = {marked_seed, 31u, mm_vec3d{500, 0, 0}}; // as from the settings file
+        c_mission_map& returned = *machine.application.menus->mission_map;
+        ASSERT_TRUE(session.run_until([&] { return returned.renderer.get_data() != nullptr; }, 2000));
+        session.run(10);
+        const auto count_markers = [&]
+        {
+            returned.place_hud_markers(machine.application.simulation->player_camera.view_camera);
+            return find_visible<c_ui_element_hud_marker>(returned.root).size();
+        };
+        const bool is_same_world = marked_seed == seed;
+        EXPECT_EQ(returned.waypoint.has_value(), is_same_world);
+        EXPECT_EQ(count_markers(), is_same_world ? 1u : 0u) << "the script has not sent the mission yet";
+        c_server_to_client_event_add_map_object fire;
+        fire.map_object_id = 31;
+        apply_event(*machine.application.session, fire);
+        session.run(2);
+        EXPECT_EQ(count_markers(), is_same_world ? 2u : 0u);
+    }
 }
 
 // The marker at the edge showed nothing, so players had to find the place by zooming out.

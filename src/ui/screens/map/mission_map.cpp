@@ -37,6 +37,8 @@ c_mission_map::c_mission_map(mm_platform& platform, mm_resource_manager& resourc
                              c_application_data& application_data, c_game_to_logic_queue& game_to_logic)
     : root(platform, resources, application_data),
       renderer(root),
+      waypoint(application_data.map_marks.waypoint),
+      active_mission(application_data.map_marks.mission),
       application_data(application_data),
       game_to_logic(game_to_logic)
 {
@@ -150,6 +152,8 @@ void c_mission_map::apply_event(const c_event_logic_to_game& event)
     {
         renderer.set_data(content->data);
         fog_tile_count.reset();
+        if (application_data.map_marks.world_seed != content->world_seed)
+            application_data.map_marks = {.world_seed = content->world_seed};
     }
     else if (const auto* labels = event.get_if<c_event_logic_to_game_set_map_label_render_data>())
     {
@@ -331,7 +335,7 @@ void c_mission_map::place_hud_markers(const mm_camera& world_camera)
     waypoint_marker->is_visible = is_shown && waypoint;
     if (waypoint_marker->is_visible)
         waypoint_marker->place(root.context, *waypoint, world_camera);
-    mission_marker->is_visible = is_shown && active_mission;
+    mission_marker->is_visible = is_shown && is_mission_on_map;
     if (mission_marker->is_visible)
         mission_marker->place(root.context, mission_position, world_camera);
 }
@@ -354,16 +358,18 @@ void c_mission_map::mark_mission()
 
 void c_mission_map::follow_active_mission(const c_scene& scene)
 {
-    if (!active_mission)
-        return;
     const auto& objects = scene.map_data->map_objects;
     const auto found =
         std::find_if(objects.begin(), objects.end(),
-                     [this](const c_map_object& object) { return object.map_object_id == *active_mission; });
-    if (found == objects.end()) // The script has removed it.
-        return active_mission.reset();
-    mission_position = get_map_object_position(scene, *found);
-    mission_marker->configure(root.context, found->marker_type, found->label);
+                     [this](const c_map_object& object) { return active_mission == object.map_object_id; });
+    const bool was_on_map = std::exchange(is_mission_on_map, found != objects.end());
+    if (is_mission_on_map)
+    {
+        mission_position = get_map_object_position(scene, *found);
+        mission_marker->configure(root.context, found->marker_type, found->label);
+    }
+    else if (was_on_map) // The script has removed it.
+        active_mission.reset();
 }
 
 void c_mission_map::render()
@@ -465,7 +471,7 @@ void c_mission_map::pan(mm_vec2 meters)
 void c_mission_map::open_context_menu(mm_vec2 point)
 {
     context_menu_mission = static_cast<uint32_t>(hover.value_2);
-    screen->context_menu->open(root.context, {waypoint.has_value(), active_mission.has_value(), is_on_mission()},
+    screen->context_menu->open(root.context, {waypoint.has_value(), is_mission_on_map, is_on_mission()},
                                {point.x * view.camera.aspect, point.y});
     root.context.preferred_hover = screen->context_menu->entries.front()->button;
     context_menu_position = view.camera.to_world(point);

@@ -52,9 +52,9 @@ public:
     c_map_view_settings view;
     mm_vec3d target_centre;
     float target_view_height = 1000;
-    std::optional<mm_vec3d> waypoint;
-    std::optional<uint32_t> active_mission; // The id of its map object.
-    uint32_t debug_flags = 0;               // See map_debug_lines.h.
+    std::optional<mm_vec3d>& waypoint; // Both are in the application data, which outlives the session.
+    std::optional<uint32_t>& active_mission;
+    uint32_t debug_flags = 0; // See map_debug_lines.h.
     c_map_hover_data hover;
 
 private:
@@ -91,6 +91,7 @@ private:
     mm_vec3d player_position, context_menu_position, fast_travel_target, mission_position;
     uint32_t context_menu_mission = 0;  // The map object under the opened context menu.
     bool shows_mission_details = false; // Of the mission under the pointer.
+    bool is_mission_on_map = false;     // The active one, which scripts send some time after the player has joined.
     float player_heading = 0;
     mm_vec2i purchase_tile;
     uint32_t teleport_vehicle_id = 0;
