@@ -66,7 +66,7 @@ def make_sky():
             top = bottom
         bolt.write(f"meshes/lightning_state_0{number}.mesh")
 
-    side = 96
+    side = 128
     craters = Noise(side, 16, 5)
     for haze in range(5):
         def disc(column, row, radius, halo):

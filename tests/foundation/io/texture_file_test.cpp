@@ -4,6 +4,7 @@
 #include "foundation/io/file_system.h"
 #include "support/test_folder.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace
@@ -80,6 +81,25 @@ TEST(texture_file, accepts_square_textures_whose_first_level_is_whole)
         mm_buffer part(file.data, size);
         EXPECT_TRUE(mm_texture_data().parse(part)) << size;
     }
+}
+
+// The sky had neither sun nor moon while the size of their textures was not a power of two.
+TEST(texture_file, every_texture_of_the_game_can_be_read)
+{
+    uint32_t count = 0;
+    for (const char* const folder : {"rom", "system"})
+    {
+        for (const auto& file : std::filesystem::recursive_directory_iterator(folder))
+        {
+            if (file.path().extension() != ".txtr")
+                continue;
+            mm_buffer content;
+            ASSERT_FALSE(read_file_to_buffer(file.path().c_str(), content));
+            EXPECT_FALSE(mm_texture_data().parse(content)) << file.path();
+            ++count;
+        }
+    }
+    EXPECT_GT(count, 50u);
 }
 
 TEST(image, rows_are_padded_to_four_bytes)

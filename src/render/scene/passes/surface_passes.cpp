@@ -325,6 +325,7 @@ void c_render_frame::draw_additive_surfaces() const
     draw_list(e_material::additive_clip, set.additive_clip_items);
     {
         c_material_pass pass = begin(e_material::additive_textured, view);
+        set_gbuffer(pass);
         for (const c_draw_textured_item& item : set.additive_textured_items)
         {
             pass.set("mat_world", interpolate(item.previous_transform, item.transform));
