@@ -1,6 +1,7 @@
 // The look of a water surface. The lit image behind it already has the water's absorption.
 
 uniform sampler2D texture_color;
+uniform vec3 glint_direction, glint_color;
 
 // Returns the depth at the nearest pixel. A blend of two would be a surface between a thing and its background.
 float read_depth(vec2 uv)
@@ -76,8 +77,8 @@ vec3 get_underside(vec3 ray, vec3 normal, float range, vec3 refracted)
     float window = smoothstep(critical_cosine - 0.08, critical_cosine + 0.12, abs(dot(ray, normal)));
     vec3 water = get_water_color(ray);
     vec3 mirrored = mix(water, get_water_color(reflect(ray, normal)), exp(-WATER_ABSORPTION.g * range));
-    vec3 glint = light_color * light_intensity_global * exp(-WATER_ABSORPTION * range) *
-                 pow(saturate(dot(normalize(ray + normal * vec3(2, 0, 2)), -light_direction)), 60.0);
+    vec3 glint = glint_color * exp(-WATER_ABSORPTION * range) *
+                 pow(saturate(dot(normalize(ray + normal * vec3(2, 0, 2)), glint_direction)), 60.0);
     return mix(mirrored, refracted + glint, window);
 }
 
@@ -107,7 +108,9 @@ vec3 get_surface_color(float least_mirrored, float sunlight)
     mirrored.y = abs(mirrored.y);
     float shore = saturate((textureLod(depth_pyramid, uv, 0.0).r - v_clip.w) * 4.0 + v_clip.w / 200.0);
     float fresnel = (least_mirrored + 0.7 * pow(1.0 - facing, 5.0)) * shore;
-    vec3 glint = sunlight * light_color * light_intensity_global * pow(saturate(dot(mirrored, -light_direction)), 300.0) * 2.0;
+    // Nearby ripples are large enough to show the small disc. Farther away they blur it.
+    float sharpness = mix(300.0, 2500.0, exp(-range / 40.0));
+    vec3 glint = sunlight * glint_color * pow(saturate(dot(mirrored, glint_direction)), sharpness) * sharpness / 150.0;
     vec3 reflected = apply_fog(trace_reflection(mirrored) + glint / max(fresnel, 0.2), ray, range);
     return mix(refracted, reflected, fresnel);
 }

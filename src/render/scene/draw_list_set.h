@@ -197,7 +197,9 @@ public:
     mm_color8 ambient_color_low = {255, 255, 255, 255}, ambient_color_high = {255, 255, 255, 255};
     mm_vec3 editor_sky_horizon, editor_sky_zenith;
     mm_mat3 sun_orientation, rain_orientation; // The z axis is the direction of the light or the rain.
-    float rain_area_size = 75;                 // meters
+    mm_vec3 glint_direction = {0, 1, 0};       // Towards the sun or the moon, which water mirrors.
+    mm_vec3 glint_color;
+    float rain_area_size = 75; // meters
     uint32_t frame_counter = 0, tick_counter = 0;
     const mm_resource_target* output = nullptr; // Null is the window.
     float water_height_previous = 0, water_height_current = 0;

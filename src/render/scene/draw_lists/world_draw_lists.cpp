@@ -131,6 +131,11 @@ void copy_sky_settings(c_world_build& build)
     set.ambient_color_high =
         truncate_to_color((build.is_world_view ? set.sky_color_zenith : set.editor_sky_zenith) / 5);
     set.sun_orientation = get_light_orientation(sky.sun_transform);
+    // The light of the night comes from no disc in the sky, so water mirrors the moon then.
+    const auto sun_height = static_cast<float>(sky.sun_transform.columns[2].xyz.y);
+    const mm_mat4d& mirrored_disc = sun_height > 0 ? sky.sun_transform : sky.moon_transform;
+    set.glint_direction = vec3_init_from_vec3d(mirrored_disc.columns[2].xyz);
+    set.glint_color = set.light_color * (set.light_intensity * min(20 * std::abs(sun_height), 1.0f));
     set.ash_density = scene.env_data->sample_max_intensity(build.camera);
     set.ash_color = {0.02f, 0.02f, 0.02f};
 }

@@ -211,6 +211,8 @@ void c_render_frame::draw_water_surfaces() const
         {
             set_view(pass);
             pass.set("rand_offset", make_random_pair());
+            pass.set("glint_direction", set.glint_direction);
+            pass.set("glint_color", set.glint_color);
             pass.set_texture("texture_color", targets.post_target->color.gl_texture);
             pass.set_texture("depth_pyramid", targets.depth_pyramid->color.gl_texture);
         };

@@ -153,6 +153,20 @@ TEST_F(world_draw_lists, sea_and_sky_surround_the_camera)
     EXPECT_EQ(editor.ambient_color_high, (mm_color8{0, 2, 16, 255}));
 }
 
+// At night the light comes from opposite the sun, where there is nothing in the sky.
+TEST_F(world_draw_lists, sea_mirrors_the_sun_by_day_and_the_moon_at_night)
+{
+    constexpr uint32_t sun = 0, moon = 2;
+    for (const auto& [time, disc] : {std::pair{0.4f, sun}, {0.6f, sun}, {0.9f, moon}, {0.1f, moon}})
+    {
+        scene.sky_state->update_sun_and_moon(time);
+        const c_draw_list_set set = build();
+        ASSERT_EQ(set.additive_textured_items.size(), 4u);
+        const mm_vec3 place = mat4_get_translation(set.additive_textured_items[disc].transform);
+        EXPECT_GT(vec3_dot(vec3_normalized(place), set.glint_direction), 0.99f) << time;
+    }
+}
+
 TEST_F(world_draw_lists, rain_clouds_hide_the_stars)
 {
     scene.sky_state->update_sun_and_moon(0);

@@ -82,7 +82,8 @@ struct drawn_frame : renderer_parts
         set.sun_orientation = mat3_from_euler(0.9f, 0.9f, 0);
         set.sky_color_horizon = {0.35f, 0.45f, 0.55f};
         set.sky_color_zenith = {0.08f, 0.18f, 0.45f};
-        set.light_color = {1, 0.95f, 0.85f};
+        set.light_color = set.glint_color = {1, 0.95f, 0.85f};
+        set.glint_direction = -set.sun_orientation.columns[2];
         set.ambient_color_low = {12, 14, 16, 255};
         set.ambient_color_high = {6, 10, 20, 255};
         set.underwater_color = {0.005f, 0.03f, 0.05f};
