@@ -269,7 +269,7 @@ void c_application_state_game::render(const mm_resource_target* output)
     {
         const bool is_map_open = !menus->mission_map->is_minimised();
         if (!is_map_open)
-            menus->mission_map->place_hud_markers(simulation->player_camera.view_camera);
+            menus->mission_map->place_hud_markers(simulation->player_camera.view_camera, get_time_ns());
         if (is_map_open || !simulation->creative_menu_visible) // The markers would cover the menu.
             menus->mission_map->render();
         if (!simulation->is_world_ready())

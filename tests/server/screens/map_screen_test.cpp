@@ -292,7 +292,8 @@ TEST_F(map_screen_slow, keeps_the_marks_of_a_player_who_returns_to_the_same_worl
         session.run(10);
         const auto count_markers = [&]
         {
-            returned.place_hud_markers(machine.application.simulation->player_camera.view_camera);
+            returned.place_hud_markers(machine.application.simulation->player_camera.view_camera,
+                                       machine.application.get_time_ns());
             return find_visible<c_ui_element_hud_marker>(returned.root).size();
         };
         const bool is_same_world = marked_seed == seed;

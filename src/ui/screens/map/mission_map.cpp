@@ -329,15 +329,16 @@ void c_mission_map::show_hover_tooltip(const c_scene& scene)
                                       details + (can_mark ? "\nRight-click to mark the way there" : ""));
 }
 
-void c_mission_map::place_hud_markers(const mm_camera& world_camera)
+void c_mission_map::place_hud_markers(const mm_camera& world_camera, uint64_t now_ns)
 {
+    const float seconds = static_cast<float>(now_ns - std::exchange(markers_placed_ns, now_ns)) / 1e9f;
     const bool is_shown = minimised && get_difficulty_settings().show_3d_waypoints;
     waypoint_marker->is_visible = is_shown && waypoint;
     if (waypoint_marker->is_visible)
-        waypoint_marker->place(root.context, *waypoint, world_camera);
+        waypoint_marker->place(root.context, *waypoint, world_camera, seconds);
     mission_marker->is_visible = is_shown && is_mission_on_map;
     if (mission_marker->is_visible)
-        mission_marker->place(root.context, mission_position, world_camera);
+        mission_marker->place(root.context, mission_position, world_camera, seconds);
 }
 
 // ---- The active mission ----

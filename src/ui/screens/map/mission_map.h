@@ -32,8 +32,9 @@ public:
     // Call once per frame while the map is open or has an active mission: carries out the queued actions, reads the
     // scene and moves the camera.
     void update(c_scene& scene, uint32_t now_ms);
-    void place_hud_markers(const mm_camera& world_camera); // Call each frame while the world is shown.
-    void render();                                         // The map if it is open, then the interface.
+    // Call each frame while the world is shown.
+    void place_hud_markers(const mm_camera& world_camera, uint64_t now_ns);
+    void render(); // The map if it is open, then the interface.
     // Clears the bound target to the color and draws the islands, as a vehicle's monitor shows them.
     void draw_map_to_video_surface(const c_map_view_settings& surface, mm_color8 color)
     {
@@ -95,4 +96,5 @@ private:
     float player_heading = 0;
     mm_vec2i purchase_tile;
     uint32_t teleport_vehicle_id = 0;
+    uint64_t markers_placed_ns = 0;
 };

@@ -1,5 +1,6 @@
 #include "ui/screens/map/ui_element_hud_marker.h"
 
+#include "foundation/math/values.h"
 #include "platform/platform_api.h"
 #include "render/base/camera.h"
 #include "ui/screens/map/ui_element_mission_tooltip.h"
@@ -68,9 +69,10 @@ void c_ui_element_hud_marker::configure(mm_ui_draw_context& ui, int32_t new_kind
     icon->size = mm_vec2{marker_width, marker_width} * look.icon_scale;
 }
 
-void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& target, const mm_camera& camera)
+void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& target, const mm_camera& camera,
+                                    float seconds)
 {
-    constexpr float frame = 0.9f, label_radius = 0.2f;
+    constexpr float frame = 0.9f, label_radius = 0.2f, fade_per_tick = 0.1f;
     const mm_vec3d way = target - mat4d_get_translation(camera.transform);
     const auto distance = static_cast<float>(std::sqrt(vec3d_dot(way, way)));
     mm_vec2 point = camera.project_to_screen(target);
@@ -93,8 +95,9 @@ void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& targ
         (distance * distance - near_squared) / (look.far_distance * look.far_distance - near_squared), 0.0f, 1.0f);
     if (std::max(centre_alpha, label_alpha) > 0.01f) // also while it fades
         label_text->set_text(ui, label + " (" + format_distance(distance) + ")");
-    icon_alpha += (std::max(distance_alpha, centre_alpha) - icon_alpha) * 0.1f;
-    label_alpha += (centre_alpha - label_alpha) * 0.1f;
+    const float faded = 1 - std::pow(1 - fade_per_tick, seconds * ticks_per_second);
+    icon_alpha += (std::max(distance_alpha, centre_alpha) - icon_alpha) * faded;
+    label_alpha += (centre_alpha - label_alpha) * faded;
     const auto opacity = static_cast<uint8_t>(icon_alpha * 255);
     set_all_visible(ui, look.disc_color.a == 0 ? uint8_t{0} : opacity, {arrow, background});
     icon->set_visible(ui, opacity);

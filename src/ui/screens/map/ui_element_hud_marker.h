@@ -20,7 +20,8 @@ public:
     }
 
     void configure(mm_ui_draw_context& ui, int32_t new_kind, const mm_string& new_label);
-    void place(mm_ui_draw_context& ui, const mm_vec3d& target, const mm_camera& camera); // Also advances the fades.
+    // Also advances the fades by the time since the last frame.
+    void place(mm_ui_draw_context& ui, const mm_vec3d& target, const mm_camera& camera, float seconds);
     void init(mm_ui_draw_context& ui) override;
 
     c_ui_element_rotation_image* arrow = nullptr;
