@@ -304,6 +304,10 @@ TEST_F(map_screen_slow, keeps_the_marks_of_a_player_who_returns_to_the_same_worl
         apply_event(*machine.application.session, fire);
         session.run(2);
         EXPECT_EQ(count_markers(), is_same_world ? 2u : 0u);
+        post_event(machine.application.session->logic_to_game,
+                   c_event_logic_to_game_set_map_render_data{.world_seed = seed + 2});
+        session.run(2);
+        EXPECT_EQ(count_markers(), 0u) << "another world's map has arrived after its missions";
     }
 }
 

@@ -153,7 +153,10 @@ void c_mission_map::apply_event(const c_event_logic_to_game& event)
         renderer.set_data(content->data);
         fog_tile_count.reset();
         if (application_data.map_marks.world_seed != content->world_seed)
+        {
             application_data.map_marks = {.world_seed = content->world_seed};
+            is_mission_on_map = false; // another mission may have had the same id
+        }
     }
     else if (const auto* labels = event.get_if<c_event_logic_to_game_set_map_label_render_data>())
     {
