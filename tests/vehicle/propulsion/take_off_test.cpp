@@ -125,3 +125,59 @@ TEST(take_off, two_large_motors_and_a_gyro_lift_a_light_plane)
         EXPECT_GT(object_of(plane).transform.columns[1].xyz.y, 0.8) << "upright";
     }
 }
+
+// The surfaces are placed one by one, not mirrored. Their descriptions and the gyro's say which need an inverter.
+TEST(take_off, gyro_holds_the_heading_if_the_standing_fin_has_an_inverter)
+{
+    constexpr auto number = e_logic_node_type::number;
+    constexpr int32_t tail = -14;
+    constexpr mm_vec3i gyro = {0, 1, -4}, fin = {0, 4, tail};
+    constexpr mm_vec3i elevator_inverter = {2, 1, 0}, fin_inverter = {-2, 1, 0}, input = {0, 0, 1};
+    constexpr mm_vec3i roll_command = gyro, pitch_command = gyro - mm_vec3i{1, 0, 0},
+                       stabilized_roll = gyro + mm_vec3i{1, 0, 0}, stabilized_pitch = gyro - mm_vec3i{1, 0, 1},
+                       stabilized_yaw = gyro + mm_vec3i{-1, 0, 1};
+    for (const bool has_inverter : {true, false})
+    {
+        SCOPED_TRACE(has_inverter ? "with an inverter" : "without an inverter");
+        propulsion_rig rig;
+        vehicle_design design;
+        design.add("gyro", gyro).add("gate_negate", elevator_inverter).add("gate_negate", fin_inverter);
+        for (const int32_t side : {-1, 1})
+        {
+            const mm_vec3i motor = {7 * side, -1, 4}, aileron = {15 * side, 0, -1}, elevator = {side, 0, tail};
+            const char* const outward = side < 0 ? turned::y_to_minus_x : turned::y_to_x;
+            design.add("motor_large", motor).turn(turned::back);
+            design.add("aircraft_propeller", motor + mm_vec3i{0, 0, 1}).turn(turned::z_down);
+            design.add("control_surface_medium", aileron).turn(outward).link(stabilized_roll, aileron, number);
+            design.add("control_surface_medium", elevator).turn(outward);
+        }
+        design.link(stabilized_pitch, {-1, 0, tail}, number).link(stabilized_pitch, elevator_inverter + input, number);
+        design.link(elevator_inverter, {1, 0, tail}, number).add("control_surface_medium", fin);
+        design.link(stabilized_yaw, has_inverter ? fin_inverter + input : fin, number);
+        if (has_inverter)
+            design.link(fin_inverter, fin, number);
+        design.fill({0, 0, tail}, {0, 0, 9}, "float_block").fill({-14, 0, -1}, {14, 0, 3}, "float_block");
+        design.fill({0, 1, tail}, {0, 3, -9}, "float_block");
+        c_scene_vehicle& plane = rig.spawn(design, {0, 500, 0});
+        const mm_physics_scene_object& body = object_of(plane);
+        rig.tick();
+        rig.physics.set_linear_velocity(&object_of(plane), {0, 0, 50});
+        for (const int32_t x : {-7, 7})
+        {
+            rig.set_input(plane, {x, -1, 4}, 1.0f);
+            rig.set_input(plane, {x, -1, 5}, -1.0f);
+        }
+        double swing = 0;
+        for (int i = 0; i < 1200; ++i)
+        {
+            const mm_vec3d &right = body.transform.columns[0].xyz, &ahead = body.transform.columns[2].xyz;
+            rig.set_input(plane, roll_command, static_cast<float>(right.y));
+            rig.set_input(plane, pitch_command, static_cast<float>(ahead.y) + 0.02f * body.linear_velocity.y);
+            rig.tick();
+            if (i > 600)
+                swing = std::max(swing, std::abs(vec3d_dot(right, vec3d_init_from_vec3(body.linear_velocity))) /
+                                            speed_of(plane));
+        }
+        EXPECT_EQ(swing < 0.1, has_inverter) << swing; // the sine of the angle between the nose and the course
+    }
+}

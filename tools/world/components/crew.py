@@ -76,7 +76,7 @@ def make_seats():
 
     stick = chair().add_cylinder((0, 0.3, 0.3), 1, 0.02, 0.4, DARK)
     seat("seat", "Pilot Seat",
-         "A seat whose controls drive logic outputs. An AI gunner aims the weapon that has the seat's name.",
+         "A seat whose controls drive logic outputs. A plane needs a Sensitivity of 30% at Axis 1 and 2. An AI gunner aims the weapon that has the seat's name.",
          0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above,
          tags="chair,cockpit,joystick,driver")
     seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),
@@ -108,7 +108,8 @@ def make_ladder():
     mesh = Mesh().add_cylinder((0, 0.05, 0), 0, 0.018, 0.6, METAL)
     for x in (-0.3, 0.3):
         mesh.add_box((x - 0.025, -0.125, -0.125), (x + 0.025, 0.09, 0.125), PAINT)
-    part("ladder", "Ladder", "Two or more in a line form a ladder, with gaps of up to one block.", 19, MECHANICS, 10,
+    part("ladder", "Ladder", "Two or more in a line form a ladder, with gaps of up to one block. "
+         "Swimmers who follow you climb aboard on it.", 19, MECHANICS, 10,
          cells=span((-1, 0, 0), (1, 0, 0)), mesh=mesh, watertight=False, rows="z")
 
 

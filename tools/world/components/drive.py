@@ -186,7 +186,7 @@ def make():
                "Pushes a ship, with five times the thrust of a Propeller at the same speed.", 0.7, 5000, 0.015, WATER,
                12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
-               "pitch is set. At speed it pulls much better than it pushes. To take off, a light plane needs a gyro and two "
+               "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. At speed it pulls much better than it pushes. To take off, a light plane needs a gyro and two "
                "propellers, each on a Large Electric Motor. Place them level with the center of mass, which Display Options "
                "can show. If they are higher, they press the nose down.", 1,
                2000, 0.008, SINGLE_INPUT, 6, 200, tags="airplane")
@@ -208,8 +208,8 @@ def make():
                  "blocks such as Floats, whose flat tops lift at speed. On water, a plane is too slow to take off. "
                  "Below about 40 m/s, a light plane drops: keep its throttle open until it is just above the runway.",
                  "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
-                 "one on the right side down. Mirror images of each other push the same way, as "
-                 "elevators should. One of two ailerons then needs a Numerical Inverter.", 4, 1, AIR_LIFT, 4, 60,
+                 "one on the right side down. So two ailerons share a signal, but one of two elevators needs a Numerical Inverter. "
+                 "With mirror images of each other, it is the other way around.", 4, 1, AIR_LIFT, 4, 60,
                  tags="wings,ailerons,elevators,flaps,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
@@ -223,7 +223,10 @@ def make():
          nodes=[node_in(NUMBER, axis, f"The pilot's command, from -1 to 1. Above 0, it {does}.")
                 for axis, does in {**axes, "Lift": "climbs"}.items()] +
                [node_out(NUMBER, f"Stabilized {axis}", "For a rotor. A control surface that answers the wrong way needs a "
-                                                       "Numerical Inverter here, not at the command.") for axis in axes] +
+                                                       "Numerical Inverter here, not at the command.")
+                for axis in ("Roll", "Pitch")] +
+               [node_out(NUMBER, "Stabilized Yaw", "For a Tail Rotor. A fin that stands up at the tail needs a Numerical "
+                                                   "Inverter here, or the nose swings from side to side.")] +
                [node_out(NUMBER, "Stabilized Collective", "For a rotor.")] +
                [node_in(ON_OFF, "Auto Hover", "Also counters tilt and drift. A helicopter tips over without it."),
                 electric()])
