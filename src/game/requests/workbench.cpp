@@ -70,13 +70,18 @@ std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_sc
     return found;
 }
 
+void warn(mm_network_peer& player, const mm_string& text)
+{
+    player.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), text,
+                                                               notification_warning);
+}
+
 // Returns whether the workbench can take the vehicle. If not, the sender reads the reason.
 bool can_take(mm_network_peer& sender, const c_scene_vehicle& vehicle, const c_workbench& workbench)
 {
     const char* const obstacle = find_editing_obstacle(vehicle, *workbench.grid);
     if (obstacle)
-        sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), obstacle,
-                                                                   notification_warning);
+        warn(sender, obstacle);
     return !obstacle;
 }
 
@@ -90,28 +95,94 @@ mm_vec3d find_place_at_workbench(c_scene& scene, c_pseudo_object* character, con
     return find_standing_place(scene, transform * beside, character);
 }
 
-// Logs who did this to somebody else's vehicle. What the sender can repeat forever is logged now and then.
-void log_use_by_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record,
-                       const char* action, bool is_repeatable)
+// Returns whether the player sits, climbs or stands on the vehicle.
+bool is_aboard(const mm_network_peer& player, uint32_t vehicle_id)
 {
-    if (record.spawner_account == 0 || record.spawner_account == sender.steam_id || sender.is_loopback)
+    const c_scene_object_character* const character = player.character ? player.character->get_character() : nullptr;
+    return character && character->get_support().vehicle_id == vehicle_id;
+}
+
+// Returns another player who is aboard, or null. Deceased and absent players don't count.
+const mm_network_peer* find_passenger(mm_network_api& network, const mm_network_peer& sender, uint32_t vehicle_id)
+{
+    const auto is_passenger = [&](const mm_network_peer* player)
+    {
+        return player != &sender && is_aboard(*player, vehicle_id) && !is_player_absent(network, *player->character) &&
+               (player->character->pseudo_health > 0 || player->character->pseudo_incapacitated_ticks > 0);
+    };
+    const auto found = std::ranges::find_if(network.joined_peers, is_passenger);
+    return found != network.joined_peers.end() ? *found : nullptr;
+}
+
+// Returns whether the sender may take the vehicle from the players aboard. If not, the sender reads who they are. The
+// owner may, because otherwise a thief could keep the vehicle.
+bool may_take_from_passengers(mm_network_api& network, mm_network_peer& sender, const c_vehicle_record& record)
+{
+    const mm_network_peer* const passenger = find_passenger(network, sender, record.id);
+    if (!passenger || record.spawner_account == sender.steam_id || may_ask(sender, e_request_right::world))
+        return true;
+    warn(sender, passenger->name + " is aboard. Only the vehicle's owner or an administrator can take it now.");
+    return false;
+}
+
+// Returns whether the vehicle blocks a workbench.
+bool is_at_workbench(const c_scene& scene, const c_vehicle_record& record)
+{
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record.get_position());
+    const auto is_there = [&](const c_tile_edit_grid_info& area)
+    {
+        const c_workbench workbench = find_workbench(scene, area.grid_transform.columns[3].xyz, area.grid_id);
+        return workbench && std::ranges::count(find_vehicles_on(scene, *workbench.grid), &record) != 0;
+    };
+    return tile && std::ranges::any_of(tile->workbenches, is_there);
+}
+
+// Returns whether the sender may return the vehicle to its workbench. If not, the sender reads who is aboard. Nobody
+// can keep a workbench blocked by staying on a vehicle there.
+bool may_return(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
+{
+    return is_at_workbench(session.scene, record) || may_take_from_passengers(session.network, sender, record);
+}
+
+// Logs who did this to somebody else's vehicle, and notifies its owner. What the sender can repeat forever is logged
+// now and then.
+void report_use_by_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record,
+                          const std::string& verb, const char* destination, bool is_repeatable)
+{
+    if (record.spawner_account == 0 || record.spawner_account == sender.steam_id)
         return;
-    const std::string text = std::string(action) + " vehicle " + std::to_string(record.id) + " of account " +
-                             std::to_string(record.spawner_account);
+    const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
+    for (mm_network_peer* const peer : network.joined_peers)
+        if (peer->steam_id == record.spawner_account && !is_aboard(*peer, record.id)) // see notify_passengers
+            warn(*peer, sender.name + " " + verb + " your vehicle" + name + destination + ".");
+    if (sender.is_loopback)
+        return;
+    const std::string text = verb + " vehicle " + std::to_string(record.id) + " of account " +
+                             std::to_string(record.spawner_account) + destination;
     is_repeatable ? network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
+}
+
+// Returns whose vehicle it is and who is aboard, as far as they are other players in the session.
+mm_string describe_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record)
+{
+    const auto is_owner = [&](const mm_network_peer* player)
+    { return player != &sender && record.spawner_account != 0 && player->steam_id == record.spawner_account; };
+    const auto owner = std::ranges::find_if(network.joined_peers, is_owner);
+    const mm_network_peer* const passenger = find_passenger(network, sender, record.id);
+    mm_string text;
+    if (owner != network.joined_peers.end())
+        text += "This vehicle belongs to " + (*owner)->name + ".";
+    if (passenger)
+        text += (text.empty() ? "" : " ") + passenger->name + " is aboard.";
+    return text;
 }
 
 // Tells the others on the vehicle why it is gone.
 void notify_passengers(const mm_network_api& network, const mm_network_peer& sender, uint32_t vehicle_id)
 {
     for (mm_network_peer* const peer : network.joined_peers)
-    {
-        const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
-        if (peer != &sender && character && character->get_support().vehicle_id == vehicle_id)
-            peer->send<c_server_to_client_event_add_hud_notification>(
-                get_localized_text(e_text::warning), sender.name + " has taken away the vehicle that you were on.",
-                notification_warning);
-    }
+        if (peer != &sender && is_aboard(*peer, vehicle_id))
+            warn(*peer, sender.name + " has taken away the vehicle that you were on.");
 }
 
 // Moves the place to which the vehicle returns along with its workbench's area, which another version of the game data
@@ -145,7 +216,7 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
 {
     c_scene& scene = session.scene;
     c_scene_vehicle& vehicle = *record.entry->vehicle;
-    log_use_by_others(session.network, sender, record, "edited", /*is_repeatable*/ false);
+    report_use_by_others(session.network, sender, record, "took", " into the workbench", /*is_repeatable*/ false);
     notify_passengers(session.network, sender, record.id);
     clear_vehicle_fires(vehicle);
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
@@ -298,11 +369,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
 
     // The vehicles may have moved since the player read the prompt.
-    const auto refuse = [&](e_text reason)
-    {
-        sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning),
-                                                                   get_localized_text(reason), notification_warning);
-    };
+    const auto refuse = [&](e_text reason) { warn(sender, get_localized_text(reason)); };
     c_vehicle_record* taken = nullptr;
     for (c_vehicle_record* const record : find_vehicles_on(session.scene, *workbench.grid))
     {
@@ -313,6 +380,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
     const bool is_taken = taken && can_take(sender, *taken->entry->vehicle, workbench);
+    if (is_taken && !may_take_from_passengers(session.network, sender, *taken))
+        return;
     open_editor(session, sender, workbench.grid->get_position(), workbench,
                 is_taken ? take_into_workbench(session, sender, *taken, workbench) : nullptr);
 }
@@ -325,7 +394,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
-        !can_take(sender, *vehicle, workbench))
+        !can_take(sender, *vehicle, workbench) || !may_take_from_passengers(session.network, sender, *record))
         return;
 
     const auto design = take_into_workbench(session, sender, *record, workbench);
@@ -348,18 +417,17 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     c_scene& scene = session.scene;
     c_vehicle_record* const record = find_workbench_vehicle(scene, request.vehicle_id);
-    if (!record)
+    if (!record || !(request.remove ? may_take_from_passengers(session.network, sender, *record)
+                                    : may_return(session, sender, *record)))
         return;
     follow_workbench(scene, *record);
     c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id);
     if (vehicle && !request.remove &&
         !session.logic.vehicle_spawner.take_place(get_vehicle_area(*vehicle, record->initial_transform), record->id, 0,
                                                   session.network.network_tick))
-        return sender.send<c_server_to_client_event_add_hud_notification>(
-            get_localized_text(e_text::warning), "The vehicle can't be returned: another one has just been put there.",
-            notification_warning);
-    log_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought back",
-                      /*is_repeatable*/ !request.remove);
+        return warn(sender, "The vehicle can't be returned: another one has just been put there.");
+    report_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought",
+                         request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
     if (vehicle)
     {
         notify_passengers(session.network, sender, record->id);
@@ -377,8 +445,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (request.remove)
         return despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
     if (vehicle)
-        move_characters_out(scene, session.network, get_vehicle_area(*vehicle, record->initial_transform), *record,
-                            sender.character);
+    {
+        mm_oriented_box area = get_vehicle_area(*vehicle, record->initial_transform);
+        area.local_box.max.y += c_scene_object_character::half_height * 2; // also those who stood on top of it
+        move_characters_out(scene, session.network, area, *record, sender.character);
+    }
     start_as_new(scene, session.platform.file_system, *record);
 
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record->edit_grid_position);
@@ -395,14 +466,16 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         }
 }
 
-// Answers with the number of other vehicles that block the vehicle's workbench. A modified client can name one that
-// doesn't exist; others must still be able to remove its vehicle.
+// Names the other players whom it concerns, and answers with the number of other vehicles that block the vehicle's
+// workbench. A modified client can name one that doesn't exist; others must still be able to remove its vehicle.
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_map_vehicle_pressed& request)
 {
     const c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
-    if (!record)
+    if (!record || !may_return(session, sender, *record))
         return;
+    if (const mm_string warning = describe_others(session.network, sender, *record); !warning.empty())
+        warn(sender, warning);
     const c_workbench workbench = find_workbench(session.scene, *record);
     uint32_t count = 0;
     if (workbench)

@@ -293,7 +293,7 @@ TEST_F(aboard, players_read_why_they_lose_a_rope_or_the_vehicle_below_them)
     record.edit_grid_id = "bench";
     session.server.settings.difficulty.teleport_vehicle = session.server.settings.mode.cleanup_vehicle = true;
     for (mm_network_peer* const peer : session.network.joined_peers)
-        peer->is_authorized = true;
+        peer->is_admin = true;
     ada.ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ true);
     EXPECT_TRUE(has_read(" has taken away the vehicle that you were on."));
 }

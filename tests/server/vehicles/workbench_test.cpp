@@ -481,7 +481,81 @@ TEST_F(workbench, builders_cannot_take_what_belongs_to_an_island)
     EXPECT_FALSE(station.remove_requested);
 }
 
-TEST_F(workbench, logs_who_spawns_vehicles_and_who_takes_those_of_others)
+TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
+{
+    get_difficulty_settings().teleport_vehicle = rules.cleanup_vehicle = true;
+    spawn(raft, {100, 5, 0});
+    spawn(raft);
+    update_world(63);
+    rules.host_lock = true;
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    for (const mm_network_peer* const player : {&ada, &bob})
+        scene.dynamics->make_live(scene, *player->character);
+    const auto board = [](const mm_network_peer& player, uint32_t id) {
+        player.character->get_character()->ground = {id, 0};
+    };
+    const auto was_refused = [&](mm_network_peer& sender)
+    {
+        const auto notes = take<c_server_to_client_event_add_hud_notification>(sender);
+        return notes.size() == 1 && notes[0].message.view().ends_with(
+                                        "is aboard. Only the vehicle's owner or an administrator can take it now.");
+    };
+
+    constexpr uint32_t at_sea = 1, at_workbench = 2;
+    const struct
+    {
+        const char* name;
+        uint32_t vehicle_id;
+        std::function<void()> ask;
+    } refused[] = {
+        {"edit at sea", at_sea, [&] { ask<c_client_to_server_request_edit_vehicle>(bob, at_sea); }},
+        {"map", at_sea, [&] { ask<c_client_to_server_request_map_vehicle_pressed>(bob, at_sea); }},
+        {"return", at_sea, [&] { ask<c_client_to_server_request_teleport_vehicle>(bob, at_sea, false); }},
+        {"remove at sea", at_sea, [&] { ask<c_client_to_server_request_teleport_vehicle>(bob, at_sea, true); }},
+        {"edit", at_workbench, [&] { ask<c_client_to_server_request_edit_vehicle>(bob, at_workbench); }},
+        {"use the workbench", at_workbench, [&] { ask<c_client_to_server_request_use_workbench>(bob, grid_key); }},
+        {"remove", at_workbench, [&] { ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, true); }},
+    };
+    for (const auto& [name, id, request] : refused)
+    {
+        board(ada, id);
+        take<c_server_to_client_event_add_hud_notification>(bob);
+        request();
+        EXPECT_TRUE(was_refused(bob)) << name;
+        EXPECT_FALSE(scene.vehicles->find_record(id)->remove_requested) << name;
+    }
+    EXPECT_TRUE(take<c_server_to_client_event_set_map_vehicle_popup>(bob).empty());
+    EXPECT_TRUE(addon.take_calls("onVehicleTeleport").empty());
+
+    const auto is_offered_to = [&](mm_network_peer& sender)
+    {
+        ask<c_client_to_server_request_map_vehicle_pressed>(sender, at_sea);
+        return take<c_server_to_client_event_set_map_vehicle_popup>(sender).size() == 1;
+    };
+    board(ada, at_sea);
+    EXPECT_FALSE(is_offered_to(bob));
+    bob.is_admin = true;
+    EXPECT_TRUE(is_offered_to(bob));
+    bob.is_admin = false;
+    ada.character->pseudo_health = 0;
+    ada.character->pseudo_incapacitated_ticks = 0;
+    EXPECT_TRUE(is_offered_to(bob)) << "she is deceased";
+    ada.character->pseudo_health = 100;
+    uint32_t& silence = network.find_or_add_player(ada.peer_id, ada.name, false, false, true).round_trip_ms;
+    silence = 10000;
+    EXPECT_TRUE(is_offered_to(bob)) << "her connection is silent";
+    silence = 0;
+    EXPECT_FALSE(is_offered_to(bob));
+    board(bob, at_sea);
+    EXPECT_TRUE(is_offered_to(ada)) << "it is her own";
+
+    board(ada, at_workbench);
+    ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
+    EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u) << "nobody can block the workbench";
+}
+
+TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
 {
     get_difficulty_settings().teleport_vehicle = true;
     mm_network_peer& bob = join(2, {10, 5, 0});
@@ -492,15 +566,26 @@ TEST_F(workbench, logs_who_spawns_vehicles_and_who_takes_those_of_others)
     update_world(2);
     EXPECT_THAT(log.text(), testing::HasSubstr("spawned vehicle 1 for $6 at x 10 m, z 0 m."));
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
-    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("brought back"))) << "it is Ada's own";
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("brought"))) << "it is Ada's own";
 
     update_world(400);
-    const std::string owner = " vehicle 1 of account " + std::to_string(ada.steam_id) + ".\n";
+    const std::string vehicle = " vehicle 1 of account " + std::to_string(ada.steam_id);
+    const auto get_notes_of_owner = [&]
+    {
+        std::vector<std::string> texts;
+        for (const auto& note : take<c_server_to_client_event_add_hud_notification>(ada))
+            texts.emplace_back(note.message.view());
+        return texts;
+    };
+    get_notes_of_owner();
     ask<c_client_to_server_request_teleport_vehicle>(bob, 1u, false);
-    EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 2 \\(Bob, account [0-9]+\\) brought back" + owner));
+    EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 2 \\(Bob, account [0-9]+\\) brought" + vehicle +
+                                                   " back to its workbench.\n"));
+    EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob brought your vehicle "Error" back to its workbench.)"));
     update_world(60);
     ask<c_client_to_server_request_edit_vehicle>(bob, 1u); // soon after another line about Bob
-    EXPECT_THAT(log.text(), testing::HasSubstr("edited" + owner));
+    EXPECT_THAT(log.text(), testing::HasSubstr("took" + vehicle + " into the workbench.\n"));
+    EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob took your vehicle "Error" into the workbench.)"));
 }
 
 TEST_F(workbench, a_reset_brings_the_player_to_the_terminal)
