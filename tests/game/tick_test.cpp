@@ -320,6 +320,50 @@ TEST_F(ticks, failed_save_is_reported_and_not_copied)
     EXPECT_EQ(player.get_events()->size(), 2u) << "the scripts aren't reloaded";
 }
 
+TEST_F(ticks, administrators_read_once_that_automatic_saves_fail_and_once_that_they_work_again)
+{
+    const auto join = [&](uint16_t id, bool is_admin) -> mm_network_peer&
+    {
+        mm_network_peer& player = network.add_peer(id, id);
+        player.state = mm_network_peer::joined;
+        player.is_admin = is_admin;
+        player.open_update(0, 16);
+        network.joined_peers.push_back(&player);
+        return player;
+    };
+    const auto save = [&]
+    {
+        tell(c_event_game_to_logic_save_scene{});
+        session->logic.saver.save_task->wait();
+        run(2);
+    };
+    const auto read_chat = [](mm_network_peer& player)
+    {
+        std::string lines;
+        for (const auto& event : *player.get_events())
+            if (const auto* const line = dynamic_cast<const c_server_to_client_event_chat_message*>(event.get()))
+                lines += std::string(line->message.view().substr(0, 23)) + '|';
+        return lines;
+    };
+    mm_network_peer& admin = join(1, true);
+    mm_network_peer& player = join(2, false);
+    mm_file_system& files = session->platform.file_system;
+    files.delete_user_directory("working_server");
+    ASSERT_TRUE(files.write_user_text_file("working_server", "in the way"));
+    save();
+    save();
+    EXPECT_EQ(read_chat(admin), "The automatic save fail|");
+    mm_network_peer& late = join(3, true);
+    run(2);
+    EXPECT_EQ(read_chat(late), "The automatic save fail|");
+    std::filesystem::remove(server_directory_override().c_str() + std::string("working_server"));
+    save();
+    save();
+    EXPECT_EQ(read_chat(admin), "The automatic save fail|The world is saved agai|Somebody deleted the fo|")
+        << "the working folder was replaced";
+    EXPECT_EQ(read_chat(player), "");
+}
+
 TEST_F(ticks, unlock_each_component_once)
 {
     c_scene& scene = session->scene;

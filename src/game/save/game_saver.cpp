@@ -113,8 +113,8 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
     {
         delete_files_of_removed_vehicles(files, *scene.vehicles);
         if (const uint32_t affected = report_missing_files(files, scene); affected > 0)
-            start_notice = "The save lacks files of " + std::to_string(affected) +
-                           (affected == 1 ? " vehicle" : " vehicles") + ". The server's log says more.";
+            loss_notice.text = "The save lacks files of " + std::to_string(affected) +
+                               (affected == 1 ? " vehicle" : " vehicles") + ". The server's log says more.";
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // rogue mode is single-player only
             get_difficulty_settings().rogue_mode = false;
@@ -169,8 +169,8 @@ void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& na
         {
             log_line("The save \"%s\" can't be read: %s. It was renamed to \"%s\"; starting a new world.", name.c_str(),
                      describe_mistake(files, aside).c_str(), aside.c_str());
-            start_notice = "This is a new world, because the save \"" + std::string(name.c_str()) +
-                           "\" can't be read. It was renamed to \"" + aside.c_str() + "\".";
+            loss_notice.text = "This is a new world, because the save \"" + std::string(name.c_str()) +
+                               "\" can't be read. It was renamed to \"" + aside.c_str() + "\".";
         }
         else if (!is_copied)
             log_line("There is no save \"%s\"%s; starting a new world.", name.c_str(), list_saves(files).c_str());
@@ -282,15 +282,46 @@ bool c_game_saver::wait_for_save()
     return complete_save();
 }
 
-void c_game_saver::inform_admins(const mm_network_api& network)
+// Sends the text to each administrator whose account `is_wanted` accepts.
+static void send_to_admins(const mm_network_api& network, const std::string& text, auto&& is_wanted)
 {
-    if (start_notice.empty())
-        return;
     for (mm_network_peer* const peer : network.joined_peers)
     {
-        if (peer->is_admin && !peer->is_loopback && informed_admins.insert(peer->steam_id).second)
-            peer->send<c_server_to_client_event_chat_message>(mm_string(start_notice), mm_string("[Server]"));
+        if (peer->is_admin && !peer->is_loopback && is_wanted(peer->steam_id))
+            peer->send<c_server_to_client_event_chat_message>(mm_string(text), mm_string("[Server]"));
     }
+}
+
+void c_game_saver::inform_admins(const mm_network_api& network)
+{
+    for (admin_notice* const notice : {&loss_notice, &failure_notice})
+    {
+        if (!notice->text.empty())
+            send_to_admins(network, notice->text,
+                           [&](uint64_t account) { return notice->informed.insert(account).second; });
+    }
+}
+
+void c_game_saver::note_result(const mm_network_api& network, const c_game_save_thread_task& finished,
+                               const char* cause)
+{
+    const bool is_complete = finished.succeeded && !finished.lacks_script_data;
+    if (is_complete && !failure_notice.text.empty())
+    {
+        send_to_admins(network, "The world is saved again.",
+                       [&](uint64_t account) { return failure_notice.informed.contains(account); });
+        failure_notice = {};
+    }
+    else if (!is_complete && !finished.answers_players && failure_notice.text.empty())
+        failure_notice.text =
+            std::string(finished.succeeded ? "The automatic save is incomplete. "
+                                           : "The automatic save failed. Until one succeeds, the server would lose "
+                                             "everything since the last save if it stopped. ") +
+            cause;
+    if (finished.is_folder_lost && finished.succeeded)
+        loss_notice = {"Somebody deleted the folder \"" + std::string(working_folder::path) +
+                       "\", so the world has lost the vehicles and islands that weren't loaded. The server's log "
+                       "names the save that still has them."};
 }
 
 void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game)
@@ -308,6 +339,7 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
         const mm_string save_name = save_task->save_name;
         const char* const failure =
             save_task->succeeded || save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";
+        note_result(network, *save_task, cause);
         const bool succeeded = complete_save();
         if (!succeeded)
             post_event(logic_to_game, c_event_logic_to_game_notification{failure, cause, notification_failure});

@@ -44,6 +44,8 @@ public:
 private:
     void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
     void inform_admins(const mm_network_api& network);
+    // Administrators read when the automatic saves begin to fail, and when saving works again.
+    void note_result(const mm_network_api& network, const c_game_save_thread_task& finished, const char* cause);
     bool complete_save(); // returns whether the save succeeded
     void start_with_early_snapshots(mm_file_system& files, const mm_string& save_name);
     void group_linked_vehicles();
@@ -66,9 +68,14 @@ private:
     std::shared_ptr<uint8_t[]> scene_memory; // freed right before the scene is written
     // The group of each vehicle that has been linked to another one since then.
     std::map<uint32_t, uint32_t> vehicle_groups;
-    std::string start_notice;           // what was wrong with the save; administrators read it when they join
-    std::set<uint64_t> informed_admins; // accounts that have received it
-    mm_string resumed_save;             // the save that a dedicated server was started with; every save also goes there
-    bool has_working_folder = false;    // with the state of everything that isn't loaded
-    bool owns_default_save = false;     // the default folder holds this world, or its previous content was renamed
+    struct admin_notice // each administrator reads it once, also one who joins later
+    {
+        std::string text;
+        std::set<uint64_t> informed; // accounts that have received it
+    };
+    admin_notice loss_notice;        // what the world lacks since it was loaded or last saved
+    admin_notice failure_notice;     // why the saves fail; empty while they work
+    mm_string resumed_save;          // the save that a dedicated server was started with; every save also goes there
+    bool has_working_folder = false; // with the state of everything that isn't loaded
+    bool owns_default_save = false;  // the default folder holds this world, or its previous content was renamed
 };

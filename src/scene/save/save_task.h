@@ -51,8 +51,9 @@ public:
 
     // Results.
     bool succeeded = false;
-    mm_string failed_save; // on failure, the first save that couldn't be written
-    disk_error cause;      // on failure
+    mm_string failed_save;       // on failure, the first save that couldn't be written
+    disk_error cause;            // on failure
+    bool is_folder_lost = false; // somebody has deleted the working folder, with what isn't loaded
 
 private:
     void let_tile_tasks_pass();
@@ -66,7 +67,6 @@ private:
     bool set_other_world_aside(const mm_string& name);
 
     mm_file_system& file_system;
-    bool is_folder_lost = false; // somebody has deleted the working folder, with what isn't loaded
 };
 
 // Returns whether the save folder holds a world, readable or not.
