@@ -765,8 +765,8 @@ TEST_F(saves, only_missing_addons_that_the_operator_listed_are_reported)
     for (const char* path : get_default_playlists())
         playlists.push_back({path});
     const game_session first("autosave_server", 1, playlists);
-    EXPECT_EQ(log.text(), "There is no save \"autosave_server\"; starting a new world.\n");
+    EXPECT_EQ(log.text().find("is not loaded"), std::string::npos) << log.text();
     playlists.push_back({"data/missions/mine"});
     const game_session second("other", 1, playlists);
-    EXPECT_NE(log.text().find("data/missions/mine"), std::string::npos);
+    EXPECT_NE(log.text().find("\"data/missions/mine\" is not loaded"), std::string::npos) << log.text();
 }
