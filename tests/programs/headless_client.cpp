@@ -14,11 +14,12 @@
 // first (the one taken is full), "item ITEM" and "inventory". "objects" prints where loose objects are, from then on. A
 // new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread. The screen:
 // "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs EGL, which
-// nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX
-// DY" and "wheel STEPS", with positions in pixels of the screenshot. A gamepad: "pad BUTTON [down|up]" and "axis AXIS
-// VALUE", both counted from 0, and "pad unplug". "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another
-// one or a vehicle moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control
-// of the vehicle editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
+// nothing else loads. The inventory of the vehicle editor gets four more pictures of its parts with each one. Input:
+// "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX DY" and "wheel STEPS",
+// with positions in pixels of the screenshot. A gamepad: "pad BUTTON [down|up]" and "axis AXIS VALUE", both counted
+// from 0, and "pad unplug". "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another one or a vehicle
+// moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle
+// editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -297,7 +298,7 @@ bool use_screen(const std::string& line, player_screen& screen)
     bool is_done = true;
     if (action == "screenshot" && words >> name)
     {
-        is_done = screen.save(name);
+        is_done = screen.draw() && screen.save(name); // The first one only requests its new pictures.
         if (is_done)
             std::printf("saved %s\n", name.c_str());
     }
