@@ -13,6 +13,7 @@ SCRIPT = """\
 """ + YARD_CONSTANT + """local REWARD = """ + str(RESCUE_REWARD) + """
 local EARLY_REWARD = """ + str(EARLY_RESCUE_REWARD) + """ -- right after a rescue that was paid
 local PAUSE = 10 * 60 * 60 -- ticks between missions
+local FULL_PAY = 14 * 60 * 60 -- ticks after a paid rescue: the pause, and the time at sea
 local EVERYONE, SERVER = -1, 0 -- as peers
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 local FAR_AWAY = 500 -- from the dock and the survivor, in meters
@@ -96,9 +97,9 @@ end
 local function announce_mission(reader, has_boat)
     local mission = g_savedata.mission
     local reward = mission.reward or REWARD -- an earlier version's has none
+    local later = reward < REWARD and ", or $" .. REWARD .. " from " .. FULL_PAY // 3600 .. " minutes after the last rescue" or ""
     server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the boat yard's dock." or
-        "Somebody is waiting to be rescued.") .. " See your map (M)." ..
-        " It pays $" .. math.floor(reward) .. (reward < REWARD and ", since the last rescue was less than ten minutes ago." or "."), 0)
+        "Somebody is waiting to be rescued.") .. " See your map (M). It pays $" .. math.floor(reward) .. later .. ".", 0)
 end
 
 local function start_mission()
@@ -120,7 +121,8 @@ local function start_mission()
         g_savedata.mission.boat = nil
     end
     -- Typing "?rescue" pays no more for each minute than waiting does.
-    g_savedata.mission.reward = math.floor(REWARD - (REWARD - EARLY_REWARD) * (g_savedata.rest or 0) / PAUSE)
+    local skipped = math.max((g_savedata.rest or 0) - (FULL_PAY - PAUSE), 0)
+    g_savedata.mission.reward = math.floor(REWARD - (REWARD - EARLY_REWARD) * skipped / PAUSE)
     show_marker(EVERYONE)
     announce_mission(EVERYONE, true)
 end
@@ -136,7 +138,7 @@ local function end_mission(title, text, is_saved)
     if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     g_savedata.mission = nil
     g_savedata.countdown = PAUSE
-    if is_saved then g_savedata.rest = PAUSE end -- ticks until a rescue pays in full again
+    if is_saved then g_savedata.rest = FULL_PAY end -- ticks until every rescue pays in full
 end
 
 function onSpawnAddonComponent(id, name, kind, addon_index)
@@ -214,6 +216,7 @@ function onTick()
         if g_savedata.countdown <= 0 then start_mission() end
         return
     end
+    if g_savedata.rest == 0 then mission.reward = REWARD end
     if next(mission.cleats) and is_leaving(mission) then cast_off(mission) end
     local survivor = server.getCharacterData(mission.survivor)
     if not survivor or survivor.dead then
