@@ -17,6 +17,7 @@ local STOPS = {{
 }
 local CRATE = 38 -- a small one, which a player can carry
 local PAUSE = 2 * 60 * 60 -- ticks
+local NEXT_CRATES = "New ones come to the boat yard's dock in two minutes."
 local CHOICE_DELAY = 10 * 60 -- ticks; until then only the player who chose a stop reads about it, and may go on choosing
 local MINUTE = 60 * 60 -- ticks
 local MAX_UNTOUCHED = 60 -- minutes of play; then crates are lost even if they are on a vehicle
@@ -255,7 +256,9 @@ local function take_crates_near(place, stop)
             count = count + 1
         end
     end
-    server.notify(EVERYONE, count == 1 and "Crate delivered" or count .. " crates delivered", pay(count * stop.reward), 4)
+    local rest = #crates == 0 and NEXT_CRATES or #crates .. " left."
+    server.notify(EVERYONE, count == 1 and "Crate delivered" or count .. " crates delivered",
+        pay(count * stop.reward) .. " " .. rest, 4)
 end
 
 function onTick(game_ticks)
@@ -277,7 +280,10 @@ function onTick(game_ticks)
                 return take_crates_near(place, stop)
             end
         end
-        if not exists then table.remove(delivery.crates, i) end
+        if not exists then
+            table.remove(delivery.crates, i)
+            if #delivery.crates == 0 then server.notify(EVERYONE, "Cargo", "The last crate is lost. " .. NEXT_CRATES, 2) end
+        end
     end
     if #delivery.crates == 0 then end_delivery() end
 end

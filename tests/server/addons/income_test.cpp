@@ -52,7 +52,7 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     EXPECT_EQ(scene.game_data->research_points, points + earned_points);
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
               "You have earned $" + std::to_string(reward) + " and " + std::to_string(earned_points) +
-                  " research points.");
+                  " research points. 2 left.");
     run("setGameSetting('unlock_all_components', true)");
     run("despawnObject(d.crates[1], true)"); // lost
     session.run(10);
@@ -83,7 +83,8 @@ TEST_F(income_slow, crates_that_arrive_on_one_boat_share_a_notice)
     EXPECT_EQ(get_money(), before + reward);
     const auto notice = last_event<c_server_to_client_event_add_hud_notification>();
     EXPECT_EQ(notice.title, "3 crates delivered");
-    EXPECT_EQ(notice.message, "You have earned $" + std::to_string(reward) + ".");
+    EXPECT_EQ(notice.message,
+              "You have earned $" + std::to_string(reward) + ". New ones come to the boat yard's dock in two minutes.");
 }
 
 TEST_F(income_slow, crates_wait_at_the_boat_yard_wherever_players_begin)
