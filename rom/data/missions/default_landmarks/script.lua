@@ -21,7 +21,7 @@ function onSpawnAddonComponent(id, name, kind)
 end
 
 function onCreate(is_world_create)
-    debug.log(string.format("%d crates were lost at sea.", g_savedata.pieces))
+    if is_world_create then debug.log(string.format("%d drifting crates can be found at sea.", g_savedata.pieces)) end
 end
 
 local function name_islands(peer)
