@@ -134,7 +134,7 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
             if (is_hit(label.position) && revealed.contains(world_to_tile_index(label.position)))
                 return make_hover(map_hover_label, label.position, label.text);
     for (const c_map_addon_zone& zone : map.map_addon_zones)
-        if (is_hit(zone.position) && revealed.contains(world_to_tile_index(zone.position)))
+        if (is_hit(zone.position)) // The map shows these also where nobody has been.
             return make_hover(map_hover_label, zone.position, zone.name);
 
     for (const c_map_object& object : map.map_objects)

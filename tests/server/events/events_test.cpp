@@ -123,8 +123,7 @@ TEST_F(events, update_the_map)
         tell<c_server_to_client_event_update_map_addon_zone>(mm_vec3d(), mm_string(name), 2, 0);
     ASSERT_EQ(map.map_addon_zones.size(), 1u);
     EXPECT_EQ(map.map_addon_zones[0].name, "b");
-    tell<c_server_to_client_event_reveal_tile>(0, 0);
-    EXPECT_EQ(resolve_map_hover(*client.application.scene, {}).title, "b");
+    EXPECT_EQ(resolve_map_hover(*client.application.scene, {}).title, "b") << "also where nobody has been";
 }
 
 TEST_F(events, hide_a_player_from_the_map)
