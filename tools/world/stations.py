@@ -104,12 +104,12 @@ def make_station(models, name, exits, label, seed):
     add_lamp(tile, models, (37.4, YARD, quay + 1))
     add_perches(tile, ground, radius, seed)
 
-    # Trains face the exit, and not the end of the track. The workbench stands on the yard, which ends 40 m south of the
-    # center.
+    # Trains face the exit that leads to the stops that pay most for cargo, and not the end of a track. The workbench stands
+    # on the yard, which ends 40 m south of the center.
     x, z = at(38)
     bench = at(38, -4.5)
     add_workbench(tile, models, (bench[0], GRASS, bench[1]), (x, railway.RAIL_HEIGHT + 3.1, z), TRAIN, bench_yaw=yaw,
-                  area_yaw=yaw + math.pi, purchase="")
+                  area_yaw=yaw + math.pi * (len(exits) == 1), purchase="")
     # One lamp for the workbench and one for the rail switch. Worlds from before the second have a state of another size for
     # this tile. If it fitted, it would put the workbench and the dock back to where they stood then.
     for along in (33, -29):
