@@ -685,9 +685,9 @@ def build_train():
     add_rail_car(train, -15, 25, WOOD)
     for x in (-2, 2):
         train.add("seat_passenger", (x, 2, -20))
-    # Passengers reach the seats from the ground through low parts of the walls.
+    # Passengers and crates get in from the ground over the low sides, which still keep crates from sliding out.
     train.fill([(x, y, z) for x, y, z in span((-4, 2, -39), (4, 4, -15))
-                if abs(x) == 4 and (y == 2 or not -23 <= z <= -18) or z in (-39, -15)], color=WOOD)
+                if abs(x) == 4 and y == 2 or z in (-39, -15)], color=WOOD)
     train.connect_electrics()
     return train
 

@@ -6,6 +6,7 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/component_base.h"
 
+#include <map>
 #include <set>
 
 namespace
@@ -220,6 +221,19 @@ struct example_rides_slow : testing::Test
         EXPECT_LT(vec3d_distance(get_hull().transform.columns[3].xyz, place), 2.5) << "parked"; // boats drift
         EXPECT_GT(get_hull().transform.columns[1].xyz.y, 0.95) << "upright";
         expect_passenger_aboard(ride.passenger_seat);
+    }
+    // Both players go there. The bench is relative to the station's center.
+    c_ride go_to_station(const std::string& tile, const mm_vec3d& bench)
+    {
+        const std::optional<mm_vec2i> station =
+            scene_of(server).tiles->find_nearest_tile_by_name(200000, {}, ("data/tiles/" + tile + ".xml").c_str());
+        EXPECT_TRUE(station);
+        const mm_vec3d place = mm_vec3d{station->x * 1000.0, 10, station->y * 1000.0} + bench;
+        for (simulated_machine* const client : {&ada, &bob})
+            go(*client, place + mm_vec3d{std::copysign(3.5, bench.x), 0.5, 2});
+        EXPECT_TRUE(session.run_until([&] { return scene_of(ada).tiles->find_simulating_definition(place); }, 100000));
+        session.run(120);
+        return {"Train", place, {-2, 2, 8}, {2, 2, 8}, {}};
     }
     void ride_around(const c_ride& ride, double reach, float top_speed)
     {
@@ -475,15 +489,7 @@ TEST_F(example_rides_slow, plane)
 
 TEST_F(example_rides_slow, train)
 {
-    const std::optional<mm_vec2i> station =
-        scene_of(server).tiles->find_nearest_tile_by_name(200000, {}, "data/tiles/island_harbor_station.xml");
-    ASSERT_TRUE(station);
-    const mm_vec3d center = {station->x * 1000.0, 10, station->y * 1000.0};
-    for (simulated_machine* const client : {&ada, &bob})
-        go(*client, center + mm_vec3d{-8, 1, 40});
-    ASSERT_TRUE(session.run_until([&] { return scene_of(ada).tiles->find_simulating_definition(center); }, 100000));
-    session.run(120);
-    const c_ride trip = {"Train", center + mm_vec3d{-4.5, 0.5, 38}, {-2, 2, 8}, {2, 2, 8}, {}};
+    const c_ride trip = go_to_station("island_harbor_station", {-4.5, 0.5, 38});
     board(trip);
     ASSERT_FALSE(HasFatalFailure());
     hold_until({"w"}, [&] { return get_distance() > 320; });
@@ -491,4 +497,49 @@ TEST_F(example_rides_slow, train)
     hold_until({"s"}, [&] { return get_distance() < 120; });
     hold_until({"w"}, [&] { return vec3_length(get_hull().linear_velocity) < 1; });
     park(trip);
+}
+
+// The stops that pay more than Southport are south of it. The wagon's walls were too high for crates.
+TEST_F(example_rides_slow, train_takes_crates_south)
+{
+    constexpr e_dynamic_object_type small_crate{38};
+    const c_ride trip = go_to_station("mega_island_8_0", {4.5, 0.5, -38});
+    take_from_workbench(trip);
+    ASSERT_FALSE(HasFatalFailure());
+    const auto get_crate = [&](uint32_t crate)
+    { return scene_of(server).dynamics->find_object(crate)->get_position(); };
+    const auto get_place_in_wagon = [&](uint32_t crate)
+    { return mat4d_inverse(copy_on(server).bodies[1]->physics_object->transform) * get_crate(crate); };
+
+    std::map<uint32_t, mm_vec3d> crates; // where each is in the wagon
+    for (const int side : {-1, 1})
+    {
+        constexpr mm_vec3i passenger_seat = {2, 2, -20};
+        const mm_mat4d hull = get_hull().transform;
+        const mm_vec3d floor = get_place(passenger_seat) - hull.columns[0].xyz * 0.5 - hull.columns[2].xyz * 2.5;
+        const mm_vec3d beside = floor + hull.columns[0].xyz * (side * 2.2) - mm_vec3d{0, 0.5, 0};
+        go(bob, beside);
+        const mm_vec3d ground = shared_world::own(bob).get_position() + hull.columns[2].xyz;
+        const uint32_t crate =
+            scene_of(server).dynamics->spawn_object(make_rigid_transform(ground, {}), small_crate)->id;
+        session.run(120);
+        bob_keys.look_at(get_crate(crate));
+        bob_keys.tap(action_interact_right);
+        EXPECT_EQ(shared_world::own(bob).action_state, e_character_action::carrying_object);
+        for (const mm_vec3d& point : {ground + mm_vec3d{0, 3, 0}, floor + mm_vec3d{0, 2, 0}, floor})
+        {
+            bob_keys.look_at(point);
+            session.run(60);
+        }
+        bob_keys.tap(action_interact_right);
+        session.run(120);
+        EXPECT_NEAR(get_crate(crate).y, floor.y, 0.2) << "in the wagon";
+        crates[crate] = get_place_in_wagon(crate);
+    }
+    sit_down(trip);
+    ASSERT_FALSE(HasFatalFailure());
+    hold_until({"w"}, [&] { return get_distance() > 2500; });
+    EXPECT_LT(get_hull().transform.columns[3].xyz.z, start.z - 1500);
+    for (const auto& [crate, place] : crates)
+        EXPECT_LT(vec3d_distance(get_place_in_wagon(crate), place), 1);
 }
