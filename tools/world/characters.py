@@ -156,13 +156,108 @@ def make_vest(part, color):
     return add_centered(vest, part, "chest", 0, 0.12, 0.2, 0.48, -0.24, -0.12, color)
 
 
+# ---- Hats. A box is (x, half width, bottom, top, back, front), and one beside the middle has its mirror image. It may end
+# with a color of its own. ----
+
+def crown(top, bottom=0.755, half_width=0.112):
+    return 0, half_width, bottom, top, -half_width, half_width + 0.01
+
+
+def brim(reach, bottom=0.745):
+    return 0, reach, bottom, bottom + 0.015, -reach, reach + 0.01
+
+
+def visor(bottom=0.745):
+    return 0, 0.09, bottom, bottom + 0.012, 0.1, 0.19
+
+
+def ears(bottom, top=0.76, depth=0.05):
+    return 0.118, 0.014, bottom, top, -depth, depth
+
+
+def cone(*half_widths, bottom=0.755, step=0.065):
+    return [crown(bottom + step * (i + 1), bottom + step * i, half_width) for i, half_width in enumerate(half_widths)]
+
+
+def badge(color, bottom=0.765):
+    return 0, 0.018, bottom, bottom + 0.025, 0.12, 0.128, color
+
+
+def officer_hat(color, bottom=0.745):
+    return [crown(0.8, bottom), crown(0.835, 0.8, 0.135), visor(bottom), badge(color)]
+
+
+def sidecap(color):
+    return [(0, 0.1, 0.76, 0.81, -0.115, 0.125), (0, 0.05, 0.81, 0.86, -0.115, 0.125), (0.05, 0.015, 0.775, 0.795, 0.12, 0.13, color)]
+
+
+GOLD, RED = (220, 175, 60), (190, 40, 40)
+EDGE = crown(0.785, 0.745, 0.12)  # turned up
+GOGGLES = (0, 0.09, 0.78, 0.815, 0.12, 0.135, DARK)
+EARPHONES = (0.12, 0.02, 0.63, 0.71, -0.035, 0.035)
+HELMET = [crown(0.86, 0.73, 0.125), ears(0.58, 0.73, 0.09)]
+FACE_SHIELD = (0, 0.1, 0.66, 0.735, 0.1, 0.14, DARK)
+# The eyebrows aren't drawn under hats 6, 8 and 9, which cover them.
+HARD_HAT = [crown(0.85, 0.712, 0.122), (0, 0.02, 0.85, 0.87, -0.1, 0.11), brim(0.135, 0.712), visor(0.712)]
+HAT_SHAPES = {  # by the number of the male mesh
+    1: [EDGE, crown(0.85), crown(0.89, 0.85, 0.022)],  # beanie
+    2: [crown(0.84), visor(), (0.14, 0.026, 0.75, 0.85, -0.03, 0.03, RED)],  # beer
+    3: officer_hat(GOLD),  # captain
+    4: [crown(0.86, 0.52, 0.15), (0, 0.08, 0.61, 0.74, 0.15, 0.165, DARK)],  # diving helmet
+    5: [crown(0.84), brim(0.165)],  # fisherman
+    6: HARD_HAT,
+    7: [crown(0.82), brim(0.15), (0, 0.16, 0.75, 0.87, 0.13, 0.15), (0, 0.16, 0.75, 0.85, -0.15, -0.13)],  # pirate
+    8: officer_hat(WHITE, 0.712),  # police
+    9: [crown(0.86, 0.712, 0.12), (0, 0.012, 0.86, 0.95, -0.09, 0.01), (0, 0.09, 0.76, 0.83, 0.12, 0.2)],  # shark
+    10: [crown(0.83), ears(0.58), GOGGLES],  # aviator
+    11: [(0, 0.13, 0.83, 0.845, -0.015, 0.015), (0.125, 0.008, 0.7, 0.84, -0.015, 0.015), EARPHONES],  # headset
+    12: [*HELMET, FACE_SHIELD],  # pilot
+    13: [(0, 0.006, 0.79, 0.95, -0.006, 0.006), (0, 0.3, 0.95, 0.965, -0.3, 0.3), (0, 0.18, 0.965, 0.985, -0.18, 0.18)],  # umbrella
+    27: [brim(0.2), *cone(0.112, 0.075, 0.035)],  # witch
+    29: [crown(0.85, 0.52, 0.15), crown(0.9, 0.85, 0.02), (0.06, 0.025, 0.68, 0.73, 0.15, 0.165, DARK),
+         (0, 0.08, 0.58, 0.61, 0.15, 0.165, DARK)],  # pumpkin
+    31: [(0.07, 0.01, 0.79, 0.96, -0.01, 0.01), (0.12, 0.05, 0.88, 0.9, -0.01, 0.01)],  # antlers
+    33: [(*EDGE, WHITE), *cone(0.112, 0.075, 0.035), (*crown(0.98, 0.95, 0.025), WHITE)],  # Santa
+    35: [EDGE, crown(0.85), ears(0.6), crown(0.89, 0.85, 0.022)],  # winter hat
+    37: cone(0.15, 0.11, 0.07, 0.03, bottom=0.745),  # tree
+    39: [brim(0.15), crown(0.98), (*crown(0.56, 0.51, 0.115), RED)],  # top hat and scarf
+    41: [crown(0.85, 0.745, 0.13), (*crown(0.875, 0.85, 0.1), WHITE), (*crown(0.9, 0.875, 0.02), RED)],  # pudding
+    43: cone(0.08, 0.055, 0.03, bottom=0.785),  # party hat
+    45: [(*EDGE, RED), *cone(0.112, 0.075), (0, 0.03, 0.86, 0.92, -0.17, -0.05)],  # elf
+    47: [crown(0.96), visor(), badge(GOLD, 0.85), (*crown(1.03, 0.96, 0.015), RED)],  # nutcracker
+    49: [crown(0.85), (0, 0.1, 0.75, 0.83, 0.12, 0.14), ears(0.6, depth=0.07)],  # ushanka
+    50: [crown(0.88), brim(0.19), badge(GOLD)],  # sheriff
+    51: sidecap(GOLD), 52: officer_hat(RED), 53: sidecap(WHITE), 54: officer_hat(DARK),
+    58: [*HELMET, EARPHONES, FACE_SHIELD],  # helicopter helmet
+    59: [crown(0.85, 0.745, 0.122), EARPHONES],  # helmet with a headset
+    60: [crown(0.83), visor()],  # cap
+    61: [crown(0.83), brim(0.145)],  # boonie hat
+    63: [crown(0.785, 0.745), (0, 0.14, 0.785, 0.815, -0.14, 0.12)],  # beret
+    64: sidecap(RED), 65: officer_hat((70, 110, 60)),
+    90: [crown(0.87), brim(0.175), (*crown(0.785, 0.76, 0.114), DARK)],  # adventure hat
+    91: [*HARD_HAT, EARPHONES, (0, 0.1, 0.6, 0.712, 0.17, 0.175, DARK)],  # chainsaw helmet
+    92: [*cone(0.112, 0.08), brim(0.185)],  # park ranger
+    93: officer_hat((60, 110, 180)),  # pilot hat
+    94: [*cone(0.125, 0.09, bottom=0.745, step=0.06), brim(0.15, 0.73)],  # pith helmet
+    95: [crown(0.785, 0.745, 0.114), GOGGLES],  # ski headwear
+    96: [crown(0.81), brim(0.21)],  # straw hat
+}
+
+
+def make_hat(male_number):
+    hat = Model(BONES)
+    for x, half_width, bottom, top, back, front, *color in HAT_SHAPES.get(male_number, [crown(0.83), brim(0.13)]):
+        for side in SIDES.values() if x else (1,):
+            add_centered(hat, "hat_detail" if color else "hat", "head", side * x, half_width, bottom, top, back, front,
+                         *color)
+    return hat
+
+
 def make_parts(is_male):
     """Yields the stem, the number and the model of everything that one sex can wear."""
     sex = 0 if is_male else 1
-    for number in HATS[sex]:
-        brim = 0.11 + 0.025 * (number % 4)
-        hat = on_head("hat", 0.112, 0.76, 0.84 + 0.03 * (number % 3), -0.112, 0.122)
-        yield "hat", number, add_centered(hat, "hat", "head", 0, brim, 0.745, 0.765, -brim, brim + 0.04)
+    for male_number, number in zip(HATS[0], HATS[sex]):
+        yield "hat", number, make_hat(male_number)
     for number in CLOTHING[sex]:
         top = ("clothing", WHITE)
         yield "clothing", number, (make_vest("clothing", WHITE) if number in ACCESSORIES else
