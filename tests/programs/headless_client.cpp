@@ -21,6 +21,7 @@
 // moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle
 // editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
 #include <atomic>
+#include <ctime>
 #include <fstream>
 #include <iostream>
 #include <map>
@@ -33,6 +34,7 @@
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/state_file.h"
+#include "foundation/math/random.h"
 #include "game_states/game_state_set.h"
 #include "logic/microprocessor/own_programs.h"
 #include "network/messages/messages.h"
@@ -547,6 +549,7 @@ int main(int argc, char** argv)
         return 3;
     std::cout << "account " << service.get_own_id() << std::endl;
 
+    mm_srand(static_cast<uint32_t>(std::time(nullptr))); // before the player's first looks are chosen
     mm_platform platform;
     const auto network = std::make_shared<mm_network_api>();
     c_application_data application_data(network, network->connect_target_steam_id,

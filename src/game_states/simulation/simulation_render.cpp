@@ -132,5 +132,7 @@ void c_game_state_simulation::render(const c_game_state_context& context, const 
                           player_camera.previous_camera, player_camera.tick_camera);
     if (vehicle_debug_render_mode != 0)
         draw_debug_views(context.platform);
+    if (draw_map_markers && !photo_mode_active && !creative_menu_visible)
+        draw_map_markers();
     render_interface();
 }

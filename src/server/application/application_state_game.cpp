@@ -114,6 +114,13 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
         menus->create_interface();
         simulation->draw_map_to_video_surface = [this](const c_map_view_settings& view, mm_color8 sea_color)
         { menus->mission_map->draw_map_to_video_surface(view, sea_color); };
+        simulation->draw_map_markers = [this]
+        {
+            if (!menus->mission_map->is_minimised())
+                return;
+            menus->mission_map->place_hud_markers(simulation->player_camera.view_camera, get_time_ns());
+            menus->mission_map->render();
+        };
     }
 }
 
@@ -267,10 +274,7 @@ void c_application_state_game::render(const mm_resource_target* output)
                                                        [this] { create_requested_resources(); }});
     if (is_playing && !simulation->photo_mode_active)
     {
-        const bool is_map_open = !menus->mission_map->is_minimised();
-        if (!is_map_open)
-            menus->mission_map->place_hud_markers(simulation->player_camera.view_camera, get_time_ns());
-        if (is_map_open || !simulation->creative_menu_visible) // The markers would cover the menu.
+        if (!menus->mission_map->is_minimised())
             menus->mission_map->render();
         if (!simulation->is_world_ready())
             simulation->render_interface(); // The map has cleared the screen.
