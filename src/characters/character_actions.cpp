@@ -264,26 +264,36 @@ bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& charact
     return true;
 }
 
-static mm_vec3d find_put_down_position(mm_physics_scene& physics, const c_scene_object_character& carrier)
+// Returns where a carried character or creature is released. It is a place that the carrier could step to, because what
+// they hold touches nothing and may be inside a wall. With `place` it is on the ground in front of them.
+static mm_vec3d find_release_position(mm_physics_scene& physics, const c_scene_object_character& carrier, bool place)
 {
-    constexpr double distance = 0.7;
-    constexpr double radius = c_scene_object_character::radius, half_height = c_scene_object_character::half_height;
+    constexpr double distance = 0.7, max_step = c_scene_object_character::half_height; // such as the side of a boat
 
-    const mm_vec3d from = carrier.get_position();
-    const mm_vec3d ahead = vec3d_init_from_vec3(-carrier.tail_offset);
-    mm_raycast_hit hit;
-    const bool is_blocked = cast_character_ray(physics, carrier, {from, from + ahead * (distance + radius)}, hit);
-    mm_vec3d position = from + ahead * (is_blocked ? max(vec3d_distance(hit.point, from) - radius, 0.0) : distance);
-    if (cast_character_ray(physics, carrier, {position, position - mm_vec3d{0, 2 * half_height, 0}}, hit))
-        position.y = hit.point.y + half_height;
-    return position;
+    // Queries see the world after a step in flight, while the characters' positions are from before it.
+    const mm_vec3d moved = physics.is_step_pending()
+                               ? vec3d_init_from_vec3(carrier.get_carrying_velocity() / ticks_per_second)
+                               : mm_vec3d();
+    const mm_vec3d from = carrier.get_position() + moved;
+    const auto sweep = [&](const mm_vec3d& start, const mm_vec3d& offset)
+    { return sweep_body(physics, *carrier.capsule, start, offset); };
+    if (!place)
+        return sweep(from, carrier.carried_object->get_position() - carrier.get_position());
+    const mm_vec3d ahead = vec3d_init_from_vec3(-carrier.tail_offset) * distance;
+    const mm_vec3d on_level = sweep(from, ahead), over_step = sweep(sweep(from, {0, max_step, 0}), ahead);
+    const auto get_way = [&](const mm_vec3d& position) { return vec3d_dot(position - from, ahead); };
+    const mm_vec3d position = get_way(over_step) > get_way(on_level) ? over_step : on_level;
+    return sweep(position, {0, from.y - max_step - position.y, 0});
 }
 
 void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& character, bool place)
 {
-    c_scene_object* const object = std::exchange(character.carried_object, nullptr);
+    c_scene_object* const object = character.carried_object;
     if (!object)
         return;
+    const mm_vec3d position =
+        object->as_movable() ? object->get_position() : find_release_position(physics, character, place);
+    character.carried_object = nullptr;
     if (!character.is_seated())
         character.action_state = e_character_action::free;
     character.record->attach_state.carrying_object = {};
@@ -294,11 +304,9 @@ void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& ch
         set_passes_carrier(physics, character, *movable, false);
     }
     else if (c_scene_object_creature* const creature = object->as_creature())
-        put_down_creature(physics, *creature,
-                          place ? find_put_down_position(physics, character) : creature->get_position());
+        put_down_creature(physics, *creature, position);
     else if (c_scene_object_character* const carried = object->as_character())
     {
-        const mm_vec3d position = place ? find_put_down_position(physics, character) : carried->get_position();
         carried->carrier = nullptr;
         carried->action_state = e_character_action::free;
         carried->update_collision_flags(physics);

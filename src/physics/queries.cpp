@@ -80,7 +80,15 @@ bool is_static_body(const btCollisionObject& object)
     return body && body->isStaticObject() && body->getInvMass() == 0;
 }
 
-// Skips ghosts, objects without contact response and those of one owner, before testing their shapes.
+// Ghosts, objects without contact response and those of the owner aren't solid.
+bool is_solid(const btCollisionObject& candidate, const c_physics_user_record* skipped_owner)
+{
+    const mm_physics_scene_object* const object = object_of(&candidate);
+    return candidate.hasContactResponse() && candidate.getInternalType() != btCollisionObject::CO_GHOST_OBJECT &&
+           !(object && skipped_owner && object->owner == skipped_owner);
+}
+
+// Skips what isn't solid before testing its shape.
 template <class callback> struct mm_solid_raycast_callback final : callback
 {
     using callback::callback;
@@ -88,10 +96,7 @@ template <class callback> struct mm_solid_raycast_callback final : callback
     bool needsCollision(btBroadphaseProxy* proxy) const override
     {
         const auto* const candidate = static_cast<const btCollisionObject*>(proxy->m_clientObject);
-        const mm_physics_scene_object* const object = object_of(candidate);
-        const bool is_needed = callback::needsCollision(proxy) && candidate->hasContactResponse() &&
-                               candidate->getInternalType() != btCollisionObject::CO_GHOST_OBJECT &&
-                               !(object && skipped_owner && object->owner == skipped_owner);
+        const bool is_needed = callback::needsCollision(proxy) && is_solid(*candidate, skipped_owner);
         has_met_moving |= is_needed && !is_static_body(*candidate);
         return is_needed;
     }
@@ -205,6 +210,37 @@ bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,
     mm_body_raycast_callback result(ray, hit, is_skipped);
     set_filter(result, collision::ray_group, collision::ray_mask);
     return cast(*physics.library_world(), result);
+}
+
+mm_vec3d sweep_body(mm_physics_scene& physics, const mm_physics_scene_object& object, const mm_vec3d& position,
+                    const mm_vec3d& offset)
+{
+    constexpr double allowed_overlap = 0.1; // meters; bodies sink a little into what they stand on or lean against
+    struct solid_callback final : btCollisionWorld::ClosestConvexResultCallback
+    {
+        explicit solid_callback(const c_physics_user_record* owner)
+            : ClosestConvexResultCallback({}, {}), skipped_owner(owner)
+        {
+        }
+        bool needsCollision(btBroadphaseProxy* proxy) const override
+        {
+            return ClosestConvexResultCallback::needsCollision(proxy) &&
+                   is_solid(*static_cast<const btCollisionObject*>(proxy->m_clientObject), skipped_owner);
+        }
+        const c_physics_user_record* skipped_owner;
+    };
+    physics.wait_for_step();
+    if (!object.body || offset == mm_vec3d())
+        return position;
+    solid_callback result(object.owner);
+    result.m_collisionFilterGroup = collision::ray_group;
+    result.m_collisionFilterMask = collision::ray_mask;
+    btTransform from = object.body->getWorldTransform(), to = from;
+    from.setOrigin(to_bt_vector(position));
+    to.setOrigin(to_bt_vector(position + offset));
+    physics.library_world()->convexSweepTest(static_cast<const btConvexShape*>(object.body->getCollisionShape()), from,
+                                             to, result, allowed_overlap);
+    return position + offset * static_cast<double>(result.m_closestHitFraction);
 }
 
 std::optional<double> find_ground_above(mm_physics_scene& physics, const mm_vec3d& position, double sea_floor)

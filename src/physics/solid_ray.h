@@ -1,4 +1,4 @@
-// Rays for special cases: those that ignore some objects, and one that starts inside the ground.
+// Rays for special cases: those that ignore some objects, one that starts inside the ground, and one as wide as a body.
 #pragma once
 
 #include <cstdint>
@@ -31,6 +31,11 @@ bool raycast_solid_past(mm_physics_scene& physics, const mm_ray& ray, const c_ph
 // The same for rigid bodies for which `is_skipped` returns false.
 bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,
                   const std::function<bool(const mm_physics_scene_object&)>& is_skipped, mm_raycast_hit& hit);
+
+// Returns where an object from `position` gets to on its way by `offset` until it strikes something solid of
+// another owner. The object has a convex shape, and keeps its orientation.
+mm_vec3d sweep_body(mm_physics_scene& physics, const mm_physics_scene_object& object, const mm_vec3d& position,
+                    const mm_vec3d& offset);
 
 // Returns the height of the ground above the position, or nothing if the position isn't inside the ground. Ground is a
 // static mesh that reaches below `sea_floor`. Other meshes, such as railways, are thin, with space below them.

@@ -103,6 +103,117 @@ TEST_F(carrying_slow, what_a_player_carries_does_not_strike_them_when_they_turn)
     }
 }
 
+// The player leans against the obstacle, so that what they carry is inside it.
+TEST_F(carrying_slow, nobody_is_released_into_a_wall_or_a_floor)
+{
+    enum class e_release
+    {
+        put_down,
+        incapacitated,
+        leaves
+    };
+    constexpr double gap = 0.24; // meters from the player's middle
+    constexpr int32_t dog = 18;
+    const struct
+    {
+        const char* name;
+        double bottom, top, thickness;
+        e_release release;
+        double height; // of the place where they end above the ground
+        bool is_beyond = false;
+    } cases[] = {
+        {"wall", 0, 3, 0.25, e_release::put_down, 0},
+        {"wall", 0, 3, 0.25, e_release::incapacitated, 0},
+        {"high deck", 1.02, 1.27, 3, e_release::put_down, 0},
+        {"high deck", 1.02, 1.27, 3, e_release::incapacitated, 0},
+        {"low deck", 0.35, 0.6, 3, e_release::put_down, 0.6, true},
+        {"low side of a wagon", 0, 0.5, 0.125, e_release::put_down, 0, true},
+        {"wall", 0, 3, 0.25, e_release::leaves, 0},
+    };
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{0, 1, -10});
+    const uint32_t pet =
+        server.dynamics->spawn_creature(1, make_rigid_transform(origin + mm_vec3d{3, 1, -10}, {}), dog)->id;
+    ASSERT_TRUE(session.run_until([&] { return scene_of(ada).dynamics->find_creature(pet) != nullptr; }, 600));
+    int count = 0;
+    for (const uint32_t carried : {pet, survivor})
+        for (const auto& row : cases)
+        {
+            if (row.release == e_release::leaves && carried == pet)
+                continue;
+            SCOPED_TRACE(std::string(row.name) + ", case " + std::to_string(count));
+            const mm_vec3d spot = origin + mm_vec3d{count % 2 ? 8.0 : -8.0, 0, -20.0 + 4 * (count / 2)};
+            ++count;
+            for (simulated_machine* const machine : machines)
+                scene_of(*machine).physics->create_box(
+                    spot + mm_vec3d{0, (row.bottom + row.top) / 2, gap + row.thickness / 2},
+                    {3, static_cast<float>(row.top - row.bottom) / 2, static_cast<float>(row.thickness) / 2}, 0, 0, 0,
+                    false, false);
+            teleport(ada, spot + mm_vec3d{0, 1, 0});
+            session.run(30);
+            player.look_at(own(ada).get_head_position() + mm_vec3d{0, 0, 5});
+            ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), carried);
+            session.run(30);
+            ASSERT_NE(ada_on_server().carried_object, nullptr);
+            if (row.release == e_release::put_down)
+                player.tap(action_interact_right);
+            else if (row.release == e_release::incapacitated)
+                own(ada).record->pseudo_health = 0;
+            else
+                session.stop_client(ada);
+            session.run(120);
+            const mm_vec3d end = server.dynamics->find_live_object(carried)->get_position() - spot;
+            const double rest_height = carried == pet ? 0.3 : 0.75;
+            EXPECT_EQ(end.z > gap, row.is_beyond) << end.z;
+            EXPECT_NEAR(end.y, row.height + rest_height, 0.1);
+            if (row.release == e_release::incapacitated)
+                own(ada).record->pseudo_health = 100;
+            session.run(10);
+        }
+}
+
+// On the server, a player passes through the vehicle that they stand on.
+TEST_F(carrying_slow, survivor_stays_aboard_when_the_carrier_collapses_at_the_bulwark)
+{
+    constexpr mm_vec3d mooring = {origin.x, 0, origin.z + 300};
+    constexpr double bulwark = 2.875; // m ahead of the hull's middle
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{0, 1, -10});
+    id = session.place_vehicle(
+        make_rigid_transform(mooring, {}),
+        vehicle_design().shell({-6, -1, -12}, {6, 2, 12}).fill({-6, 3, 12}, {6, 10, 12}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(300);
+    mm_physics_scene_object& hull = *server.local_vehicles->find_vehicle(id)->bodies[0]->physics_object;
+    for (const float speed : {0.0f, -25.0f})
+    {
+        SCOPED_TRACE(speed);
+        teleport(ada, hull.transform * mm_vec3d{0, 1.4, 1});
+        copy_on(session.server, survivor).set_position(*server.physics, hull.transform * mm_vec3d{1, 1.4, 0});
+        session.run(60);
+        player.look_at(own(ada).get_head_position() + mm_vec3d{0, 0, 5});
+        hold(ada, {character_button_up});
+        session.run(90);
+        hold(ada, {});
+        ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), survivor);
+        const auto sail = [&](int ticks)
+        {
+            for (; ticks > 0; --ticks, session.run(1))
+                if (speed != 0)
+                    server.physics->set_linear_velocity(&hull, {0, 0, speed});
+        };
+        sail(60);
+        ASSERT_NE(ada_on_server().carried_object, nullptr);
+        own(ada).record->pseudo_health = 0;
+        sail(40);
+        EXPECT_EQ(ada_on_server().carried_object, nullptr);
+        const mm_vec3d place = mat4d_inverse(hull.transform) * copy_on(session.server, survivor).get_position();
+        EXPECT_LT(place.z, bulwark);
+        EXPECT_GT(place.z, 1);
+        EXPECT_GT(place.y, 0.5);
+        own(ada).record->pseudo_health = 100;
+        session.run(300);
+    }
+}
+
 TEST_F(carrying_slow, a_cart_follows_its_handle_until_the_player_leaves)
 {
     constexpr mm_vec3i handle = {0, 1, 0};
