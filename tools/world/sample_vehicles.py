@@ -346,7 +346,8 @@ def build_helicopter():
     """A small electric helicopter that hovers by itself when the pilot lets go of the keys, and comes down when they get up."""
     helicopter = Vehicle("Helicopter",
                          "An electric helicopter for two. It hovers while you let go of the keys, and flies 10 km on full batteries. "
-                         "If you get up in the air, it comes down by itself, and it stays afloat at sea until the batteries are empty.",
+                         "If you get up in the air, it comes down by itself, and it stays afloat at sea until the batteries are empty. "
+                         "To rescue a swimmer, land on the water beside them.",
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
                           axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,

@@ -1,5 +1,8 @@
+#include "characters/character.h"
 #include "propulsion_rig.h"
+#include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/joints/winch.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 using joint_part = c_scene_vehicle_component_multibody;
 static constexpr const char* fast_joint = R"(input_velocity="2" gear_ratio="1")";
@@ -341,6 +344,36 @@ TEST(winch, lowers_its_empty_hook_into_the_sea)
         rig.tick(60);
     }
     EXPECT_LT(place_of(jetty, 1).y, -15);
+}
+
+// As the winch's description advises rescuers.
+TEST(winch, seat_on_its_hook_works_it)
+{
+    constexpr mm_vec3i winch = {0, 0, 0}, extend = {-1, 0, 0}, seat = {-2, -5, 0};
+    constexpr uint64_t hotkey_1 = uint64_t{1} << character_button_hotkey_1, hotkey_2 = hotkey_1 << 1;
+    propulsion_rig rig;
+    c_scene_vehicle& crane = rig.spawn(vehicle_design()
+                                           .add("winch_a", winch, R"(input_velocity="5")")
+                                           .turn(turned::z_down)
+                                           .make_static()
+                                           .next_body()
+                                           .add("winch_b", {0, -2, 0})
+                                           .turn(turned::z_down)
+                                           .add("seat_saddle", seat)
+                                           .add("seat_passenger", {2, -5, 0})
+                                           .fill({-3, -6, -1}, {3, -6, 1})
+                                           .fill({0, -5, 0}, {0, -3, 0})
+                                           .link(seat, extend, e_logic_node_type::on_off)
+                                           .link(seat - mm_vec3i{1, 0, 1}, winch, e_logic_node_type::on_off),
+                                       {10, 20, 0});
+    c_scene_object_character rescuer{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+    get_component<c_scene_vehicle_component_seat>(crane, seat).character = &rescuer;
+    rig.tick(60);
+    const double top = place_of(crane, 1).y;
+    rescuer.input.buttons = hotkey_1;
+    EXPECT_TRUE(rig.run_until([&] { return place_of(crane, 1).y < top - 10; }, 1200)) << place_of(crane, 1).y;
+    rescuer.input.buttons = hotkey_2;
+    EXPECT_TRUE(rig.run_until([&] { return place_of(crane, 1).y > top - 0.5; }, 1200)) << place_of(crane, 1).y;
 }
 
 TEST(winch, ship_that_was_moved_while_unloaded_lies_still)

@@ -107,10 +107,12 @@ def make():
 
     # The cable leaves the winch along z.
     fluid = node_in(FLUID, "Fluid", "Passes along the cable.", side=UP)
-    part("winch_a", "Winch", "Raises and lowers its hook, on which you can build, on 20 m of cable.", type=20,
+    part("winch_a", "Winch", "Raises and lowers its hook, on which you can build, on 20 m of cable. To "
+         "rescue people alone, build a Passenger Seat and a Saddle Seat on the hook. The hotkeys of the Saddle Seat can work "
+         "the winch while the helicopter hovers by itself.", type=20,
          category=SPECIALIST_EQUIPMENT,
          mass=10, value=150, flags=PRIMARY | CAN_RENAME, cells=box(3, 1, 1), passable_cells=[(0, 0, 1)], mesh=block(*box(3, 1, 1)).add_discs([FRONT], 0.06, DARK),
-         tags="crane,lift,hook", child_name="winch_b", voxel_location_child=(0, 0, 2),
+         tags="crane,lift,hook,rescue,helicopter", child_name="winch_b", voxel_location_child=(0, 0, 2),
          constraint_pos_parent=(0, 0, 0.125), constraint_pos_child=(0, 0, -0.125), cable_length=20,
          nodes=[node_in(ON_OFF, "Retract", "Shortens the cable."), node_in(ON_OFF, "Extend", "Lengthens the cable."),
                 node_out(NUMBER, "Length", "Meters of cable."), fluid, electric()], extra=[sounds(winch=30)])

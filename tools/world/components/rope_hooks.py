@@ -57,7 +57,7 @@ def make():
     line = node_in(ROPE, "Anchor", "Link to an anchor or a winch to spawn the vehicle with a line between them.")
     for name, title, length, mass, value in (("rope_hook_winch", "Rope Winch", 50, 10, 120),
                                              ("rope_hook_winch_large", "Large Rope Winch", 200, 40, 400)):
-        component(name, title, f"Winds up to {length} m of rope, hose or cable." + take_from_locker("Rope"), type=ROPE_HOOK, category=MECHANICS,
+        component(name, title, f"Winds up to {length} m of rope, hose or cable. To lift people, use a Winch." + take_from_locker("Rope"), type=ROPE_HOOK, category=MECHANICS,
                   mass=mass, value=value, tags="tow", cells=box(2, 1, 2), mesh=drum(length), logic_gate_subtype=WINCH_KIND,
                   cable_length=length, flags=CAN_RENAME, extra=[sounds(winch=40, snap=60)],
                   nodes=[line, power, node_in(ON_OFF, "Down", "Pays the line out."),
