@@ -15,9 +15,9 @@ static bool contains(const mm_ring_queue<mm_string>& paths, const mm_string& pat
     return std::find(paths.begin(), paths.end(), path) != paths.end();
 }
 
-// Stops the addons that the config doesn't list any more. Frees the places of those that were never there, such as
+// Notes the addons that the config doesn't list any more. Frees the places of those that were never there, such as
 // misspelled ones: no script can know them.
-static void stop_unlisted_addons(c_scene& scene, const c_application_data& session)
+static void note_unlisted_addons(c_scene& scene, const c_application_data& session)
 {
     const auto is_configured = [&](const mm_string& path)
     {
@@ -39,15 +39,11 @@ static void stop_unlisted_addons(c_scene& scene, const c_application_data& sessi
     }
     while (!listed.empty() && listed.back().empty())
         listed.pop_back();
-
-    scene.missions_global->runs_unlisted = session.playlists.empty();
-    for (const auto& instance : scene.scripts->scripts)
-        instance->is_stopped = scene.missions_global->is_stopped(get_full_addon_path(instance->store, instance->path));
 }
 
 void list_new_addons(c_scene& scene, const c_application_data& session)
 {
-    stop_unlisted_addons(scene, session);
+    note_unlisted_addons(scene, session);
     mm_ring_queue<mm_string>& listed = scene.game_data->active_playlists;
     for (const c_server_playlist_entry& playlist : session.playlists)
     {

@@ -9,8 +9,7 @@ class c_application_data;
 class c_scene;
 class mm_file_system;
 
-// Adds the config's new addons to the world's list, stops those that it doesn't list any more, and forgets mistaken
-// paths. Call it before the addons are loaded.
+// Adds the config's new addons to the world's list, and forgets mistaken paths. Call it before the addons are loaded.
 void list_new_addons(c_scene& scene, const c_application_data& session);
 // Creates the scripts that the world doesn't have yet. Their "onCreate" is called as in a new world.
 void create_late_scripts(c_scene& scene);

@@ -64,7 +64,7 @@ TEST_F(addon_session, shipped_addon_loads_from_the_worlds_playlist_list)
 {
     start({{"rom/data/missions/default_landmarks"}});
     write_addon(folder.path, "a", "x = 1");
-    start({{"rom/data/missions/default_landmarks"}, {"data/missions/a"}}); // the second one joins the world's own
+    start(); // with other settings, whose addon joins the world's own
     ASSERT_EQ(session->scene.scripts->scripts.size(), 2u);
     EXPECT_EQ(evaluate("x", 1), "1");
     EXPECT_EQ(evaluate("g_savedata.pieces"), "9.0");
@@ -73,7 +73,7 @@ TEST_F(addon_session, shipped_addon_loads_from_the_worlds_playlist_list)
     EXPECT_EQ(session->scene.dynamics->objects.size(), 9u);
 }
 
-TEST_F(addon_session, runs_what_the_config_lists_and_forgets_only_misspelled_paths)
+TEST_F(addon_session, misspelled_path_is_forgotten_once_the_config_is_corrected)
 {
     for (const char* name : {"a", "b", "c"})
         write_addon(folder.path, name, "");
@@ -86,42 +86,21 @@ TEST_F(addon_session, runs_what_the_config_lists_and_forgets_only_misspelled_pat
         for (const auto& addon : session->scene.missions_global->addons)
             places += addon ? addon->folder_path.view().back() : '-';
         const std::string lines = log.text();
-        const bool keeps_a = lines.find("because <playlists> lists none: data/missions/a") != std::string::npos;
+        const bool keeps_a = lines.find("until their folders are removed: data/missions/a") != std::string::npos;
         return places + (keeps_a ? " keeps a" : "") +
                (lines.find("typo\" is not loaded") != std::string::npos ? " warned" : "") +
-               lines.substr(std::min(lines.find("These addons"), lines.size()));
+               lines.substr(std::min(lines.find("Removed addons"), lines.size()));
     };
-    const std::string stopped =
-        "These addons aren't in <playlists> and don't run. The world keeps their data: data/missions/";
     start();
-    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "--b warned" + stopped + "a\n");
-    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "--b warned" + stopped + "a\n");
-    EXPECT_EQ(restart({{"data/missions/b"}}), "--b" + stopped + "a\n") << "scripts may know an addon by its place";
-    EXPECT_EQ(restart({{"data/missions/c"}}), "-c" + stopped + "a, data/missions/b\n");
-    EXPECT_EQ(restart({}), "acb keeps a");
+    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b keeps a warned");
+    EXPECT_EQ(restart({{"data/missions/typo"}, {"data/missions/b"}}), "a-b keeps a warned");
+    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b keeps a") << "scripts may know the later addon by its place";
+    EXPECT_EQ(restart({{"data/missions/b"}}), "a-b keeps a");
+    EXPECT_EQ(restart({{"data/missions/c"}}), "acb keeps a");
     std::filesystem::remove_all(folder.path + "/data/missions/c");
-    EXPECT_EQ(restart({}), "a-b keeps a" + stopped + "c\n");
-    EXPECT_EQ(restart({{"data/missions/b"}, {"data/missions/a"}}), "a-b" + stopped + "c\n");
-}
-
-TEST_F(addon_session, unlisted_addon_stops_and_resumes_with_its_data)
-{
-    const mm_ring_queue<c_server_playlist_entry> with = {{"rom/data/missions/default_landmarks"}, {"data/missions/a"}},
-                                                 without = {{"data/missions/a"}};
-    write_addon(folder.path, "a", "");
-    start(with);
-    for (const auto& [playlists, runs] :
-         {std::pair(without, "false"), std::pair(without, "false"), std::pair(with, "true")})
-    {
-        session->scene.scripts->scripts[0]->script.run_source("g_savedata.mark = (g_savedata.mark or 0) + 1");
-        session->save();
-        start(playlists);
-        EXPECT_EQ(evaluate("onCreate ~= nil"), runs);
-        reload("");
-        EXPECT_EQ(evaluate("onCreate ~= nil"), runs) << "after ?reload_scripts";
-    }
-    EXPECT_EQ(evaluate("g_savedata.mark"), "3.0");
-    EXPECT_EQ(session->scene.cargo.size(), 3u) << "nothing is placed again";
+    std::filesystem::remove_all(folder.path + "/data/missions/a");
+    EXPECT_EQ(restart({{"data/missions/b"}}),
+              "--bRemoved addons, whose data the world keeps: data/missions/a, data/missions/c\n");
 }
 
 TEST_F(addon_session, each_listing_of_an_addon_gets_its_own_script)

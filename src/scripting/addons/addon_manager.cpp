@@ -89,7 +89,7 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
     enabled_paths = paths;
     for (uint32_t i = 0; i < std::min(paths.size(), max_addon_count); ++i)
         addons.push_back(
-            paths[i].empty() || is_stopped(paths[i])
+            paths[i].empty()
                 ? nullptr
                 : load_addon(files, paths[i], {mm_file_root::user, mm_file_root::plain_too, mm_file_root::rom}));
     while (!addons.empty() && !addons.back())
@@ -99,7 +99,7 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
 
 void c_addon_manager::report_list_mistakes(mm_file_system& files) const
 {
-    std::string stopped; // on purpose, so one line is enough for all of them
+    std::string removed; // on purpose, so one line is enough for all of them
     std::string unlisted_but_running;
     for (uint32_t i = 0; i < std::min(enabled_paths.size(), max_addon_count); ++i)
     {
@@ -110,15 +110,17 @@ void c_addon_manager::report_list_mistakes(mm_file_system& files) const
                      enabled_paths[i].c_str());
             continue;
         }
-        if (std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end())
-        {
-            std::string& list = get_addon(i) ? unlisted_but_running : stopped;
-            list += (list.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
-            continue;
-        }
+        const bool is_unlisted = std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end();
+        if (get_addon(i) && is_unlisted)
+            unlisted_but_running += (unlisted_but_running.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
         if (!get_addon(i) && !enabled_paths[i].empty() && std::ranges::none_of(get_default_playlists(), is_this_path))
         {
+            if (is_unlisted)
+            {
+                removed += (removed.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
+                continue;
+            }
             mm_string text;
             const mm_file_root store =
                 enabled_paths[i].view().starts_with("rom/") ? mm_file_root::plain_too : mm_file_root::user;
@@ -128,10 +130,10 @@ void c_addon_manager::report_list_mistakes(mm_file_system& files) const
         }
     }
     if (!unlisted_but_running.empty())
-        log_line("This world goes on with its addons, because <playlists> lists none: %s",
+        log_line("This world goes on with addons that <playlists> doesn't list, until their folders are removed: %s",
                  unlisted_but_running.c_str());
-    if (!stopped.empty())
-        log_line("These addons aren't in <playlists> and don't run. The world keeps their data: %s", stopped.c_str());
+    if (!removed.empty())
+        log_line("Removed addons, whose data the world keeps: %s", removed.c_str());
 }
 
 const c_addon* c_addon_manager::get_addon(uint32_t index) const
@@ -147,11 +149,6 @@ std::optional<uint32_t> c_addon_manager::find_addon_index(const mm_string& full_
             return i;
     }
     return std::nullopt;
-}
-
-bool c_addon_manager::is_stopped(const mm_string& full_path) const
-{
-    return !runs_unlisted && std::ranges::find(unlisted_paths, full_path) != unlisted_paths.end();
 }
 
 void c_addon_manager::track_forest_fires(const c_tree_manager& trees, c_playlist_script_host& scripts)

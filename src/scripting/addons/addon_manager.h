@@ -42,8 +42,6 @@ public:
 
     const c_addon* get_addon(uint32_t index) const; // null when there is none
     std::optional<uint32_t> find_addon_index(const mm_string& full_path) const;
-    // Whether the operator has taken it from the config. One that lists no addon at all stops none.
-    bool is_stopped(const mm_string& full_path) const;
 
     void track_forest_fires(const c_tree_manager& trees, c_playlist_script_host& scripts); // once a tick
 
@@ -54,7 +52,6 @@ public:
     mm_ring_queue<mm_string> enabled_paths;
     mm_ring_queue<mm_string> missing_paths;  // addons of the world that were never there, so it lacks their locations
     mm_ring_queue<mm_string> unlisted_paths; // addons of the world that the operator doesn't list any more
-    bool runs_unlisted = false;
 
 private:
     void scan_root(mm_file_system& files, mm_file_root store, mm_ring_queue<mm_string>& wanted_paths);
