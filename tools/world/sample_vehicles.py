@@ -98,12 +98,15 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, th
     boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=RED)
 
     if rudder_share:
-        boat.compute(f"x*{rudder_share}", gates[3], helm, "Axis 1", (rudder, "Rotation"), custom_name="Rudder")
+        boat.compute(f"x*{rudder_share}", gates[3], helm, "Axis 1", (rudder, "Rotation"), rotation=TURNED_LEFT,
+                     custom_name="Rudder")
     else:
         boat.link(helm, "Axis 1", rudder, "Rotation")
     boat.link(helm, "Occupied", engine, "Starter")
-    boat.compute("abs(x)", gates[0], helm, "Axis 2", throttle or (engine, "Throttle"), custom_name="Throttle")
-    boat.compute("min(abs(x)*20,1)", gates[1], helm, "Axis 2", (clutch, "Engagement"), custom_name="Clutch")
+    boat.compute("abs(x)", gates[0], helm, "Axis 2", throttle or (engine, "Throttle"), rotation=TURNED_LEFT,
+                 custom_name="Throttle")
+    boat.compute("min(abs(x)*20,1)", gates[1], helm, "Axis 2", (clutch, "Engagement"), rotation=TURNED_LEFT,
+                 custom_name="Clutch")
     astern = boat.add("gate_threshold", gates[2], custom_name="Astern",
                       children=[typed_number("min_threshold", -1), typed_number("max_threshold", -0.01)])
     boat.link(helm, "Axis 2", astern, "Input")
@@ -145,7 +148,7 @@ def build_fishing_boat():
                    WATER)
     helm = boat.add("seat_helm", (0, deck + 1, 4), custom_name="Helm", **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     roof = deck + 11
-    engine = add_boat_drive(boat, helm, -9, stern, deck, 13, [(2, deck + 1, 6), (3, deck + 1, 6), (1, deck + 1, 7)])
+    engine = add_boat_drive(boat, helm, -9, stern, deck, 13, [(2, deck + 1, 6), (2, deck + 1, 7), (1, deck + 1, 7)])
     monitor = boat.add("monitor_2x2", (-3, deck + 4, 7), Y_ASTERN)
     camera = boat.add("camera", (0, roof + 2, -1), Y_ASTERN)
     on = boat.add("gate_constant_on", (-3, deck + 1, 7))
@@ -207,13 +210,13 @@ def build_speedboat():
         boat.link(source, label, ease, variable)
     boat.link(ease, "Result", throttle, "B")
     engine = add_boat_drive(boat, helm, stern + 7, stern, deck, 20,
-                            [(0, deck + 1, 8), (-1, deck + 1, 8), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5, (throttle, "A"))
+                            [(-1, deck + 1, 8), (-1, deck + 1, 9), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5, (throttle, "A"))
     boat.link(throttle, "Result", engine, "Throttle")
     add_dial(boat, (1, deck + 2, 8), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 30)
     add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
     boat.link(helm, "Hotkey 1", boat.add("sensor_compass", (3, deck + 2, 8)), "Backlight")
-    boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 3, 9), Y_AHEAD), "Light Switch")
+    boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 2, 15), Y_AHEAD), "Light Switch") # nothing is before it
     add_dim_lamp(boat, helm, (0, deck + 1, 6))
     # Within reach when the engine burns, and before the passenger, where nobody walks.
     boat.add("inventory_equipment_fire_extinguisher", (-3, deck + 1, 7))
@@ -236,7 +239,7 @@ def build_speedboat():
             boat.link(fins, "Result", boat.add("rudder", (side * (beam + 1), 1, z), rotation), "Rotation")
     boat.fill(span((1 - beam, 1, stern + 1), (beam - 1, 1, 10)), color=WHITE)
     add_hull(boat, stern, 16, beam, deck, (WHITE, ORANGE, WOOD, WHITE))
-    boat.add("rope_hook", (0, deck + 2, 16))
+    boat.add("rope_hook", (2, deck + 2, 15))
     boat.connect_electrics()
     return boat
 
@@ -257,7 +260,8 @@ def add_chassis(car, seat, length, color, speed, gates=None):
         car.fill(span((-3, 0, z), (3, 0, z)), "trans_omni")
         wheels.append(car.add("wheel_advanced_3_sus", (-4, 0, z), WHEEL))
         wheels.append(car.add("wheel_advanced_3_sus", (4, 0, z), WHEEL, MIRROR_Y))
-    car.compute(f"x*{speed}", (-1, 2, gates), seat, "Axis 2", (motor, "Throttle"), custom_name="Throttle")
+    car.compute(f"x*{speed}", (-1, 2, gates + 1), seat, "Axis 2", (motor, "Throttle"), rotation=TURNED_LEFT,
+                custom_name="Throttle")
     meter = car.add("sensor_speed", (3, 1, 3))
     # It turns sharply at a walking pace, and gently at speed.
     steering = car.add("gate_multiply", (3, 1, -1), custom_name="Steering")
@@ -265,7 +269,7 @@ def add_chassis(car, seat, length, color, speed, gates=None):
     car.compute("clamp(3/max(x,1),0.2,1)", (3, 1, -3), meter, "Speed", (steering, "B"), custom_name="Steering Range")
     for wheel in wheels[2:]:
         car.link(steering, "Result", wheel, "Steering")
-    parked = car.add("gate_not", (0, 2, gates), custom_name="Parking Brake")
+    parked = car.add("gate_not", (-1, 2, gates), TURNED_LEFT, custom_name="Parking Brake")
     car.link(seat, "Occupied", parked, "A")
     # While neither key is down, the brake slows the car gently, and then holds it, also on a slope. It follows the speed of
     # the wheels, so that it also holds on a ferry under way.

@@ -29,6 +29,8 @@ Y_TO_RIGHT = "0,-1,0,1,0,0,0,0,1"
 WHEEL = "0,0,-1,-1,0,0,0,1,0"
 MIRROR_Y = 2
 
+LABELLED = ("gate_", "sensor_speed", "sensor_altimeter")
+
 ROM = pathlib.Path(__file__).resolve().parents[3] / "rom"
 definitions = {}
 
@@ -90,7 +92,12 @@ class Vehicle:
         self.bodies.append([])
         self.car += not is_joined
 
-    def add(self, definition, voxel, rotation=UPRIGHT, mirror=0, children=(), **settings):
+    def add(self, definition, voxel, rotation=None, mirror=0, children=(), **settings):
+        if rotation is None:
+            rotation = UPRIGHT
+            if definition.startswith(LABELLED): # in the same cells, but turned so that the crew, who look ahead, can read it
+                rotation = TURNED_AROUND
+                voxel = (*voxel[:2], voxel[2] + len(list(load_definition(definition).iter("voxel"))) - 1)
         part = Part(definition, voxel, rotation, mirror, self.car)
         for cell in part.cells:
             if cell in self.taken:
