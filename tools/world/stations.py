@@ -8,7 +8,7 @@ from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, RED, SEA_FLOOR, TRA
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.tile import Model, Tile, write_collision
-from world.lib.vehicle import Y_AHEAD, Y_ASTERN, Vehicle
+from world.lib.vehicle import UPRIGHT, Y_AHEAD, Y_ASTERN, Vehicle
 from world.lib.xml import element
 
 GROUND = railway.RAIL_HEIGHT - 0.2  # level with the track's deck
@@ -128,7 +128,7 @@ def make_rail_switch():
     post = Vehicle()
     post.add("battery_large", (0, 0, 0)) # lasts for two days
     post.fill([(0, y, 0) for y in (2, 3)], color="DCB428")
-    switch = post.add("gate_rail_switch", (0, 4, 0))
+    switch = post.add("gate_rail_switch", (0, 4, 0), UPRIGHT)
     post.link(post.add("button_push", (0, 5, 0), custom_name="Main Track or Siding"), "State", switch, "Toggle")
     for voxel, rotation in (((0, 4, -1), Y_ASTERN), ((0, 4, 2), Y_AHEAD)):
         post.link(switch, "Switched", post.add("indicator_lamp", voxel, rotation, custom_name="Siding"), "On")
