@@ -68,14 +68,16 @@ def add_hull(boat, stern, bow, beam, deck, colors):
 
 def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, throttle=None):
     """Adds an engine with its tank and a hose to fill it, radiator, generator, clutch and gearbox, the propeller and the
-    rudder. `throttle`, a part and its input's label, gets the throttle instead of the engine."""
+    rudder. `throttle`, a part and its input's label, gets the throttle instead of the engine. Returns the engine and the tank
+    in the bilge."""
     engine = boat.add("engine", (0, deck + 2, z), max_force_scale=1, rps_limit=rps, custom_name="Engine")
-    # A pump lifts the diesel from the tank in the bilge to a small one in the deck, from which the engine draws it.
-    boat.add("fluid_tank_small", (-2, deck, z), TURNED_AROUND, fluid_type=DIESEL)
+    # A pump lifts the diesel from the tank in the bilge to a small one in the deck, from which the engine draws it. Players
+    # only see the small one, which stays full until the other is empty.
+    boat.add("fluid_tank_small", (-2, deck, z), TURNED_AROUND, fluid_type=DIESEL, custom_name="Engine Tank (filled from the main tank)")
     pump = boat.add("fluid_pump", (-3, deck - 2, z - 1), Y_ASTERN, custom_name="Fuel Pump")
     boat.link(helm, "Occupied", pump, "On")
     boat.fill(span((-3, 1, z - 1), (-3, deck - 3, z - 1)), "trans_omni")
-    boat.add("fluid_tank_medium", (-2, 1, z - 1), "0,1,0,1,0,0,0,0,-1", fluid_type=DIESEL, custom_name="Diesel")
+    tank = boat.add("fluid_tank_medium", (-2, 1, z - 1), "0,1,0,1,0,0,0,0,-1", fluid_type=DIESEL, custom_name="Diesel")
     # A hose from a fuel station fills the tank in the bilge.
     boat.fill(span((-4, deck - 3, z - 1), (-4, deck, z - 1)), "trans_omni")
     boat.add("rope_hook_fluid", (-4, deck + 1, z - 1), custom_name="Diesel")
@@ -111,7 +113,7 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, th
                       children=[typed_number("min_threshold", -1), typed_number("max_threshold", -0.01)])
     boat.link(helm, "Axis 2", astern, "Input")
     boat.link(astern, "Result", gearbox, "Shift")
-    return engine
+    return engine, tank
 
 
 def add_dial(vehicle, voxel, rotation, source, output_label, name, most):
@@ -148,7 +150,7 @@ def build_fishing_boat():
                    WATER)
     helm = boat.add("seat_helm", (0, deck + 1, 4), custom_name="Helm", **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     roof = deck + 11
-    engine = add_boat_drive(boat, helm, -9, stern, deck, 13, [(2, deck + 1, 6), (2, deck + 1, 7), (1, deck + 1, 7)])
+    engine, tank = add_boat_drive(boat, helm, -9, stern, deck, 13, [(2, deck + 1, 6), (2, deck + 1, 7), (1, deck + 1, 7)])
     monitor = boat.add("monitor_2x2", (-3, deck + 4, 7), Y_ASTERN)
     camera = boat.add("camera", (0, roof + 2, -1), Y_ASTERN)
     on = boat.add("gate_constant_on", (-3, deck + 1, 7))
@@ -156,6 +158,7 @@ def build_fishing_boat():
     boat.link(on, "On", monitor, "Power Switch")
     add_dial(boat, (1, deck + 5, 7), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 20)
     add_dial(boat, (2, deck + 5, 7), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
+    add_dial(boat, (3, deck + 5, 7), Y_ASTERN, tank, "Amount", "Diesel in the main tank (L)", 1000)
     boat.link(helm, "Hotkey 1", boat.add("sensor_compass", (0, deck + 5, 7)), "Backlight")
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, roof + 4, 0), Y_AHEAD), "Light Switch")
     for lamp in ((-3, roof + 2, 0), (3, roof + 2, 0), (0, roof - 1, -3)):
@@ -209,11 +212,12 @@ def build_speedboat():
     for source, label, variable in ((bow, "Tilt", "x"), (helm, "Axis 2", "y"), (helm, "Axis 2", "z")):
         boat.link(source, label, ease, variable)
     boat.link(ease, "Result", throttle, "B")
-    engine = add_boat_drive(boat, helm, stern + 7, stern, deck, 20,
-                            [(-1, deck + 1, 8), (-1, deck + 1, 9), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5, (throttle, "A"))
+    engine, tank = add_boat_drive(boat, helm, stern + 7, stern, deck, 20,
+                                  [(-1, deck + 1, 8), (-1, deck + 1, 9), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5, (throttle, "A"))
     boat.link(throttle, "Result", engine, "Throttle")
     add_dial(boat, (1, deck + 2, 8), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 30)
     add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
+    add_dial(boat, (1, deck + 1, 8), Y_ASTERN, tank, "Amount", "Diesel in the main tank (L)", 1000)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
     boat.link(helm, "Hotkey 1", boat.add("sensor_compass", (3, deck + 2, 8)), "Backlight")
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 2, 15), Y_AHEAD), "Light Switch") # nothing is before it

@@ -8,6 +8,7 @@
 #include "scene/track_graph.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
 #include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/indicator.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/machinery/plant_designs.h"
@@ -239,12 +240,21 @@ TEST_F(example_vehicles, boats_reach_the_next_islands_and_return)
             each_part<c_scene_vehicle_component_water>([&](auto& tank) { fuel += tank.contents.vol[fluid_diesel]; });
             return fuel;
         };
+        const c_scene_vehicle_component_indicator* gauge = nullptr;
+        each_part<c_scene_vehicle_component_indicator>(
+            [&](auto& dial)
+            {
+                if (dial.custom_name == "Diesel in the main tank (L)")
+                    gauge = &dial;
+            });
+        ASSERT_TRUE(gauge);
         sit_down();
         hold({forward});
         tick(1800);
-        const float fuel = get_fuel();
+        const float fuel = get_fuel(), shown = gauge->value;
         const mm_vec3d start = place_of(*vehicle);
         tick(3 * 3600);
+        EXPECT_NEAR(shown - gauge->value, 10 * (fuel - get_fuel()), 1) << "the driver sees what the engine burns";
         EXPECT_GT(vec3d_distance(place_of(*vehicle), start) * fuel / (fuel - get_fuel()), 2 * farthest);
         each_part<c_scene_vehicle_component_electric>(
             [](auto& part) { EXPECT_TRUE(!part.is_battery() || part.get_charge() > 0.95f); });
