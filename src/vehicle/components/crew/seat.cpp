@@ -198,13 +198,10 @@ mm_string c_scene_vehicle_component_seat::get_trim_hint(bool use_names) const
 
 mm_string c_scene_vehicle_component_seat::get_label(uint32_t control) const
 {
-    const bool is_axis = control < axis_count;
-    const std::span group =
-        is_axis ? std::span(control_labels, axis_count) : std::span(control_labels).subspan(axis_count);
-    if (std::ranges::any_of(group, [](const mm_string& label) { return !label.empty(); }))
+    if (!control_labels[control].empty())
         return control_labels[control];
     const c_vehicle_slot_base* output = &trigger_output;
-    if (is_axis)
+    if (control < axis_count)
         output = &axis_outputs[control];
     else if (control < trigger_label)
         output = &hotkey_outputs[control - first_hotkey_label];

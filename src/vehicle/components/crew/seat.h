@@ -62,8 +62,8 @@ public:
     // Returns how far from their body the occupant is drawn, in the world's axes.
     mm_vec3d get_render_offset() const;
 
-    // Return a control's label after its key binding, or after its name with `use_names`. If no axis has a label, axes
-    // get the names of the inputs that they drive, and so do buttons. Empty without either.
+    // Return a control's label after its key binding, or after its name with `use_names`. Without a label, the control
+    // gets the name of the input that it drives. Empty without either.
     mm_string get_axis_hint(uint32_t axis, bool use_names) const;
     mm_string get_hotkey_hint(uint32_t hotkey, bool use_names) const;
     mm_string get_trigger_hint(bool use_names) const;

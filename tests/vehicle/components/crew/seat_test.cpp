@@ -340,9 +340,7 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
     EXPECT_EQ(seat.get_trigger_hint(false), "");
     seat.control_labels[crew_seat::first_hotkey_label] = "Start";
     EXPECT_EQ(seat.get_hotkey_hint(0, false), "[1] Start");
-    EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] " + name_input(rudder, 0)) << "a labeled button hides no axes";
-    seat.control_labels[1] = "Throttle";
-    EXPECT_EQ(seat.get_axis_hint(0, false), "") << "the builder chooses which axes are listed";
+    EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] " + name_input(rudder, 0)) << "a label hides no other key";
 }
 
 TEST(seat, designator_takes_the_first_camera_of_its_name)
