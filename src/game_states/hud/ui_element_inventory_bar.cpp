@@ -65,7 +65,17 @@ static mm_string get_description(const c_item_data& item)
 {
     const bool is_used_parachute =
         item.item == c_item_data::inventory_outfit_parachute && item.uses < 1 && !item.is_active;
-    return is_used_parachute ? get_localized_text(e_text::used_parachute) : get_item_description(item.item);
+    if (is_used_parachute)
+        return get_localized_text(e_text::used_parachute);
+    const mm_string description = get_item_description(item.item);
+    if (item.item != c_item_data::inventory_equipment_rope || has_action_mark(item))
+        return description;
+    // The length can't be changed once an end is attached.
+    std::string text = description.c_str();
+    const std::size_t start = text.find("[$[action_equipment_secondary]]");
+    if (start != std::string::npos)
+        text.erase(start, text.find('\n', start) + 1 - start);
+    return text.c_str();
 }
 
 static mm_string get_slot_label(const c_item_data& item, int32_t compass_heading)

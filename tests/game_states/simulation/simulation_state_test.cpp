@@ -406,17 +406,30 @@ TEST_F(in_game, inventory_labels_follow_the_item_and_tolerate_any_values)
     EXPECT_FALSE(view().hud->inventory_bar->is_visible);
 }
 
-TEST_F(in_game, used_parachute_does_not_offer_to_open)
+TEST_F(in_game, items_offer_only_what_they_can_do_now)
 {
-    for (const auto& [uses, is_active, text] : {std::tuple{1, false, "Open"}, {0, true, "Open"}, {0, false, "used"}})
+    constexpr auto parachute = c_item_data::inventory_outfit_parachute, rope = c_item_data::inventory_equipment_rope;
+    const struct
     {
-        c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = 10};
-        event.items[10] = {.item = c_item_data::inventory_outfit_parachute, .uses = uses, .is_active = is_active};
+        c_item_data::e_item item;
+        int32_t uses;
+        bool is_active;
+        const char* text;
+        bool is_offered;
+    } cases[] = {{parachute, 1, false, "Open", true},     {parachute, 0, true, "Open", true},
+                 {parachute, 0, false, "Open", false},    {parachute, 0, false, "used", true},
+                 {rope, 0, false, "Change length", true}, {rope, 0, true, "Change length", false},
+                 {rope, 0, true, "Attach", true},         {rope, 0, true, "Drop", true}};
+    for (const auto& [item, uses, is_active, text, is_offered] : cases)
+    {
+        c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = 2};
+        event.items[2] = {.item = item, .uses = uses, .is_active = is_active};
         apply(event);
         const std::vector<c_ui_element_text*> texts = find_visible<c_ui_element_text>(*view().hud->inventory_bar);
-        EXPECT_TRUE(std::ranges::any_of(texts, [&](const c_ui_element_text* shown)
-                                        { return shown->text.view().find(text) != std::string_view::npos; }))
-            << uses << is_active;
+        EXPECT_EQ(std::ranges::any_of(texts, [&](const c_ui_element_text* shown)
+                                      { return shown->text.view().find(text) != std::string_view::npos; }),
+                  is_offered)
+            << text << uses << is_active;
     }
 }
 
