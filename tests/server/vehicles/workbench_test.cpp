@@ -491,7 +491,12 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     mm_network_peer& bob = join(2, {10, 5, 0});
     bob.is_authorized = true;
     for (const mm_network_peer* const player : {&ada, &bob})
+    {
+        if (player->character->get_character())
+            continue;
+        scene.dynamics->unregister_object(*player->character);
         scene.dynamics->make_live(scene, *player->character);
+    }
     const auto board = [](const mm_network_peer& player, uint32_t id) {
         player.character->get_character()->ground = {id, 0};
     };
