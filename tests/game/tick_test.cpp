@@ -28,6 +28,7 @@
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
 
 namespace

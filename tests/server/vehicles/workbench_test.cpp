@@ -1,4 +1,5 @@
 // Buying vehicles at a workbench and taking them back.
+#include "characters/character.h"
 #include "network/events/character_control_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/map_events.h"
