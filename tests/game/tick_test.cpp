@@ -1,6 +1,5 @@
 #include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
-#include "foundation/clock.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -421,7 +420,7 @@ TEST_F(ticks, save_becomes_the_resume_save_except_on_a_dedicated_server)
     }
 }
 
-// Departed players' characters stay in the world, perhaps hundreds of them.
+// Departed players' characters stay in the world, perhaps hundreds of them. The abuse benchmark measures their cost.
 TEST_F(ticks, characters_of_departed_players_rest)
 {
     constexpr uint32_t count = 200;
@@ -439,17 +438,6 @@ TEST_F(ticks, characters_of_departed_players_rest)
         scene.add_live_object(network, record);
         records.push_back(&record);
     }
-    const auto measure = [&] // the fastest of five runs, since other programs slow some of them down
-    {
-        uint64_t best = UINT64_MAX;
-        for (uint32_t i = 0; i < 5; ++i)
-        {
-            const uint64_t start = get_thread_time_nanoseconds();
-            run(20);
-            best = std::min(best, get_thread_time_nanoseconds() - start);
-        }
-        return best;
-    };
     const auto count_resting = [&] // a few are looking around
     {
         return std::ranges::count_if(records, [](const c_pseudo_object* record)
@@ -457,14 +445,11 @@ TEST_F(ticks, characters_of_departed_players_rest)
     };
     for (c_pseudo_object* const record : records)
         record->char_network_peer_id = 7;
-    run(60);
-    const uint64_t awake = measure();
+    run(160);
     EXPECT_EQ(count_resting(), 0);
     for (c_pseudo_object* const record : records)
         record->char_network_peer_id = c_pseudo_object::no_peer;
-    run(10);
-    const uint64_t resting = measure();
-    EXPECT_LT(resting, awake / 2);
+    run(110);
     EXPECT_GT(count_resting(), count * 9 / 10);
 
     // Something hits the first one, the ground under the second vanishes, and the owner of the third comes back.
