@@ -464,7 +464,7 @@ void c_scene_vehicle_component_seat::build_property_panel(c_property_rows& rows)
     const mm_string label = get_localized_text(e_text::label);
     for (uint32_t i = 0; i < axis_count; ++i)
     {
-        rows.begin_collapsible_section(get_localized_text(e_text::axis_1 + i));
+        rows.begin_collapsible_section(format_hint(get_localized_text(e_text::axis_1 + i), get_axis_prompt(i, false)));
         rows.add_text_string(label, &control_labels[i]);
         rows.add_selector(get_localized_text(e_text::axis_mode), &control_modes[i],
                           {{e_control_mode::direct, get_localized_text(e_text::return_to_center)},
@@ -474,21 +474,24 @@ void c_scene_vehicle_component_seat::build_property_panel(c_property_rows& rows)
                             0.01f);
         rows.end_collapsible_section();
     }
-    const auto add_switch = [&](const mm_string& title, uint32_t index, e_text mode_text, e_hotkey_mode& mode)
+    const auto add_switch =
+        [&](const mm_string& title, e_input_action action, uint32_t index, e_text mode_text, e_hotkey_mode& mode)
     {
-        rows.begin_collapsible_section(title);
+        rows.begin_collapsible_section(format_hint(title, get_action_prompt(action, false)));
         rows.add_text_string(label, &control_labels[index]);
         rows.add_selector(get_localized_text(mode_text), &mode,
                           {{e_hotkey_mode::push, get_localized_text(e_text::push)},
                            {e_hotkey_mode::toggle, get_localized_text(e_text::toggle)}});
         rows.end_collapsible_section();
     };
-    add_switch(get_localized_text(e_text::seat_trigger), trigger_label, e_text::trigger_mode, trigger_mode);
+    add_switch(get_localized_text(e_text::seat_trigger), action_trigger, trigger_label, e_text::trigger_mode,
+               trigger_mode);
     constexpr uint32_t composite_hotkeys = c_vehicle_logic_data_composite::channel_count - 1;
     const mm_string hotkey = get_localized_text(e_text::hotkey);
     for (uint32_t i = 0; i < hotkey_count; ++i)
         if (hotkey_outputs[i].node || (composite_output.node && i < composite_hotkeys))
-            add_switch(hotkey + numbered(" %u", i + 1), first_hotkey_label + i, e_text::hotkey_mode, hotkey_modes[i]);
+            add_switch(hotkey + numbered(" %u", i + 1), static_cast<e_input_action>(action_hotkey_1 + i),
+                       first_hotkey_label + i, e_text::hotkey_mode, hotkey_modes[i]);
 }
 
 int c_scene_vehicle_component_seat::push_lua_data(lua_State* lua) const

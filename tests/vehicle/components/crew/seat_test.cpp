@@ -11,6 +11,7 @@
 #include "vehicle/components/crew/camera.h"
 #include "vehicle/components/crew/ladder.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/property_rows.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
@@ -341,6 +342,21 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
     seat.control_labels[crew_seat::first_hotkey_label] = "Start";
     EXPECT_EQ(seat.get_hotkey_hint(0, false), "[1] Start");
     EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] " + name_input(rudder, 0)) << "a label hides no other key";
+}
+
+TEST(seat, settings_name_the_keys_of_each_control)
+{
+    vehicle_rig rig;
+    const c_scene_vehicle& vehicle =
+        rig.spawn(vehicle_design().add("seat", {}).add("seat_helm", {8, 0, 0}).add("seat_saddle", {16, 0, 0}));
+    for (const mm_vec3i& place : {mm_vec3i(), mm_vec3i{8, 0, 0}, mm_vec3i{16, 0, 0}})
+    {
+        c_property_rows rows;
+        get_component(vehicle, place).as_seat()->build_property_panel(rows);
+        for (const char* const title : {"[a/d] Axis 1", "[w/s] Axis 2", "[left/right] Axis 3", "[up/down] Axis 4",
+                                        "[space] Trigger", "[1] Hotkey 1", "[6] Hotkey 6", "[unassigned] Hotkey 7"})
+            EXPECT_EQ(std::ranges::count(rows, title, &c_property_row::label), 1) << title;
+    }
 }
 
 TEST(seat, designator_takes_the_first_camera_of_its_name)
