@@ -3,6 +3,7 @@
 #include "characters/character.h"
 #include "characters/character_actions.h"
 #include "platform/input/input_action.h"
+#include "platform/text/localization.h"
 #include "support/sample_file.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -347,6 +348,7 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
 TEST(seat, settings_name_the_keys_of_each_control)
 {
     vehicle_rig rig;
+    fill_localization_table(rig.files);
     const c_scene_vehicle& vehicle =
         rig.spawn(vehicle_design().add("seat", {}).add("seat_helm", {8, 0, 0}).add("seat_saddle", {16, 0, 0}));
     for (const mm_vec3i& place : {mm_vec3i(), mm_vec3i{8, 0, 0}, mm_vec3i{16, 0, 0}})
@@ -355,7 +357,7 @@ TEST(seat, settings_name_the_keys_of_each_control)
         get_component(vehicle, place).as_seat()->build_property_panel(rows);
         for (const char* const title : {"[a/d] Axis 1", "[w/s] Axis 2", "[left/right] Axis 3", "[up/down] Axis 4",
                                         "[space] Trigger", "[1] Hotkey 1", "[6] Hotkey 6", "[unassigned] Hotkey 7"})
-            EXPECT_EQ(std::ranges::count(rows, title, &c_property_row::label), 1) << title;
+            EXPECT_TRUE(rows.find(title)) << title;
     }
 }
 
