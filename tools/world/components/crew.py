@@ -238,7 +238,8 @@ def make_lights():
     part("light_search", "Searchlight", "A spotlight that tilts by up to 45 degrees each way.", 11,
          SPECIALIST_EQUIPMENT, 150,
          switch + [node_in(NUMBER, "Rotation", "From -1, which tilts it up, to 1, down.")], span(ORIGIN, (0, 1, 0)),
-         mesh=Mesh().add_cells([ORIGIN]), meshes={"mesh_0": Mesh().add_cylinder(ORIGIN, 2, 0.11, 0.22, PAINT)},
+         mesh=Mesh().add_cells([ORIGIN]).add_cylinder((0, 0.25, 0), 0, 0.11, 0.22, PAINT), # hides the lens from behind
+         meshes={"mesh_0": Mesh().add_cylinder((0, 0, 0.1), 2, 0.07, 0.04, PAINT)},
          tags="lamp,floodlight", light_position=(0, 1, 0), light_forward=(0, 0, 1), dynamic_body_position=(0, 1, 0),
          dynamic_rotation_axes=(1, 0, 0), dynamic_min_rotation=round(-math.pi / 4, 4),
          dynamic_max_rotation=round(math.pi / 4, 4), **spot)
