@@ -387,11 +387,16 @@ TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
         int32_t length, width;
         bool stays_upright;
         float speed = 0, minutes = 0;
-        int32_t cylinders = 0;
+        int32_t cylinders = 0, height = 4;
+        const char* propeller = "propeller";
     } cases[] = {{"motor_small", 1, 15, 7, true, 9, 30},
+                 {"motor_small", 1, 15, 7, true, 12, 30, 0, 1},
+                 {"motor_small", 1, 15, 7, true, 9, 60, 0, 4, "large_propeller"},
                  {"motor_large", 1, 15, 7, false},
                  {"motor_large", 0.3f, 15, 7, true},
+                 {"motor_large", 0.3f, 15, 7, false, 0, 0, 0, 4, "large_propeller"},
                  {"motor_large", 1, 20, 9, true, 0, 15},
+                 {"motor_large", 1, 20, 9, true, 0, 30, 0, 4, "large_propeller"},
                  {"jet", 1, 25, 9, false},
                  {"jet", 1, 30, 11, true},
                  {"jet", 0.5f, 20, 9, true},
@@ -404,10 +409,11 @@ TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
                  {"two cylinders", 1, 25, 11, true, 0, 0, 2},
                  {"four cylinders", 1, 25, 11, false, 0, 0, 4},
                  {"four cylinders", 1, 30, 11, true, 0, 0, 4}};
-    constexpr int32_t height = 4;
-    for (const auto& [name, throttle, length, width, stays_upright, speed, minutes, cylinders] : cases)
+    for (const auto& [name, throttle, length, width, stays_upright, speed, minutes, cylinders, height, propeller] :
+         cases)
     {
-        SCOPED_TRACE(testing::Message() << name << " at " << throttle << ", " << length << " x " << width << " blocks");
+        SCOPED_TRACE(testing::Message() << name << " at " << throttle << ", " << length << " x " << width << " x "
+                                        << height << " blocks, " << propeller);
         propulsion_rig rig;
         get_game_mode_settings().infinite_batteries = minutes == 0;
         vehicle_design design;
@@ -415,7 +421,7 @@ TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
         const int32_t bottom = drive.deck - height + 1, beam = width / 2;
         const mm_vec3i rudder = {0, bottom - 1, -1}, battery = {-1, drive.deck + 1, -length / 2 - 3};
         if (name != std::string("jet"))
-            design.fill({0, bottom - 1, 0}, {}, "trans_omni").add("propeller", {0, bottom - 1, 1}).turn(turned::z_down);
+            design.fill({0, bottom - 1, 0}, {}, "trans_omni").add(propeller, {0, bottom - 1, 1}).turn(turned::z_down);
         if (minutes > 0)
             design.add(name == std::string("motor_small") ? "battery_small" : "battery_large", battery)
                 .link(battery, {0, 0, -1}, e_logic_node_type::electric);

@@ -183,7 +183,8 @@ def make():
     make_screw("propeller", "Propeller", "Pushes a boat while it is under water. It reverses with its shaft. "
                "A strong motor flips a short boat over, especially if the propeller is far below the hull.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
     make_screw("large_propeller", "Large Propeller",
-               "Pushes a ship, with five times the thrust of a Propeller at the same speed.", 0.7, 5000, 0.015, WATER,
+               "Pushes a ship, with five times the thrust of a Propeller at the same speed. On an electric motor, it makes "
+               "a boat no faster, but needs half the charge. It flips short boats over more easily.", 0.7, 5000, 0.015, WATER,
                12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
                "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. At speed it pulls much better than it pushes. To take off, a light plane needs a gyro and two "

@@ -117,7 +117,8 @@ def make_electric_parts():
         advice = " Of all wheels, it only drives Simple Wheels well." if inertia == 1 else ""
         advice += (f" With full throttle, a car on {'them' if advice else 'Simple Wheels'} reaches 140 km/h and rolls over in "
                    "turns. A Function block with x*0.3 between the seat and the motors limits it to 40 km/h.")
-        advice += (" A boat 15 blocks long and 7 wide reaches 9 km/h, for half an hour on a Small Battery."
+        advice += (" A boat 15 blocks long and 7 wide reaches 9 km/h, or 12 km/h if it is flat, for half an hour on a Small "
+                   "Battery."
                    if inertia == 1 else
                    " A boat 15 blocks long and 7 wide needs this limit, too, or it flips. One 20 long and 9 wide does "
                    "not: it runs for 15 minutes on a Large Battery.")
