@@ -14,6 +14,7 @@ from world.lib.xml import element
 GROUND = railway.RAIL_HEIGHT - 0.2  # level with the track's deck
 GRASS = GROUND - 0.1  # the yard beside it
 SIDING = 6  # its distance from the main track
+DOCK = (40, -102)  # its middle
 # Each stop with the exits of its track, numbered as in railway.py, and its name on the map.
 STATIONS = {
     "arctic_island_shipbreaking": ((0, 4), "North Junction"),
@@ -100,7 +101,7 @@ def make_station(models, name, exits, label, seed):
     radius, quay = 125, -85
     land = island_height(seed, radius, 0, yard=[(-70, -40, 70, 70)], yard_height=GRASS, quay=quay)
     ground = tile.add_terrain(land, get_reach(radius), 20)
-    add_dock(tile, models, quay - 17, x=40) # starts where the ground is as high
+    add_dock(tile, models, DOCK[1], x=DOCK[0]) # starts where the ground is as high
     add_lamp(tile, models, (37.4, YARD, quay + 1))
     add_perches(tile, ground, radius, seed)
 

@@ -2,7 +2,7 @@
 
 from world.lib.economy import CARGO_CRATES, CARGO_PRICE, ORE_PRICES, PAY_FUNCTION, YARD_CONSTANT
 from world.lib.output import write
-from world.stations import STATIONS
+from world.stations import DOCK, STATIONS
 
 # Where cargo is paid for. The map's marker shows the first one that the world has.
 STOPS = ("island_harbor_station", "mega_island_8_0", "mainland_container_depot", "island_33_tile_04")
@@ -15,6 +15,7 @@ CARGO_SCRIPT = f"""\
 local STOPS = {{
 """ + "".join(f'    {{tile = "{tile}", name = "{STATIONS[tile][1]}"}},\n' for tile in STOPS) + """\
 }
+local DOCK = {x = """ + f"{DOCK[0]}, z = {DOCK[1]}" + """} -- of each stop, from its middle
 local CRATE = 38 -- a small one, which a player can carry
 local PAUSE = 2 * 60 * 60 -- ticks
 local NEXT_CRATES = "New ones come to the boat yard's dock in two minutes."
@@ -35,7 +36,9 @@ end
 
 local function show_marker(peer)
     local delivery = g_savedata.delivery
-    server.addMapObject(peer, delivery.marker, 0, 0, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
+    local x, z = delivery.x, delivery.z
+    if (delivery.chosen or 1) == 1 then x, z = x + DOCK.x, z + DOCK.z end -- Boats bring crates only to the first stop.
+    server.addMapObject(peer, delivery.marker, 0, 0, x, z, 0, 0, 0, 0, "Cargo", 40,
         format_reward(delivery.reward) .. " for each crate from the boat yard's dock. Stops farther along the railway " ..
         'pay more: type "?farther" to choose one. If crates are lost, type "?cargo" for new ones.')
 end
@@ -315,7 +318,7 @@ end
 
 function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
-    server.addMapObject(peer, g_savedata.marker, 0, 0, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
+    server.addMapObject(peer, g_savedata.marker, 0, 12, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
         'Buys ore and ingots. A mining truck drills rocks for ore. Park it here and type "?sell".')
 end
 

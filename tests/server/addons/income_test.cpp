@@ -45,9 +45,11 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     session.run(10);
     EXPECT_EQ(get_money(), before) << "on the dock";
     run("setGameSetting('unlock_all_components', false)");
-    run("d = g_savedata.delivery setObjectPos(d.crates[2], at(d.x + 20, d.y + 5, d.z))");
+    const mm_vec3d marked = last_event<c_server_to_client_event_add_map_object>().position;
+    run("d = g_savedata.delivery setObjectPos(d.crates[2], at(" + std::to_string(marked.x) + ", d.y + 5, " +
+        std::to_string(marked.z) + "))");
     session.run(10);
-    EXPECT_EQ(get_money(), before + reward);
+    EXPECT_EQ(get_money(), before + reward) << "where the map shows it";
     const int32_t earned_points = (reward + 999) / 1000;
     EXPECT_EQ(scene.game_data->research_points, points + earned_points);
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,

@@ -9,6 +9,7 @@ local STOPS = {
     {tile = "mainland_container_depot", name = "Container Depot"},
     {tile = "island_33_tile_04", name = "Long Bay Station"},
 }
+local DOCK = {x = 40, z = -102} -- of each stop, from its middle
 local CRATE = 38 -- a small one, which a player can carry
 local PAUSE = 2 * 60 * 60 -- ticks
 local NEXT_CRATES = "New ones come to the boat yard's dock in two minutes."
@@ -36,7 +37,9 @@ end
 
 local function show_marker(peer)
     local delivery = g_savedata.delivery
-    server.addMapObject(peer, delivery.marker, 0, 0, delivery.x, delivery.z, 0, 0, 0, 0, "Cargo", 100,
+    local x, z = delivery.x, delivery.z
+    if (delivery.chosen or 1) == 1 then x, z = x + DOCK.x, z + DOCK.z end -- Boats bring crates only to the first stop.
+    server.addMapObject(peer, delivery.marker, 0, 0, x, z, 0, 0, 0, 0, "Cargo", 40,
         format_reward(delivery.reward) .. " for each crate from the boat yard's dock. Stops farther along the railway " ..
         'pay more: type "?farther" to choose one. If crates are lost, type "?cargo" for new ones.')
 end
