@@ -93,6 +93,15 @@ auto c_scene_vehicle_component_indicator::list_required_links() const -> std::ve
     return links;
 }
 
+mm_string c_scene_vehicle_component_indicator::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    mm_string text = c_light_source_component::get_tooltip_text(point, detail);
+    if (!is_dial() || detail > 1) // Above that, the values of its nodes show it.
+        return text;
+    text += mm_string::from_float(value, "\n%.2f");
+    return value_inputs[1].node ? text + mm_string::from_float(value2, "\n%.2f") : text;
+}
+
 void c_scene_vehicle_component_indicator::build_property_panel(c_property_rows& rows)
 {
     c_light_source_component::build_property_panel(rows);

@@ -27,6 +27,7 @@ public:
     void reset() override;
     void update(const c_component_tick& context) override;
     bool can_rename() const override { return true; }
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     void build_property_panel(c_property_rows& rows) override;
     int push_lua_data(lua_State* lua) const override;
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,

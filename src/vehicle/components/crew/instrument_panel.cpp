@@ -106,6 +106,11 @@ bool c_scene_vehicle_component_composite::c_display_record::has_segments() const
            type == e_instrument_type::bar;
 }
 
+bool c_scene_vehicle_component_composite::c_display_record::shows_number() const
+{
+    return type == e_instrument_type::dial || type == e_instrument_type::gauge || (has_segments() && mode != bits_mode);
+}
+
 float c_scene_vehicle_component_composite::c_display_record::get_fraction() const
 {
     return inverse_lerp_clamped(val_float, min.value, max.value);
@@ -210,6 +215,13 @@ mm_string c_scene_vehicle_component_composite::get_tooltip_name(const mm_vec3& p
 {
     const c_display_record& display = displays[get_face(point)];
     return display.type == e_instrument_type::none || display.name.empty() ? get_name() : display.name;
+}
+
+mm_string c_scene_vehicle_component_composite::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    const mm_string text = c_crew_component::get_tooltip_text(point, detail);
+    const c_display_record& display = displays[get_face(point)];
+    return display.shows_number() ? text + mm_string::from_float(display.val_float, "\n%.2f") : text;
 }
 
 void c_scene_vehicle_component_composite::build_property_panel(c_property_rows& rows)

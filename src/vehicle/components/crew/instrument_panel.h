@@ -37,6 +37,7 @@ public:
         void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
         bool is_switch() const;
         bool has_segments() const;
+        bool shows_number() const;
         float get_fraction() const; // of val_float between min and max
 
         e_instrument_type type = e_instrument_type::dial;
@@ -75,6 +76,7 @@ public:
     bool is_use_point(const mm_vec3& point) const override { return displays[get_face(point)].is_pressed; }
 
     mm_string get_tooltip_name(const mm_vec3& point) const override;
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override;
     bool can_rename() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
     bool has_dynamic_render() const override { return true; }

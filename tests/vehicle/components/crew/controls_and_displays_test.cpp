@@ -149,6 +149,18 @@ TEST_F(crew_components, heater_warms_up_and_withdraws_its_source_when_cold)
     EXPECT_TRUE(sources.empty());
 }
 
+TEST_F(crew_components, looking_at_a_dial_shows_its_numbers)
+{
+    for (const auto& [name, numbers] : {std::pair("dial", "\n12.50"), std::pair("dial_double", "\n12.50\n-3.00")})
+    {
+        auto& dial = place<c_scene_vehicle_component_indicator>(name);
+        dial.value_inputs[0].value = 12.5f;
+        dial.value_inputs[1].value = -3;
+        rig.tick();
+        EXPECT_EQ(dial.get_tooltip_text({}, 1), dial.get_name() + numbers);
+    }
+}
+
 TEST_F(crew_components, instrument_panel_shows_values_and_takes_two_presses)
 {
     auto& panel = place<c_scene_vehicle_component_composite>(
@@ -163,7 +175,8 @@ TEST_F(crew_components, instrument_panel_shows_values_and_takes_two_presses)
     EXPECT_EQ(panel.output.value.mask, 0x80000005u);
     EXPECT_EQ(panel.displays[2].val_bits, 0b111u);
     EXPECT_EQ(panel.displays[3].val_bits, 0b1111u);
-    EXPECT_EQ(panel.get_tooltip_name(horn), "Horn");
+    EXPECT_EQ(panel.get_tooltip_text(horn, 1), "Horn");
+    EXPECT_EQ(panel.get_tooltip_text(-horn, 1), panel.get_name() + "\n0.50");
     EXPECT_FALSE(panel.begin_use(-horn));
     EXPECT_EQ(panel.find_instrument_color({-0.06f, 0.1f, -0.06f}, 3), &panel.displays[3].segment_colors[4]);
     for (const c_component_mesh* mesh : panel.definition->family_meshes->instrument_display_meshes)
