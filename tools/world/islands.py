@@ -12,11 +12,13 @@ from world.lib.vehicle import UPRIGHT, Y_TO_LEFT, Y_TO_RIGHT, Vehicle
 from world.lib.xml import DECLARATION
 
 WOOD, CONCRETE, WHITE, RED, YELLOW = (133, 94, 66), (170, 170, 165), (230, 230, 225), (170, 40, 35), (220, 180, 40)
+RUST = (122, 62, 40)
 PAVEMENT = (120, 122, 120)
 PALE_LIGHT, RED_LIGHT = (1, 0.95, 0.8), (1, 0.1, 0.05)
 
 FAST_TRAVEL, POSITION, LOOT, NPC, MAP_LABEL, FUEL = 5, 8, 9, 11, 13, 14  # marker types
 WORKBENCH, PURCHASE, WARDROBE = 2, 3, 4  # interactable types
+CHAIR, LOOT_CRATE = 9, 24  # types of props
 COAL, IRON, ALUMINIUM, GOLD_ORE, GOLD_DIRT, URANIUM = range(6)  # ore types
 ORE_COLORS = {COAL: (38, 38, 42), IRON: (126, 70, 50), ALUMINIUM: (170, 176, 184), GOLD_ORE: (214, 176, 70), GOLD_DIRT: (150, 116, 52), URANIUM: (90, 130, 60)}
 SMALL_BOAT, SMALL_HANGAR, TRAIN = 1, 3, 7  # sizes of edit areas: 7.5 x 7.5 x 15, 16.5 x 6 x 18.5 and 5 x 6 x 25 m
@@ -27,6 +29,7 @@ SEA_FLOOR = -30  # of the sea around an island's center, which falls off to all 
 SLOPE_END = -55  # where an island's ground ends, below the sea floor
 SLOPE_WIDTH = 110  # from the shallows to the end
 YARD = 2  # the height of level ground near the shore
+LOOKOUT_HEIGHT = 12.8  # of its platform, a multiple of a ladder's section
 
 
 def get_shore_slope(offshore):
@@ -86,6 +89,43 @@ def draw_shed_walls(mesh):
         mesh.add_polygon([(-x, 0.03, back), (x, 0.03, back), (x, 0.03, front), (-x, 0.03, front)], WOOD)
 
 
+def make_lookout():
+    """A platform above the trees, and a shelter below it that is open to +z. A ladder fits its +x side."""
+    deck, eaves = LOOKOUT_HEIGHT, LOOKOUT_HEIGHT + 2.4
+    lookout = Model("lookout").column((0, eaves, 0), 3.9, 1.5, RED, top_radius=0.1)
+    for x in (-2.5, 2.3):
+        for z in (-2.5, 2.3):
+            lookout.box((x, -1.5, z), (x + 0.2, eaves, z + 0.2), DARK)
+    for low, high in ((-1.5, 2.6), (deck, deck + 0.9)):
+        lookout.box((-2.3, low, -2.45), (2.3, high, -2.35), WOOD).box((-2.45, low, -2.3), (-2.35, high, 2.3), WOOD)
+    lookout.box((2.35, -1.5, -2.3), (2.45, 2.6, 2.3), WOOD).box((-2.3, deck, 2.35), (2.3, deck + 0.9, 2.45), WOOD)
+    for left, right in ((-2.3, -0.6), (0.6, 2.3)):
+        lookout.box((2.35, deck, left), (2.45, deck + 0.9, right), WOOD)
+    lookout.box((-2.6, 2.6, -2.6), (2.6, 2.7, 2.6), RED).box((-2.6, deck - 0.2, -2.6), (2.6, deck, 2.6), WOOD)
+    for low in (2.35, eaves + 1.5):
+        lookout.mesh.add_box((-0.12, low, -0.12), (0.12, low + 0.25, 0.12), YELLOW)
+    return lookout
+
+
+def make_wreck():
+    """A fishing boat that lies on its side, 10 m long, with the bow to +z."""
+    wreck, heel = Model("wreck"), 0.6
+
+    def add(outline, bottom, top, color, flare=1.0):
+        """Adds a part between two heights, which is wider at the top by the factor `flare`."""
+        rings = [[(x * scale * math.cos(heel) + y * math.sin(heel), y * math.cos(heel) - x * scale * math.sin(heel), z * scale)
+                  for x, z in outline] for y, scale in ((bottom, 1), (top, flare))]
+        wreck.add_solid(wreck.mesh.add_prism, *rings, color)
+
+    hull = [(0, 4), (0.9, 1.5), (0.9, -3.6), (-0.9, -3.6), (-0.9, 1.5)]
+    add(hull, -0.4, 0.5, RUST, 1.2)
+    add([(1.2 * x, 1.2 * z) for x, z in hull], 0.5, 1.5, WHITE, 1.15)
+    add([(0.9, 0.2), (0.9, -2.6), (-0.9, -2.6), (-0.9, 0.2)], 1.5, 3.3, WHITE)
+    add([(0.95, 0.25), (0.95, -1.2), (-0.95, -1.2), (-0.95, 0.25)], 2.3, 2.9, DARK)
+    add([(0.08, 2.4), (0.08, 2.24), (-0.08, 2.24), (-0.08, 2.4)], 1.5, 4.5, WOOD)
+    return wreck
+
+
 def make_models():
     dock = Model("dock").box((-3, 1.6, -20), (3, YARD + 0.05, 20), WOOD)
     for x in (-2.5, 2.5):
@@ -115,7 +155,7 @@ def make_models():
             rig.column((x, -40, z), 2.5, 54, YELLOW)
 
     models = {
-        "dock": dock, "shed": shed, "rig": rig,
+        "dock": dock, "shed": shed, "rig": rig, "lookout": make_lookout(), "wreck": make_wreck(),
         "door": Model("door").box((-1, 0, -0.05), (1, 2.4, 0.05), METAL),
         "bench": Model("bench").box((-1, 0.8, -0.4), (1, 0.95, 0.4), WOOD).box((-0.9, 0, -0.3), (0.9, 0.8, 0.3), DARK),
         "sign": Model("sign").column((0, 0, 0), 0.05, 1.2, DARK).box((-0.6, 1.2, -0.04), (0.6, 1.9, 0.04), YELLOW),
@@ -158,10 +198,10 @@ def above(position, height):
     return position[0], position[1] + height, position[2]
 
 
-def add_ladder(tile, foot, sections, yaw=0):
-    tile.add("ladders", foot, yaw, height=round(3.2 * sections, 1))
+def add_ladder(tile, foot, sections, yaw=0, **attributes):
+    tile.add("ladders", foot, yaw, height=round(3.2 * sections, 1), **attributes)
     for section in range(sections):
-        tile.add("meshes", above(foot, 3.2 * section), yaw, file_name="meshes/tiles/ladder.mesh")
+        tile.add("meshes", above(foot, 3.2 * section), yaw, file_name="meshes/tiles/ladder.mesh", **attributes)
 
 
 def add_workbench(tile, models, bench, area, grid_size, bench_yaw=0, area_yaw=0, prefix="", purchase="for_sale",
@@ -207,7 +247,7 @@ def add_shed(tile, models, x, y, z):
     tile.add("mission_zones", (x, y + 1.5, z), zone_type=4, size=(9.6, 3, 7.6), outer_scale=(1, 1, 1))
     add_ladder(tile, (x + 5.35, y, z), 1, math.pi / 2)
     tile.add("perches", (x, y + 3.2, z))
-    tile.add("dynamic_markers", (x - 3, y + 0.6, z + 2), item_type=9)  # a chair
+    tile.add("dynamic_markers", (x - 3, y + 0.6, z + 2), item_type=CHAIR)
 
 
 def add_lamp(tile, models, foot):
@@ -311,7 +351,25 @@ def make_start_island(models, wildlife):
     tile.write()
 
 
-def make_wild_island(models, wildlife, name, seed, radius, peak, ores, species, tile_type=UNINHABITED):
+def add_sights(tile, models, ground, reach, seed, camp):
+    """Adds a lookout at `camp`, which must be level and clear of trees, and a wreck on the northern beach.
+
+    All of it is decoration, so that the tile's saved states still fit.
+    """
+    foot = on_ground(ground, *camp)
+    tile.add_model(models["lookout"], foot, is_decoration=True)
+    add_ladder(tile, (foot[0] + 2.75, foot[1], foot[2]), 4, math.pi / 2, is_decoration=True)
+    for height, radius in ((2.2, 8), (LOOKOUT_HEIGHT + 4.4, 40)):
+        tile.add("lights_omni", above(foot, height), color=(1, 0.85, 0.6), radius=radius, is_render_halo=True, is_decoration=True)
+    for x, y, z, prop in ((-1.2, LOOKOUT_HEIGHT + 0.6, -1.2, LOOT_CRATE), (1.4, 0.8, -1.4, CHAIR)):
+        tile.add("dynamic_markers", (foot[0] + x, foot[1] + y, foot[2] + z), item_type=prop, is_decoration=True)
+
+    wreck = max(choose_spots(ground, 40, reach, seed, -0.2, 0.3), key=lambda spot: spot[2])
+    tile.add_model(models["wreck"], wreck, 2, is_decoration=True)
+    tile.add("tile_markers", on_ground(ground, wreck[0] + 4, wreck[2] - 4, 1), marker_type=LOOT, is_decoration=True)
+
+
+def make_wild_island(models, wildlife, name, seed, radius, peak, ores, species, camp, tile_type=UNINHABITED):
     tile = Tile(name, is_island=True, tile_type=tile_type, sea_floor_height=SEA_FLOOR)
     ground = tile.add_terrain(island_height(seed, radius, peak), get_reach(radius), 20)
     tile.plant_trees(ground, radius, radius, seed, lambda x, z: math.hypot(x, z) > 15)
@@ -319,16 +377,17 @@ def make_wild_island(models, wildlife, name, seed, radius, peak, ores, species, 
     add_perches(tile, ground, radius * 1.3, seed)
     wildlife.add_herds(tile, ground, radius * 0.7, species)
     tile.add("tile_markers", on_ground(ground, radius / 3, -radius / 4, 1), marker_type=LOOT)
+    add_sights(tile, models, ground, radius * 1.3, seed, camp)
     return tile, ground
 
 
 def make_small_islands(models, wildlife):
-    make_wild_island(models, wildlife, "island11", 11, 90, 9, (COAL, ALUMINIUM), {HARE: 4, GOAT: 3})[0].write()
+    make_wild_island(models, wildlife, "island11", 11, 90, 9, (COAL, ALUMINIUM), {HARE: 4, GOAT: 3}, (2, 8))[0].write()
     make_wild_island(models, wildlife, "island_13", 13, 160, 45, (IRON, GOLD_ORE, GOLD_DIRT, URANIUM, URANIUM),
-                     {STAG: 2, DOE: 5, FOX: 1, BADGER: 2, WILDCAT: 1})[0].write()
+                     {STAG: 2, DOE: 5, FOX: 1, BADGER: 2, WILDCAT: 1}, (96, 52))[0].write()
 
     tile, ground = make_wild_island(models, wildlife, "island_15", 15, 120, 18, (COAL, IRON, ALUMINIUM),
-                                    {COW: 5, PIG: 4, CHICKEN: 4, FOX: 1}, CIVILIAN)
+                                    {COW: 5, PIG: 4, CHICKEN: 4, FOX: 1}, (86, -32), CIVILIAN)
     summit = on_ground(ground, 0, 0)
     tile.add_model(models["lighthouse"], summit)
     tile.add("lights_omni", above(summit, 21), id="beacon", color=(1, 1, 0.8), radius=80, is_render_halo=True)

@@ -129,8 +129,11 @@ class Mesh:
                 point[(axis + 2) % 3] += ring_radius * math.sin(2 * math.pi * i / sides)
             return [[round(value, 6) for value in point] for point in points]
 
-        bottom, top = ring(-length / 2, radius), ring(length / 2, top_radius or radius)
-        for i in range(sides):
+        return self.add_prism(ring(-length / 2, radius), ring(length / 2, top_radius or radius), color, caps)
+
+    def add_prism(self, bottom, top, color, caps=(True, True)):
+        """Adds the sides between two outlines, which lead from +z to +x, and closes the ends that `caps` names."""
+        for i in range(len(bottom)):
             self.add_polygon([bottom[i - 1], top[i - 1], top[i], bottom[i]], color)
         for is_closed, cap in zip(caps, (bottom, top[::-1])):
             if is_closed:

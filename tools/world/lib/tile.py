@@ -111,7 +111,8 @@ class Tile:
         """Adds a visible, solid object. The attributes go to its collision body, which the mesh follows."""
         attributes.setdefault("id", f"solid_{len(self.objects['physics_objects'])}")
         self.add("physics_objects", position, yaw, file_name=model.path + ".phys", **attributes)
-        self.add("meshes", position, yaw, file_name=model.path + ".mesh", parent_id=attributes["id"])
+        kind = {key: value for key, value in attributes.items() if key == "is_decoration"}
+        self.add("meshes", position, yaw, file_name=model.path + ".mesh", parent_id=attributes["id"], **kind)
 
     def add_terrain(self, height, reach, step, color=None):
         """Adds the ground height(x, z) within `reach` of the center on both axes, and draws it on the map.
