@@ -531,12 +531,19 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     const std::string reward = test_addon::evaluate(mission.script, "g_savedata.mission.reward");
     EXPECT_NEAR(std::stod(reward), 2000 + 5000 * 1800 / 36000, 50) << "half a minute instead of ten after the last one";
     EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.c_str(), HasSubstr("$" + reward));
-    test_addon::evaluate(mission.script, "(function() g_savedata.rest = 5 end)()");
-    session.run(10);
-    test_addon::evaluate(mission.script, "onPlayerJoin(1, 'Ada', 1)");
-    EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.c_str(),
-                testing::EndsWith("It pays $7000."))
-        << "long after the last one";
+    const struct
+    {
+        const char* rest; // ticks until the full pay, of 50,400
+        const char* text;
+    } pays[] = {{"10070", "It pays $5602, and more each minute, up to $7000."}, {"5", "It pays $7000."}};
+    for (const auto& pay : pays)
+    {
+        test_addon::evaluate(mission.script, "(function() g_savedata.rest = " + std::string(pay.rest) + " end)()");
+        session.run(10);
+        test_addon::evaluate(mission.script, "onPlayerJoin(1, 'Ada', 1)");
+        EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.c_str(),
+                    testing::EndsWith(pay.text));
+    }
     ASSERT_TRUE(wait_for("not exists(getVehiclePos(boat))")) << "the first boat makes room for the next one";
 
     const auto find_boat = [&] { run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat")); };

@@ -15,7 +15,7 @@ Each income is meant to pay for it in one to two hours of one player's work:
 The boats' and the train's speeds, the drill's, the well's and the prices are those that tests/server/industry and the tests of the
 example vehicles measure; the time for loading and waiting is an estimate. A crate pays for its distance, also at the
 stops beyond Harbor Station, which a train reaches. A smelted lump pays about twice as much, but takes a furnace 10
-seconds. Players who type "?rescue" skip the waiting, but are then paid only for the time at sea. Whoever finds a drifting
+seconds. Players who type "?rescue" skip the waiting, but are then paid for the time since the last rescue. Whoever finds a drifting
 crate earns far less than by a rescue. A fireboat earns nothing by itself.
 
 In worlds with research, missions also pay a research point for every $1000, which is about 30 an hour. All research

@@ -88,7 +88,7 @@ end
 local function announce_mission(reader, has_boat)
     local mission = g_savedata.mission
     local reward = mission.reward or REWARD -- an earlier version's has none
-    local later = reward < REWARD and ", or $" .. REWARD .. " from " .. FULL_PAY // 3600 .. " minutes after the last rescue" or ""
+    local later = reward < REWARD and ", and more each minute, up to $" .. REWARD or ""
     server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the boat yard's dock." or
         "Somebody is waiting to be rescued.") .. " See your map (M). It pays $" .. math.floor(reward) .. later .. ".", 0)
 end
@@ -214,12 +214,12 @@ function onTick()
         if g_savedata.countdown <= 0 then start_mission() end
         return
     end
-    if g_savedata.rest == 0 then mission.reward = REWARD end
+    mission.reward = math.max(mission.reward or REWARD, REWARD * (FULL_PAY - g_savedata.rest) // FULL_PAY)
     if next(mission.cleats) and is_leaving(mission) then cast_off(mission) end
     local survivor = server.getCharacterData(mission.survivor)
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(YARD.x, YARD.y, YARD.z)) < 30 then -- also on the helicopters' pad
-        end_mission("Survivor rescued", pay(mission.reward or REWARD), true) -- an earlier version's has none
+        end_mission("Survivor rescued", pay(mission.reward), true)
     end
 end
