@@ -7,18 +7,20 @@ from world.lib.animals import (BADGER, BEAGLE, CHICKEN, COW, DOE, FOX, GOAT, HAR
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.texture import Noise, write_texture
-from world.lib.tile import Model, Tile, rolling_noise, smoothstep, write_collision
+from world.lib.tile import ROCK, Model, Random, Tile, rolling_noise, smoothstep, write_collision
 from world.lib.vehicle import UPRIGHT, Y_TO_LEFT, Y_TO_RIGHT, Vehicle
 from world.lib.xml import DECLARATION
+from world.scenery import add_ellipsoid
 
 WOOD, CONCRETE, WHITE, RED, YELLOW = (133, 94, 66), (170, 170, 165), (230, 230, 225), (170, 40, 35), (220, 180, 40)
-RUST = (122, 62, 40)
+RUST, KELP = (122, 62, 40), (96, 124, 48)
 PAVEMENT = (120, 122, 120)
 PALE_LIGHT, RED_LIGHT = (1, 0.95, 0.8), (1, 0.1, 0.05)
 
 FAST_TRAVEL, POSITION, LOOT, NPC, MAP_LABEL, FUEL = 5, 8, 9, 11, 13, 14  # marker types
 WORKBENCH, PURCHASE, WARDROBE = 2, 3, 4  # interactable types
 CHAIR, LOOT_CRATE = 9, 24  # types of props
+SINKING_CHEST = 1  # a loot type
 COAL, IRON, ALUMINIUM, GOLD_ORE, GOLD_DIRT, URANIUM = range(6)  # ore types
 ORE_COLORS = {COAL: (38, 38, 42), IRON: (126, 70, 50), ALUMINIUM: (170, 176, 184), GOLD_ORE: (214, 176, 70), GOLD_DIRT: (150, 116, 52), URANIUM: (90, 130, 60)}
 SMALL_BOAT, SMALL_HANGAR, TRAIN = 1, 3, 7  # sizes of edit areas: 7.5 x 7.5 x 15, 16.5 x 6 x 18.5 and 5 x 6 x 25 m
@@ -311,6 +313,36 @@ def on_ground(height, x, z, lift=0):
     return x, height(x, z) + lift, z
 
 
+def add_kelp(mesh, foot, height, angle):
+    """Adds a leaf that bends to the side of `angle` and can be seen from both sides."""
+    cos, sin = math.cos(angle), math.sin(angle)
+    at = lambda side, up, lean: (foot[0] + side * cos - lean * sin, foot[1] + up, foot[2] + side * sin + lean * cos)
+    middle = [at(side, height / 2, 0.2) for side in (-0.2, 0.2)]
+    for outline in ([at(0.2, 0, 0), at(-0.2, 0, 0), *middle], [*middle, at(0, height, 1)]):
+        mesh.add_polygon(outline, KELP).add_polygon(outline[::-1], KELP)
+
+
+def add_reefs(tile, models, ground, places, seed):
+    """Adds rocks and kelp to the sea floor around the places, and a sunken boat with a chest at the first one."""
+    random, reef = Random(seed), Model(f"{tile.name}_reef")
+    for x, z in places:
+        for _ in range(6):
+            size = random(0.5, 1.5)
+            rock = on_ground(ground, x + random(-12, 12), z + random(-12, 12))
+            reef.add_solid(add_ellipsoid, reef.mesh, rock, (size, 0.8 * size, size), ROCK, 4, 6, 0.15, len(reef.hulls))
+        for _ in range(8):
+            foot = on_ground(ground, x + random(-12, 12), z + random(-12, 12))
+            for leaf in range(4):
+                height = min(random(2, 5), -1.5 - foot[1])
+                leaf_foot = (foot[0] + random(-0.5, 0.5), foot[1] - 0.3, foot[2] + random(-0.5, 0.5))
+                add_kelp(reef.mesh, leaf_foot, height, 1.6 * leaf)
+    tile.add_model(reef.write(), is_decoration=True)
+    x, z = places[0]
+    tile.add_model(models["wreck"], on_ground(ground, x, z), 1, is_decoration=True)
+    tile.add("tile_markers", on_ground(ground, x + 3, z + 3, 1), marker_type=LOOT, loot_type=SINKING_CHEST,
+             is_decoration=True)
+
+
 def make_start_island(models, wildlife):
     tile = Tile("island12", is_island=True, tile_type=PLAYER, is_purchasable=True, purchase_cost=20000, sea_floor_height=SEA_FLOOR)
     runway = (-140, 60, 140, 80)
@@ -348,11 +380,12 @@ def make_start_island(models, wildlife):
     for x, z in ((-70, 90), (20, 200), (110, 150)):
         tile.add("tile_markers", on_ground(ground, x, z, 1), marker_type=LOOT)
     tile.add("tile_markers", (-6, YARD + 1, 10), marker_type=NPC)
+    add_reefs(tile, models, ground, [(-40, -93), (-24, -50), (50, -60), (-100, -60), (110, -70)], 12)
     tile.write()
 
 
 def add_sights(tile, models, ground, reach, seed, camp):
-    """Adds a lookout at `camp`, which must be level and clear of trees, and a wreck on the northern beach.
+    """Adds a lookout at `camp`, which must be level and clear of trees, a wreck on the northern beach, and reefs.
 
     All of it is decoration, so that the tile's saved states still fit.
     """
@@ -367,6 +400,8 @@ def add_sights(tile, models, ground, reach, seed, camp):
     wreck = max(choose_spots(ground, 40, reach, seed, -0.2, 0.3), key=lambda spot: spot[2])
     tile.add_model(models["wreck"], wreck, 2, is_decoration=True)
     tile.add("tile_markers", on_ground(ground, wreck[0] + 4, wreck[2] - 4, 1), marker_type=LOOT, is_decoration=True)
+    shallows = [(x, z) for x, _, z in choose_spots(ground, 5, 1.2 * reach, seed, -12, -8)]
+    add_reefs(tile, models, ground, sorted(shallows, key=lambda place: math.dist(place, wreck[::2])), seed)
 
 
 def make_wild_island(models, wildlife, name, seed, radius, peak, ores, species, camp, tile_type=UNINHABITED):
