@@ -385,9 +385,10 @@ def make_start_island(models, wildlife):
 
 
 def add_sights(tile, models, ground, reach, seed, camp):
-    """Adds a lookout at `camp`, which must be level and clear of trees, a wreck on the northern beach, and reefs.
+    """Adds a lookout at `camp`, a wreck on the northern beach, and reefs.
 
-    All of it is decoration, so that the tile's saved states still fit.
+    All of it is decoration, so that the tile's saved states still fit. The camp is a small level place between trees,
+    where no vehicle of a saved world is likely to be parked.
     """
     foot = on_ground(ground, *camp)
     tile.add_model(models["lookout"], foot, is_decoration=True)
@@ -417,12 +418,12 @@ def make_wild_island(models, wildlife, name, seed, radius, peak, ores, species, 
 
 
 def make_small_islands(models, wildlife):
-    make_wild_island(models, wildlife, "island11", 11, 90, 9, (COAL, ALUMINIUM), {HARE: 4, GOAT: 3}, (2, 8))[0].write()
+    make_wild_island(models, wildlife, "island11", 11, 90, 9, (COAL, ALUMINIUM), {HARE: 4, GOAT: 3}, (-26, -8))[0].write()
     make_wild_island(models, wildlife, "island_13", 13, 160, 45, (IRON, GOLD_ORE, GOLD_DIRT, URANIUM, URANIUM),
-                     {STAG: 2, DOE: 5, FOX: 1, BADGER: 2, WILDCAT: 1}, (96, 52))[0].write()
+                     {STAG: 2, DOE: 5, FOX: 1, BADGER: 2, WILDCAT: 1}, (92, 54))[0].write()
 
     tile, ground = make_wild_island(models, wildlife, "island_15", 15, 120, 18, (COAL, IRON, ALUMINIUM),
-                                    {COW: 5, PIG: 4, CHICKEN: 4, FOX: 1}, (86, -32), CIVILIAN)
+                                    {COW: 5, PIG: 4, CHICKEN: 4, FOX: 1}, (92, -36), CIVILIAN)
     summit = on_ground(ground, 0, 0)
     tile.add_model(models["lighthouse"], summit)
     tile.add("lights_omni", above(summit, 21), id="beacon", color=(1, 1, 0.8), radius=80, is_render_halo=True)
