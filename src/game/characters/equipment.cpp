@@ -250,11 +250,14 @@ void prepare_held_equipment(const c_character_context& context, c_scene_object_c
 {
     c_pseudo_object& record = *character.record;
     const bool is_alive = record.pseudo_health > 0;
-    const bool hands_taken = !is_alive || character.is_on_ladder() || character.is_held() ||
+    const bool has_no_hand = !is_alive || character.is_held() ||
                              character.action_state == e_character_action::carrying_character ||
                              character.action_state == e_character_action::carrying_creature;
     for (uint32_t slot = 1; slot < c_character_inventory::slot_count; ++slot)
     {
+        // Climbers keep hold of a line, or nobody could take it from a boat up to a pier.
+        const bool hands_taken =
+            has_no_hand || (character.is_on_ladder() && !is_line(record.inventory.slots[slot].item));
         if (!record.inventory.refresh_in_hand(slot, hands_taken))
             continue;
         const c_item_data item = record.inventory.slots[slot];

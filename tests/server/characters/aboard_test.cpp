@@ -279,15 +279,31 @@ TEST_F(aboard, players_read_why_they_lose_a_rope_or_the_vehicle_below_them)
 
     board(bob);
     session.run(60);
-    c_character_inventory& items = own(bob).record->inventory;
-    items.slots[c_character_inventory::large_slot].item = c_item_data::inventory_equipment_rope;
-    items.active_item_index = c_character_inventory::large_slot;
-    bob.ask<c_client_to_server_request_use_rope_hook>(c_component_address{id, 0, hook_voxel}, 0,
-                                                      items.get_active_item(), true);
+    for (simulated_machine* const machine : machines)
+    {
+        c_character_inventory& items = copy_on(*machine, id_of(bob)).record->inventory;
+        items.slots[c_character_inventory::large_slot].item = c_item_data::inventory_equipment_rope;
+        items.active_item_index = c_character_inventory::large_slot;
+    }
+    bob.ask<c_client_to_server_request_use_rope_hook>(c_component_address{id, 0, hook_voxel},
+                                                      static_cast<int32_t>(c_character_inventory::large_slot),
+                                                      own(bob).record->inventory.get_active_item(), true);
     ASSERT_TRUE(session.run_until([&] { return scene_of(bob).ropes->find_held_rope(id_of(bob)); }, 60));
     bob.ask<c_client_to_server_request_attach_to_ladder>(id_of(bob), c_component_address{id, 0, ladder_voxel}, -1);
+    ASSERT_TRUE(session.run_until([&] { return own(bob).is_on_ladder(); }, 60));
+    session.run(120);
+    for (simulated_machine* const machine : machines)
+        EXPECT_TRUE(scene_of(*machine).ropes->find_held_rope(id_of(bob)));
+    EXPECT_TRUE(notes.empty());
+    bob.ask<c_client_to_server_request_detach_from_ladder>(id_of(bob), mm_vec3{});
+    const uint32_t survivor = add_survivor(own(bob).get_position() + mm_vec3d{0, 0, -1});
+    bob.ask<c_client_to_server_request_attach_character_to_character>(id_of(bob), survivor);
     EXPECT_TRUE(has_read("You let go of it, because your hands are taken."));
+    for (simulated_machine* const machine : machines)
+        EXPECT_FALSE(scene_of(*machine).ropes->find_held_rope(id_of(bob)));
 
+    board(bob);
+    session.run(60);
     c_vehicle_record& record = *server.vehicles->find_record(id);
     record.player_created = true;
     record.edit_grid_id = "bench";
