@@ -105,7 +105,8 @@ mm_string compose_line_alerts(const c_scene& scene, const c_scene_vehicle_compon
     if (!seat.has_controls())
         return {};
     const uint32_t vehicle_id = seat.body->physics_user.id;
-    bool is_attached[3] = {}, is_moored[3] = {}; // by rope type
+    int32_t counts[3] = {}; // by rope type, as is_moored
+    bool is_moored[3] = {};
     for (const std::unique_ptr<c_rope>& rope : scene.ropes->active)
     {
         if (rope->is_held() || !rope->has_end_on(vehicle_id) || rope->is_within_one_vehicle())
@@ -114,18 +115,20 @@ mm_string compose_line_alerts(const c_scene& scene, const c_scene_vehicle_compon
             rope->anchor_a.vehicle_id == vehicle_id ? rope->anchor_b.vehicle_id : rope->anchor_a.vehicle_id;
         const c_scene_vehicle* const other = scene.local_vehicles->find_vehicle(other_id);
         const auto type = static_cast<size_t>(rope->rope_type);
-        if (!other || type >= std::size(is_attached))
+        if (!other || type >= std::size(counts))
             continue;
-        is_attached[type] |= other->is_static || rope->rope_type != e_rope_type::rope;
+        counts[type] += other->is_static || rope->rope_type != e_rope_type::rope;
         is_moored[type] |= other->is_static;
     }
     mm_string lines;
-    for (size_t type = 0; type < std::size(is_attached); ++type)
+    for (size_t type = 0; type < std::size(counts); ++type)
     {
+        if (counts[type] == 0)
+            continue;
         const int32_t item = get_item_of_rope_type(static_cast<e_rope_type>(type));
-        if (is_attached[type])
-            lines += mm_string(lines.empty() ? "" : "\n") + (is_moored[type] ? "<3>" : "<0>") +
-                     get_item_display_name(static_cast<c_item_data::e_item>(item)) + " attached";
+        lines += mm_string(lines.empty() ? "" : "\n") + (is_moored[type] ? "<3>" : "<0>") +
+                 get_item_display_name(static_cast<c_item_data::e_item>(item)) +
+                 (counts[type] > 1 ? "s attached: " + mm_string::from_int(counts[type], "%d") : " attached");
     }
     return lines;
 }

@@ -227,27 +227,36 @@ TEST_F(interaction, prompt_of_an_anchor_says_what_it_takes_and_what_keeps_it_fro
 
 TEST_F(interaction, list_of_a_seats_controls_names_forgotten_lines)
 {
-    constexpr mm_vec3i seat = {}, hook = {5, 0, 0};
-    build(vehicle_design().add("seat", seat, "control_label_8='Horn'").add("rope_hook_winch", hook));
+    constexpr mm_vec3i seat = {}, hook = {5, 0, 0}, between_hooks = {3, 0, 0};
+    build(vehicle_design()
+              .add("seat", seat, "control_label_8='Horn'")
+              .add("rope_hook_winch", hook)
+              .add("rope_hook_winch", hook + between_hooks));
     ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, seat});
-    const vehicle_design post = vehicle_design().add("rope_hook_winch", {});
+    const vehicle_design post = vehicle_design().add("rope_hook_winch", {}).add("rope_hook_winch", between_hooks);
     const struct
     {
         bool is_fixed;
         e_rope_type type;
+        uint32_t count;
         std::string alert;
-    } cases[] = {{true, e_rope_type::rope, "\n<3>Rope attached"},
-                 {true, e_rope_type::hose, "\n<3>Hose attached"},
-                 {false, e_rope_type::hose, "\n<0>Hose attached"},
-                 {false, e_rope_type::rope, ""}}; // It tows the other vehicle.
-    for (const auto& [is_fixed, type, alert] : cases)
+    } cases[] = {{true, e_rope_type::rope, 1, "\n<3>Rope attached"},
+                 {true, e_rope_type::rope, 2, "\n<3>Ropes attached: 2"},
+                 {true, e_rope_type::hose, 1, "\n<3>Hose attached"},
+                 {false, e_rope_type::hose, 1, "\n<0>Hose attached"},
+                 {false, e_rope_type::rope, 1, ""}}; // It tows the other vehicle.
+    for (const auto& [is_fixed, type, count, alert] : cases)
     {
         const uint32_t other = session.place_vehicle(make_rigid_transform(origin + mm_vec3d{8, 0.75, 1.5}, {}),
                                                      (is_fixed ? vehicle_design(post).make_static() : post).to_xml());
         ASSERT_TRUE(session.run_until_loaded(other));
         for (const c_scene* const world : {&server, &scene_of(ada)})
+        {
             world->ropes->add_pending_rope(id, hook, other, {}, type, 10);
-        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).ropes->active.size() == 1; }, 100));
+            if (count > 1)
+                world->ropes->add_pending_rope(id, hook + between_hooks, other, between_hooks, type, 10);
+        }
+        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).ropes->active.size() == count; }, 100));
         session.run(60);
         EXPECT_EQ(player.seat_controls, "[1] Horn" + alert);
         server.vehicles->find_record(other)->request_removal();
