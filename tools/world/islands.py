@@ -273,6 +273,10 @@ def add_runway_lights(tile, models, rectangle):
             add_ground_light(tile, models, (x, YARD, z), RED_LIGHT if x in (x0, x1) else PALE_LIGHT)
 
 
+def add_mooring_post(tile, name, foot, **attributes):
+    tile.add("edit_areas", foot, id=name, size=(0.5, 1, 0.5), is_static=True, default_vehicle="mooring_post", **attributes)
+
+
 def add_dock(tile, models, z, x=0):
     """Adds a dock, 40 m long and 6 m wide, whose middle is at (x, z). Ships can be tied to the two posts on its east side.
 
@@ -280,12 +284,13 @@ def add_dock(tile, models, z, x=0):
     """
     tile.add_model(models["dock"], (x, 0, z))
     for name, along in (("outer", -18), ("inner", -3)):
-        tile.add("edit_areas", (x + 2.8, YARD + 0.13, z + along), id=f"{name}_mooring_post", size=(0.5, 1, 0.5), is_static=True,
-                 default_vehicle="mooring_post")
+        add_mooring_post(tile, f"{name}_mooring_post", (x + 2.8, YARD + 0.13, z + along))
     for side, along in ((-2.8, -19.8), (2.8, -19.8), (2.8, -9), (2.8, 6)):
         add_ground_light(tile, models, (round(x + side, 3), YARD + 0.05, round(z + along, 3)))
     tile.draw_rectangle_on_map((x - 3, z - 20), (x + 3, z + 20))
     add_ladder(tile, (x - 3.15, -1.1, z - 14), 1, -math.pi / 2)
+    # Crews climb ashore between the posts. As a decoration, this ladder leaves the tile's saved state as it was.
+    add_ladder(tile, (x + 3.15, -1.1, z - 10), 1, math.pi / 2, is_decoration=True)
 
 
 def add_fuel_station(tile, z, fluid, is_sell=False):
@@ -457,6 +462,7 @@ def make_oil_rig(models):
     add_workbench(tile, models, (-3, deck, -8), (12, deck + 3.1, -8), SMALL_HANGAR)
     add_shed(tile, models, -16, deck, 12)
     add_ladder(tile, (0, -1, 20.15), 5)
+    add_mooring_post(tile, "mooring_post", (1.5, deck + 0.08, 19.8), is_decoration=True)
     # Pilots see the deck's corners and the tower at night, and crews of boats the ladder.
     for x in (-24.5, 24.5):
         for z in (-19.5, 19.5):
