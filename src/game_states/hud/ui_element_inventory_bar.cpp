@@ -67,7 +67,7 @@ static mm_string get_description(const c_item_data& item)
         item.item == c_item_data::inventory_outfit_parachute && item.uses < 1 && !item.is_active;
     if (is_used_parachute)
         return get_localized_text(e_text::used_parachute);
-    const mm_string description = get_item_description(item.item);
+    const mm_string description = get_item_description(item.item, is_spent(item));
     if (item.item != c_item_data::inventory_equipment_rope || has_action_mark(item))
         return description;
     // The length can't be changed once an end is attached.

@@ -29,8 +29,20 @@ mm_string get_item_display_name(c_item_data::e_item item)
     return get_item_definition(item).name;
 }
 
-static mm_string get_item_usage(c_item_data::e_item item)
+bool is_spent(const c_item_data& item)
 {
+    const c_item_definition& definition = get_item_definition(item.item);
+    if (item.is_active) // such as an open parachute
+        return false;
+    return definition.full_amount > 0 ? !(item.oxygen > 0) : definition.full_count > 0 && item.uses < 1;
+}
+
+static mm_string get_item_usage(c_item_data::e_item item, bool is_spent)
+{
+    if (is_spent && is_reloadable_weapon(item))
+        return "[$[action_equipment_secondary]] Reload with " + get_item_display_name(c_item_data::e_item(item + 1));
+    if (is_spent)
+        return "It is empty. Lockers are full again when their vehicle returns to its workbench";
     const mm_string description = get_item_definition(item).description;
     if (!description.empty())
         return description;
@@ -45,9 +57,9 @@ static mm_string get_item_usage(c_item_data::e_item item)
     return get_localized_text(static_cast<e_text>(text_before_first + static_cast<uint32_t>(item)));
 }
 
-mm_string get_item_description(c_item_data::e_item item)
+mm_string get_item_description(c_item_data::e_item item, bool is_spent)
 {
-    mm_string description = get_item_usage(item);
+    mm_string description = get_item_usage(item, is_spent);
     const e_item_category category = get_item_definition(item).category;
     if (item == c_item_data::inventory_none ||
         category == e_item_category::small) // the others must go before the player can take the next one

@@ -70,7 +70,10 @@ const c_item_definition& get_item_definition(c_item_data::e_item item);
 c_item_data make_full_item(c_item_data::e_item item);
 
 mm_string get_item_display_name(c_item_data::e_item item);
-mm_string get_item_description(c_item_data::e_item item);
+// Returns whether the item's charge or uses are spent, and it no longer works. An item that has neither never is.
+bool is_spent(const c_item_data& item);
+// Returns how to use the item, or how to get a full one if it is spent.
+mm_string get_item_description(c_item_data::e_item item, bool is_spent = false);
 // Returns the line below an item's name in a tooltip, with color tags. It is empty for items without a status.
 mm_string get_item_status_text(const c_item_data& item);
 // Returns the cue "primary", "secondary", "swap", "equip" or "hose" of an item, or null.

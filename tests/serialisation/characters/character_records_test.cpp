@@ -128,6 +128,28 @@ TEST(item_description, tells_how_to_use_the_item)
         EXPECT_STREQ(get_item_description(item).c_str(), description);
 }
 
+TEST(item_description, says_how_to_fill_what_is_spent)
+{
+    using enum c_item_data::e_item;
+    const std::string empty = "It is empty. Lockers are full again when their vehicle returns to its workbench",
+                      drop = "\n[$[action_equipment_drop]] ";
+    const std::pair<c_item_data::e_item, std::string> cases[] = {
+        {inventory_equipment_fire_extinguisher, empty + drop + "Drop"},
+        {inventory_equipment_flashlight, empty},
+        {inventory_equipment_first_aid, empty},
+        {inventory_outfit_scuba, empty + drop + "Take off"},
+        {inventory_equipment_pistol, "[$[action_equipment_secondary]] Reload with Pistol Ammo"},
+    };
+    for (const auto& [item, description] : cases)
+    {
+        EXPECT_TRUE(is_spent({.item = item}));
+        EXPECT_FALSE(is_spent(make_full_item(item)));
+        EXPECT_STREQ(get_item_description(item, true).c_str(), description.c_str());
+    }
+    for (const c_item_data::e_item item : {inventory_none, inventory_equipment_rope, inventory_equipment_compass})
+        EXPECT_FALSE(is_spent({.item = item}));
+}
+
 TEST(character_visual_data, round_trips_except_for_the_three_clothes_colors)
 {
     c_character_visual_data looks;
