@@ -1,4 +1,5 @@
 #include "game/characters/attachments.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/propulsion/propulsion_rig.h"
@@ -63,4 +64,23 @@ TEST(driver_alerts, name_the_machines_that_stand_still_and_what_they_lack)
         rig.tick(600);
         EXPECT_EQ(get_alerts(seat), row.can_start ? mm_string() : expected);
     }
+}
+
+TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
+{
+    propulsion_rig rig;
+    constexpr mm_vec3i seat = {4, 5, 4}, hole = {0, 1, 4};
+    const c_scene_vehicle& vehicle =
+        rig.spawn(vehicle_design().shell({}, {8, 4, 8}).add("seat", seat).make_static(), {0, -0.6, 0});
+    c_scene_vehicle_body& hull = *vehicle.bodies[0];
+    const auto get_alerts = [&]
+    {
+        rig.tick(11);
+        return std::string(compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat)).c_str());
+    };
+    EXPECT_EQ(get_alerts(), "");
+    hull.queue_impact(5000, 0, voxel_to_position(hole, hull.centre_of_mass), {}, false, 0.25f);
+    EXPECT_TRUE(get_alerts().starts_with("<3>Hull\n<3>Damaged: water comes in\n"));
+    hull.repair_area(hole, 100, 0.25f);
+    EXPECT_EQ(get_alerts(), "");
 }

@@ -83,6 +83,11 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
     std::vector<mm_string> alerts; // Equal parts often lack the same.
     if (!seat.has_controls())
         return {};
+    const auto is_leaking = [](const auto& body) { return body->breaches.is_leaking(); };
+    if (std::ranges::any_of(seat.body->vehicle->bodies, is_leaking))
+        alerts.push_back(
+            "Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the water out.\n"
+            "Or the map can bring it back.");
     for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
         for (const c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
         {

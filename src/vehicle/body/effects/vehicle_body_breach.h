@@ -57,6 +57,8 @@ public:
     void exchange_fluids(c_scene_vehicle_body& body, const c_scene_ocean& ocean, c_scene_oil_spill& oil_spill);
 
     const std::vector<c_vehicle_body_breach>& get() const { return breaches; }
+    // Returns whether the sea has come in during the last seconds. Waves cover and uncover a breach at the waterline.
+    bool is_leaking() const { return leak_ticks > 0; }
 
 private:
     void remove_repaired();
@@ -64,4 +66,5 @@ private:
 
     std::vector<c_vehicle_body_breach> breaches;
     std::unordered_map<uint64_t, uint32_t> face_counts; // by side key and voxel
+    uint32_t leak_ticks = 0;
 };

@@ -108,6 +108,7 @@ TEST_F(vehicle_damage, repeated_impacts_make_one_breach_and_a_repair_closes_it)
         hit(box, {0, 1, 4}, 5000, 0.25f);
     tick(11);
     ASSERT_EQ(box.breaches.get().size(), 1u);
+    EXPECT_TRUE(box.breaches.is_leaking());
     const c_vehicle_fluid_contents& water = box.simulation.compartments[0]->contents;
     EXPECT_NEAR(water.vol_total, 10 * 9 * 0.0003, 1e-5);
 
@@ -117,6 +118,7 @@ TEST_F(vehicle_damage, repeated_impacts_make_one_breach_and_a_repair_closes_it)
     EXPECT_EQ(count_damaged(box, 0), 258u);
     EXPECT_EQ(damages.at(0).amount, -15);
     EXPECT_TRUE(box.breaches.get().empty());
+    EXPECT_FALSE(box.breaches.is_leaking());
     EXPECT_NEAR(water.vol_total, 10 * 9 * 0.0003, 1e-5);
 
     hit(box, {0, 1, 4}, 5000, 0.25f);
@@ -147,6 +149,7 @@ TEST_F(vehicle_damage, breach_above_the_sea_spills_fuel)
     hit(box, {0, 2, 4}, 5000, 0.25f);
     tick(60);
     EXPECT_NEAR(tank.contents.vol_total, 0, 1e-4);
+    EXPECT_FALSE(box.breaches.is_leaking());
     EXPECT_GT(scene.oil_spill->get_oil_amount(position_of(box.physics_object)), 0);
 }
 
@@ -159,6 +162,7 @@ TEST_F(vehicle_damage, breach_in_the_hold_of_a_dry_ship_lets_no_sea_in)
     ASSERT_TRUE(box.is_hosted);
     EXPECT_EQ(box.breaches.get().size(), 1u);
     EXPECT_EQ(box.simulation.compartments[0]->contents.vol_total, 0);
+    EXPECT_FALSE(box.breaches.is_leaking());
 }
 
 TEST_F(vehicle_damage, breach_in_a_bulkhead_floods_the_next_compartment)
