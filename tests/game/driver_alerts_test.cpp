@@ -84,3 +84,27 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     hull.repair_area(hole, 100, 0.25f);
     EXPECT_EQ(get_alerts(), "");
 }
+
+TEST(driver_alerts, leave_out_the_engine_where_the_keys_only_work_a_winch)
+{
+    propulsion_rig rig;
+    constexpr mm_vec3i engine = {}, helm = {12, 0, 0}, other = {16, 0, 0}, lamp = {20, 0, 0};
+    const vehicle_design design = vehicle_design()
+                                      .add("engine", engine, "max_force_scale='1'")
+                                      .add("seat", helm)
+                                      .add("seat", other)
+                                      .add("light_small", lamp)
+                                      .link(other, lamp, e_logic_node_type::on_off)
+                                      .make_static();
+    for (const bool has_helm : {false, true})
+    {
+        c_scene_vehicle& vehicle = rig.spawn(
+            has_helm ? vehicle_design(design).link(helm, engine, e_logic_node_type::number) : design, {0, 5, 0});
+        rig.tick(60);
+        const auto shows_engine = [&](const mm_vec3i& seat)
+        { return !compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat)).empty(); };
+        EXPECT_TRUE(shows_engine(helm));
+        EXPECT_EQ(shows_engine(other), !has_helm);
+        rig.remove(vehicle);
+    }
+}

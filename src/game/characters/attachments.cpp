@@ -77,6 +77,14 @@ bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_con
     return !lines.empty();
 }
 
+// Returns whether the seat's keys work something else, such as a winch, on a vehicle that is steered from another seat.
+static bool is_beside_helm(const c_scene_vehicle_component_seat& seat)
+{
+    return seat.has_linked_controls() && !seat.has_linked_steering() &&
+           std::ranges::any_of(seat.body->vehicle->registries.seats,
+                               [](const auto& entry) { return entry.component->has_linked_steering(); });
+}
+
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
 {
     constexpr size_t max_alerts = 4;
@@ -88,10 +96,11 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
         alerts.push_back(
             "Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the water out.\n"
             "Or the map can bring it back.");
+    const bool shows_parts = !is_beside_helm(seat);
     for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
         for (const c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
         {
-            if (alerts.size() == max_alerts || !part->alerts_driver())
+            if (alerts.size() == max_alerts || !shows_parts || !part->alerts_driver())
                 continue;
             mm_string text = part->get_tooltip_text({}, 0);
             if (part->damage != 0)

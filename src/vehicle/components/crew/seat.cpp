@@ -208,15 +208,36 @@ mm_string c_scene_vehicle_component_seat::get_label(uint32_t control) const
     return output->node ? name_driven_input(*body->vehicle, output) : mm_string();
 }
 
+template <class predicate> static bool has_link_from(const c_scene_vehicle& vehicle, const predicate& is_wanted)
+{
+    return std::ranges::any_of(vehicle.logic_node_links,
+                               [&](const c_vehicle_logic_node_link& link)
+                               {
+                                   const c_vehicle_logic_slot* const slot =
+                                       link.slot_0 ? link.slot_0->as_logic_slot() : nullptr;
+                                   return slot && is_wanted(slot);
+                               });
+}
+
 bool c_scene_vehicle_component_seat::has_linked_controls() const
 {
-    const auto is_control = [&](const c_vehicle_logic_slot* slot)
-    {
-        return slot && slot != &occupied_output && slot != &audio_output &&
-               std::ranges::find(logic_slots, slot) != logic_slots.end();
-    };
-    return std::ranges::any_of(body->vehicle->logic_node_links, [&](const c_vehicle_logic_node_link& link)
-                               { return link.slot_0 && is_control(link.slot_0->as_logic_slot()); });
+    return has_link_from(*body->vehicle,
+                         [&](const c_vehicle_logic_slot* slot)
+                         {
+                             return slot != &occupied_output && slot != &audio_output &&
+                                    std::ranges::find(logic_slots, slot) != logic_slots.end();
+                         });
+}
+
+bool c_scene_vehicle_component_seat::has_linked_steering() const
+{
+    return has_link_from(*body->vehicle,
+                         [&](const c_vehicle_logic_slot* slot)
+                         {
+                             return slot == &composite_output ||
+                                    std::ranges::any_of(axis_outputs, [&](const c_vehicle_logic_slot& axis)
+                                                        { return slot == &axis; });
+                         });
 }
 
 // ---- Slots and files ----

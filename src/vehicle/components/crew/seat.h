@@ -53,6 +53,7 @@ public:
     bool takes_creatures() const;
     bool has_controls() const { return axis_outputs[0].node || hotkey_outputs[0].node; }
     bool has_linked_controls() const;
+    bool has_linked_steering() const; // an axis or the composite
 
     // Returns the occupant's frame (right, up, front) in the space of the body's physics object.
     mm_mat4d get_seat_frame() const;
