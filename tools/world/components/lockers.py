@@ -103,9 +103,12 @@ ITEM_MESHES = """
     equipment_shell_xs equipment_shell_s equipment_shell_v equipment_shell_m equipment_shell_l equipment_shell_xl
 """.split()
 
-# How long a full tank lasts and how deep the outfit protects its wearer, as in survival.cpp.
-AIR = {"inventory_outfit_diving": ", with air for 20 minutes, down to 250 m",
-       "inventory_outfit_scuba": ", with air for 5 minutes, down to 50 m"}
+# What an item's title doesn't tell. How long a full tank lasts and how deep the outfit protects its wearer, as in
+# survival.cpp.
+DETAILS = {"inventory_outfit_diving": ", with air for 20 minutes, down to 250 m",
+           "inventory_outfit_scuba": ", with air for 5 minutes, down to 50 m",
+           "inventory_equipment_welding_torch": ", to repair torn hulls and damaged parts",
+           "inventory_equipment_underwater_welding_torch": ", to repair torn hulls and damaged parts, also under water"}
 
 TAGS = {"inventory_equipment_c4": "bomb,explosive,mine,torpedo,warhead"}
 
@@ -132,7 +135,7 @@ def make():
     for item, (name, title, item_class) in enumerate(ITEMS, 1):
         # The vehicle's first spawn pays for coal and ammunition, and the refund for what is left of them.
         is_bulk = name == "inventory_equipment_coal" or "_shell_" in name
-        description = f"A locker stocked with: {title}{AIR.get(name, '')}. It is full again when the vehicle returns to its workbench."
+        description = f"A locker stocked with: {title}{DETAILS.get(name, '')}. It is full again when the vehicle returns to its workbench."
         if "_shell_" in name:
             caliber, kind = name.split("_")[-2:]
             price, rounds = SHELLS[caliber]
