@@ -83,44 +83,65 @@ TEST(take_off, planes_run_straight_while_nobody_steers)
     }
 }
 
-// As the description of the Aircraft Propeller promises.
+// As the descriptions of the Aircraft Propeller, the Control Surface and the Simple Wheel promise.
 TEST(take_off, two_large_motors_and_a_gyro_lift_a_light_plane)
 {
     constexpr int32_t tail = -16;
     constexpr mm_vec3i battery = {0, 1, -4}, gyro = {0, 1, -7};
     constexpr mm_vec3i pitch_command = gyro - mm_vec3i{1, 0, 0}, stabilized_pitch = gyro - mm_vec3i{1, 0, 1};
-    for (const char* const wheel : {"wheel_medium", "wheel_advanced_3", "wheel_advanced_3_sus"})
+    constexpr float unlimited = 1000;
+    const struct
     {
-        SCOPED_TRACE(wheel);
+        const char *wheel, *front_settings;
+        int32_t front_height, wing_front, elevator_pairs;
+        float runway; // m
+    } planes[] = {{"wheel_medium", "", -3, 3, 1, unlimited},
+                  {"wheel_advanced_3", "", -3, 3, 1, unlimited},
+                  {"wheel_advanced_3_sus", "", -3, 3, 1, unlimited},
+                  {"wheel_medium", R"(grip_factor="0.2")", -4, 7, 2, 100}};
+    for (const auto& plan : planes)
+    {
+        SCOPED_TRACE(testing::Message() << plan.wheel << " " << plan.front_settings);
         propulsion_rig rig;
         rig.add_ground(10);
         vehicle_design design;
         design.add("battery_small", battery).add("gyro", gyro).link(battery, gyro, e_logic_node_type::electric);
+        const int32_t motor_z = plan.wing_front + 1, front_z = plan.wing_front + 3;
         for (const int32_t side : {-1, 1})
         {
             const uint32_t mirror_bits = side > 0 ? 2 : 0;
-            const mm_vec3i motor = {6 * side, 0, 4}, elevator = {side, 1, tail};
+            const mm_vec3i motor = {6 * side, 0, motor_z};
             design.add("motor_large", motor).turn(turned::back);
             design.add("aircraft_propeller", motor + mm_vec3i{0, 0, 1}).turn(turned::z_down);
-            design.add("control_surface_medium", elevator).turn(turned::y_to_minus_x).mirror(mirror_bits);
-            design.add(wheel, {4 * side, -3, -3}).turn(turned::as_wheel).mirror(mirror_bits);
-            design.add(wheel, {2 * side, -3, 6}).turn(turned::as_wheel).mirror(mirror_bits);
+            for (int32_t i = 0; i < plan.elevator_pairs; ++i)
+            {
+                const mm_vec3i elevator = {side, 1, tail + 3 * i};
+                design.add("control_surface_medium", elevator).turn(turned::y_to_minus_x).mirror(mirror_bits);
+                design.link(battery, elevator, e_logic_node_type::electric);
+                design.link(stabilized_pitch, elevator, e_logic_node_type::number);
+            }
+            design.add(plan.wheel, {4 * side, -3, -3}).turn(turned::as_wheel).mirror(mirror_bits);
+            design.add(plan.wheel, {2 * side, plan.front_height, front_z}, plan.front_settings);
+            design.turn(turned::as_wheel).mirror(mirror_bits);
             design.link(battery, motor, e_logic_node_type::electric);
-            design.link(battery, elevator, e_logic_node_type::electric);
-            design.link(stabilized_pitch, elevator, e_logic_node_type::number);
         }
         design.fill({-3, -3, -3}, {3, -3, -3}).fill({0, -2, -3}, {0, -1, -3});
-        design.fill({-1, -3, 6}, {1, -3, 6}).fill({0, -2, 6}, {0, -1, 6});
-        design.fill({0, 0, tail}, {0, 0, 6}, "float_block").fill({0, 1, tail}, {0, 1, tail}, "float_block");
-        design.fill({-16, 0, -2}, {16, 0, 3}, "float_block");
-        c_scene_vehicle& plane = rig.spawn(design, {0, 11.2, 0});
+        design.fill({-1, plan.front_height, front_z}, {1, plan.front_height, front_z});
+        design.fill({0, plan.front_height + 1, front_z}, {0, -1, front_z});
+        design.fill({0, 0, tail}, {0, 0, front_z}, "float_block");
+        design.fill({0, 1, tail}, {0, 1, tail + 3 * plan.elevator_pairs - 3}, "float_block");
+        design.fill({-16, 0, -2}, {16, 0, plan.wing_front}, "float_block");
+        c_scene_vehicle& plane = rig.spawn(design, {0, 11.5, 0});
         rig.tick(200);
         for (const int32_t x : {-6, 6})
         {
-            rig.set_input(plane, {x, 0, 4}, 1.0f);
-            rig.set_input(plane, {x, 0, 5}, -1.0f);
+            rig.set_input(plane, {x, 0, motor_z}, 1.0f);
+            rig.set_input(plane, {x, 0, motor_z + 1}, -1.0f);
         }
         rig.set_input(plane, pitch_command, -0.2f);
+        const mm_vec3d start = place_of(plane);
+        EXPECT_TRUE(rig.run_until([&] { return place_of(plane).y > start.y + 1; }, 1500));
+        EXPECT_LT(place_of(plane).z - start.z, plan.runway);
         EXPECT_TRUE(rig.run_until([&] { return place_of(plane).y > 20; }, 1500)) << speed_of(plane) << " m/s";
         EXPECT_GT(object_of(plane).transform.columns[1].xyz.y, 0.8) << "upright";
     }

@@ -76,7 +76,8 @@ def make_seats():
 
     stick = chair().add_cylinder((0, 0.3, 0.3), 1, 0.02, 0.4, DARK)
     seat("seat", "Pilot Seat",
-         "A seat whose controls drive logic outputs. A plane needs a Sensitivity of 30% at Axis 1 and 2. An AI gunner aims the weapon that has the seat's name.",
+         "A seat whose controls drive logic outputs. A plane needs a Sensitivity of 30% at Axis 1 and 2. In the air, its "
+         "throttle sets the climb. An AI gunner aims the weapon that has the seat's name.",
          0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above,
          tags="chair,cockpit,joystick,driver")
     seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),

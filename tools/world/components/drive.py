@@ -187,8 +187,8 @@ def make():
                "a boat no faster, but needs half the charge. It flips short boats over more easily.", 0.7, 5000, 0.015, WATER,
                12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
-               "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. At speed it pulls much better than it pushes. To take off, a light plane needs a gyro and two "
-               "propellers, each on a Large Electric Motor. Place them level with the center of mass, which Display Options "
+               "pitch is set. In front of its motor, link a Constant Number of -1 there, or the plane goes backward. At speed it pulls much better than it pushes. To take off, a light plane needs a gyro, Simple "
+               "Wheels and two propellers, each on a Large Electric Motor. Place them level with the center of mass, which Display Options "
                "can show. If they are higher, they press the nose down.", 1,
                2000, 0.008, SINGLE_INPUT, 6, 200, tags="airplane")
     make_screw("tail_rotor", "Tail Rotor", "Keeps a main rotor from turning the helicopter. Put it on the right side "
@@ -205,9 +205,10 @@ def make():
                  "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
                  3, 0.02, 0, 4, 30, tags="boat,ship")
     make_surface("control_surface_medium", "Control Surface",
-                 "Steers an aircraft. On a side it lies flat like a wing, and elsewhere it is a fin. Build the wings of light "
-                 "blocks such as Floats, whose flat tops lift at speed. On water, a plane is too slow to take off. "
-                 "Below about 40 m/s, a light plane drops: keep its throttle open until it is just above the runway.",
+                 "Steers an aircraft. On a side it lies flat like a wing, and elsewhere it is a fin. Build the wings of "
+                 "Floats, whose flat tops lift at speed: 33 x 10 carry 370 kg at 42 m/s. A slower plane drops: keep its "
+                 "throttle open until it is just above the runway. The center of mass belongs under the wings' middle or a "
+                 "block behind it, and two pairs of elevators at the tail. On water, a plane is too slow to take off.",
                  "Above 0, a fin that stands up at the tail steers to the left, a surface on the left side pushes up, and "
                  "one on the right side down. So two ailerons share a signal, but one of two elevators needs a Numerical Inverter. "
                  "With mirror images of each other, it is the other way around.", 4, 1, AIR_LIFT, 4, 60,

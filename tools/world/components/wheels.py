@@ -45,7 +45,9 @@ def make_advanced_wheel(name, title, radius, has_suspension):
 def make():
     # It stands on a sphere of 0.65 times its radius.
     make_wheel("wheel_medium", "Simple Wheel", "A wheel of 0.65 m without suspension. Blocks lower than its axle touch "
-               "the ground. Above 40 km/h, a car on such wheels can roll over in turns.", 4, 0.5, meshes={"mesh_0": tire(0.325)})
+               "the ground. Above 40 km/h, a car on such wheels can roll over in turns. A light plane takes off "
+               "after 100 m on four of them: two behind the center of mass, and two near the nose, one block lower and with "
+               "a Grip of 20%. Other wheels need twice the way.", 4, 0.5, meshes={"mesh_0": tire(0.325)})
     make_advanced_wheel("wheel_advanced_3", "Small Wheel", 0.375, False)
     make_advanced_wheel("wheel_advanced_3_sus", "Wheel with Suspension", 0.5, True)
     make_advanced_wheel("wheel_advanced_5_sus", "Large Wheel with Suspension", 0.625, True)
