@@ -118,7 +118,7 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
         if (seat.has_occupant())
             return refuse(name + " " + word(e_text::occupied));
         if (!can_place_carried_in(character, seat))
-            return refuse(name);
+            return refuse(name + needs_free_hands);
         const bool is_animal = character.action_state == e_character_action::carrying_creature;
         text = hint(keys + word(is_animal ? e_text::place_animal_in : e_text::place_character_in) + " ");
     }
@@ -174,7 +174,7 @@ void c_prompt_composer::describe_handle(c_scene_vehicle_component_dynamic_base& 
     const bool is_right_busy = state.right.held_button || character.handle_1;
     const bool is_left_busy = state.left.held_button || character.handle_2;
     if (is_right_busy && is_left_busy)
-        return refuse(name);
+        return refuse(name + needs_free_hands);
 
     const mm_string& keys = is_left_busy ? right_key : is_right_busy ? left_key : both_keys;
     const bool is_tethered =
@@ -305,7 +305,8 @@ void c_prompt_composer::describe_control(c_scene_vehicle_component_dynamic_base&
 {
     const bool is_manual_door = control.as_door_manual() || control.as_door_manual_sliding();
     if (is_manual_door && !can_move_door(character, control))
-        return refuse(control.get_tooltip_name(state.target_point));
+        return refuse(control.get_tooltip_name(state.target_point) +
+                      (character.carried_object ? needs_free_hands : ""));
     const c_scene_vehicle_component_button* const button = control.as_button();
     const bool is_held_left = button && state.left.held_button == state.target_component;
     const bool is_held_right = button && state.right.held_button == state.target_component;

@@ -203,6 +203,27 @@ void c_prompt_composer::describe_creature(const c_scene_object_creature& creatur
     append_care(creature.owner);
 }
 
+// Names what the player could use if they put down the object in their hands.
+void c_prompt_composer::explain_full_hands(c_scene_vehicle_component_base* component, c_scene_object* object)
+{
+    const c_scene_vehicle_component_seat* const seat = component ? component->as_seat() : nullptr;
+    const c_scene_object_interactable* const interactable = object ? object->as_interactable() : nullptr;
+    const c_pseudo_object* const person = object && object->as_character() ? object->as_character()->record : nullptr;
+    if (seat && seat->has_occupant())
+        return refuse(seat->get_tooltip_name(state.target_point) + " " + word(e_text::occupied));
+    if (component && is_interactive_at(*component, state.target_point) && !is_fixed_connector(*component))
+        text = component->get_tooltip_name(state.target_point);
+    else if (object && object->as_ladder())
+        text = word(e_text::ladder);
+    else if (interactable && interactable->is_enabled)
+        text = interactable->label;
+    else if (person && (can_be_carried(*person) || can_be_led(*object->as_character())))
+        text = person->network_name.empty() ? word(e_text::character) : person->network_name;
+    else
+        return;
+    text += needs_free_hands;
+}
+
 // Names the keys that put down what the player carries.
 void c_prompt_composer::offer_release(e_put_down way)
 {

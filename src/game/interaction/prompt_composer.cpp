@@ -58,10 +58,8 @@ void c_prompt_composer::compose()
         describe_component(*component);
     else if (can_act && object)
         describe_object(*object);
-    else if (has_object && component && (component->as_ladder() || component->as_seat())) // Both need free hands.
-        text = part->get_tooltip_name(state.target_point);
-    else if (has_object && object && object->as_ladder())
-        text = word(e_text::ladder);
+    else if (has_object)
+        explain_full_hands(component, object);
     if (character.carried_object && shows_hints)
         offer_release(get_put_down(context.scene, character, component, state.target_point, object));
 }

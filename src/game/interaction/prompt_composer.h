@@ -34,6 +34,8 @@ public:
     void compose();
 
 private:
+    static constexpr const char* needs_free_hands = "\nNeeds free hands";
+
     static mm_string word(e_text id) { return get_localized_text(id); }
     static mm_string get_name(const c_item_data& item);
     static mm_string get_name(const c_scene_object_creature& creature);
@@ -72,6 +74,7 @@ private:
     void describe_edit_zone(const c_scene_object_edit_grid& zone);
     void describe_movable(const c_scene_object_movable& movable);
     void describe_creature(const c_scene_object_creature& creature);
+    void explain_full_hands(c_scene_vehicle_component_base* component, c_scene_object* object);
     void offer_release(e_put_down way);
 
     const c_character_context& context;

@@ -46,10 +46,25 @@ TEST_F(carrying_slow, a_crate_goes_with_its_carrier_and_flies_when_thrown)
     EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_object);
     EXPECT_TRUE(player.tooltip.hands_busy);
     EXPECT_TRUE(player.look_at(own(ada).get_position() + mm_vec3d{0, 2, 5}).starts_with(player.keys + "Release "));
-    build(vehicle_design().fill({8, 0, 0}, {9, 0, 1}).add("seat", {4, 0, 0}));
-    EXPECT_TRUE(look_at({8, 0, 0}).starts_with(player.keys + "Release ")) << "at a plain block";
-    EXPECT_TRUE(look_at({4, 0, 0}).starts_with("Pilot Seat\n" + player.keys + "Release "))
-        << player.tooltip.text.c_str();
+    const struct
+    {
+        mm_vec3i voxel;
+        std::string prompt;
+    } cases[] = {{{8, 0, 0}, ""}, // a plain block
+                 {{4, 0, 0}, "Pilot Seat\nNeeds free hands\n"},
+                 {{0, 0, 0}, "Rope Anchor\nNeeds free hands\n"},
+                 {{-3, 0, 0}, "Handle\nNeeds free hands\n"}};
+    build(vehicle_design()
+              .fill({8, 0, 0}, {9, 0, 1})
+              .add("seat", {4, 0, 0})
+              .add("rope_hook", {0, 0, 0})
+              .add("handle", {-3, 0, 0}));
+    for (const auto& [voxel, prompt] : cases)
+        EXPECT_EQ(look_at(voxel), prompt + player.keys + "Release Box (Closed)");
+    const uint32_t survivor = add_survivor(own(ada).get_position() + mm_vec3d{-1.5, 0.2, 0});
+    session.run(60);
+    EXPECT_EQ(player.look_at(copy_on(ada, survivor).get_position()),
+              "Character\nNeeds free hands\n" + player.keys + "Release Box (Closed)");
     walk(origin + mm_vec3d{0, 0.8, 8});
     for (simulated_machine* const machine : machines)
         EXPECT_LT(vec3d_distance(position_on(*machine), own(ada).get_position()), 3);
