@@ -38,9 +38,11 @@ local function show_marker(peer)
     local delivery = g_savedata.delivery
     local x, z = delivery.x, delivery.z
     if (delivery.chosen or 1) == 1 then x, z = x + DOCK.x, z + DOCK.z end -- Boats bring crates only to the first stop.
-    server.addMapObject(peer, delivery.marker, 0, 0, x, z, 0, 0, 0, 0, "Cargo", 40,
-        format_reward(delivery.reward) .. " for each crate from the boat yard's dock. Stops farther along the railway " ..
-        'pay more: type "?farther" to choose one. If crates are lost, type "?cargo" for new ones.')
+    server.addMapObject(peer, delivery.marker, 0, 0, x, z, 0, 0, 0, 0,
+        delivery.name and "Cargo to " .. delivery.name or "Cargo", 40, -- an older save has no name
+        format_reward(delivery.reward) .. " for each crate from the boat yard's dock. To throw one aboard, hold the " ..
+        'key that releases it for a second. Stops farther along the railway pay more: type "?farther" to choose one. ' ..
+        'If crates are lost, type "?cargo" for new ones.')
 end
 
 local function announce_stop(reader)
@@ -214,6 +216,7 @@ local function start_delivery(replaces_lost_crates)
     local crates = {}
     for i = 1, CRATES do
         crates[i] = server.spawnObject(matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 22 - 1.5 * i), CRATE)
+        server.setCharacterTooltip(crates[i], "Crate") -- as the messages call it
     end
     g_savedata.delivery = {marker = server.getMapID(), name = first.name, x = first.x, y = first.y, z = first.z, reward = first.reward,
         stops = stops, crates = crates}
