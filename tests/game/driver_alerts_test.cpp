@@ -70,7 +70,7 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
 {
     propulsion_rig rig;
     constexpr mm_vec3i seat = {4, 5, 4}, hole = {0, 1, 4};
-    const c_scene_vehicle& vehicle =
+    c_scene_vehicle& vehicle =
         rig.spawn(vehicle_design().shell({}, {8, 4, 8}).add("seat", seat).make_static(), {0, -0.6, 0});
     c_scene_vehicle_body& hull = *vehicle.bodies[0];
     const auto get_alerts = [&]
@@ -80,7 +80,11 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     };
     EXPECT_EQ(get_alerts(), "");
     hull.queue_impact(5000, 0, voxel_to_position(hole, hull.centre_of_mass), {}, false, 0.25f);
-    EXPECT_TRUE(get_alerts().starts_with("<3>Hull\n<3>Damaged: water comes in\n"));
+    const std::string advice = "<3>Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the "
+                               "water out.";
+    EXPECT_EQ(get_alerts(), advice) << "on a mission's boat";
+    vehicle.is_editable = true;
+    EXPECT_EQ(get_alerts(), advice + "\nOr the map can bring it back.");
     hull.repair_area(hole, 100, 0.25f);
     EXPECT_EQ(get_alerts(), "");
 }

@@ -94,8 +94,8 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
     const auto is_leaking = [](const auto& body) { return body->breaches.is_leaking(); };
     if (std::ranges::any_of(seat.body->vehicle->bodies, is_leaking))
         alerts.push_back(
-            "Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the water out.\n"
-            "Or the map can bring it back.");
+            mm_string("Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the water out.") +
+            (seat.body->vehicle->can_be_returned() ? "\nOr the map can bring it back." : ""));
     const bool shows_parts = !is_beside_helm(seat);
     for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
         for (const c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)

@@ -114,7 +114,7 @@ static void set_data(c_vehicle_record& record, const c_server_to_client_event_se
 static void set_data(c_vehicle_local_container_entry& entry, const c_server_to_client_event_set_vehicle_data& event)
 {
     if (event.data_kind == vehicle_data_editable)
-        entry.is_editable = event.value;
+        entry.vehicle->is_editable = event.value;
     else if (event.data_kind == vehicle_data_on_map)
         entry.map_mode = event.value ? e_vehicle_map_mode::shown : e_vehicle_map_mode::hidden;
     else if (event.data_kind == vehicle_data_invulnerable)

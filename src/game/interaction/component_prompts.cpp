@@ -84,7 +84,7 @@ void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
     const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(vehicle_id);
     text = entry.custom_tooltip;
     if (!text.empty() || entry.map_mode != e_vehicle_map_mode::shown || entry.vehicle->is_static ||
-        !entry.is_editable || !is_near_its_workbench(context.scene, entry) || !get_editing_refusal().empty())
+        !entry.vehicle->is_editable || !is_near_its_workbench(context.scene, entry) || !get_editing_refusal().empty())
         return;
     const auto refuse_vehicle = [&](e_text reason) { refuse(get_localized_text_arg(reason, word(e_text::vehicle))); };
     if (entry.vehicle->has_occupant())

@@ -138,7 +138,7 @@ void c_key_handler::lift(uint32_t id)
 void c_key_handler::return_to_workbench() const
 {
     if (may_edit_vehicles() && !character.is_seated() && target && !target->body->vehicle->has_occupant() &&
-        context.scene.local_vehicles->find_entry(address.vehicle_id)->is_editable)
+        target->body->vehicle->is_editable)
         send<c_client_to_server_request_edit_vehicle>(address.vehicle_id);
 }
 

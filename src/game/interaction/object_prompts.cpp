@@ -151,7 +151,7 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
     bool is_blocked = false;
     for (const c_vehicle_local_container_entry* const entry : find_vehicles_in(*context.scene.local_vehicles, box))
     {
-        if (entry->is_editable && (zone.is_static || !entry->vehicle->is_static) && ++editable_count == 1)
+        if (entry->vehicle->is_editable && (zone.is_static || !entry->vehicle->is_static) && ++editable_count == 1)
             obstacle = find_editing_obstacle(*entry->vehicle, zone);
         is_blocked |= zone.is_static && !entry->vehicle->is_static;
     }

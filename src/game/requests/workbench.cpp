@@ -376,7 +376,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         const bool is_static = record->entry->vehicle->is_static;
         if (workbench.grid->is_static && !is_static)
             return refuse(e_text::remove_vehicle_from_zone);
-        if (record->entry->is_editable && is_static == workbench.grid->is_static && std::exchange(taken, record))
+        if (record->entry->vehicle->is_editable && is_static == workbench.grid->is_static &&
+            std::exchange(taken, record))
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
     const bool is_taken = taken && can_take(sender, *taken->entry->vehicle, workbench);

@@ -149,7 +149,7 @@ bool is_fuel_charged(const c_vehicle_local_container_entry& entry)
 {
     return !get_game_mode_settings().infinite_money && !entry.edit_grid_id.empty() &&
            entry.edit_grid_id != addon_vehicle_grid_id && entry.map_mode == e_vehicle_map_mode::shown &&
-           entry.is_editable;
+           entry.vehicle->is_editable;
 }
 
 } // namespace

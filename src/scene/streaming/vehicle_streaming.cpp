@@ -264,7 +264,7 @@ bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record&
     entry.is_render_vehicle = record.is_render_vehicle;
     entry.is_first_spawn = record.is_first_spawn;
     entry.is_reset = record.is_reset;
-    entry.is_editable = record.is_editable;
+    entry.vehicle->is_editable = record.is_editable;
     entry.vehicle->fills_on_spawn = record.is_first_spawn;
     entry.vehicle->is_new_design = record.is_first_spawn && !record.is_reset && record.file_size == 0;
     entry.vehicle->charges_on_spawn = record.player_created;

@@ -85,7 +85,7 @@ void send_announcement(const c_vehicle_local_container_entry& entry, c_event_lis
     send_record<c_server_to_client_event_add_vehicle>(
         events, vehicle.transform, entry.edit_grid_id, entry.custom_tooltip, entry.edit_grid_position, entry.vehicle_id,
         static_cast<uint32_t>(entry.map_mode), vehicle.is_static, entry.is_render_vehicle, entry.is_first_spawn,
-        entry.is_editable, vehicle.is_invulnerable);
+        vehicle.is_editable, vehicle.is_invulnerable);
 }
 
 // Sends who is attached to the vehicle. A client that is still loading it attaches them when it is ready.

@@ -3,6 +3,7 @@
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "serialisation/game_settings.h"
 #include "serialisation/world/component_address.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
@@ -160,6 +161,11 @@ bool c_scene_vehicle::has_occupant() const
     bool is_occupied = false;
     for_each_dynamic_component([&](const auto& component) { is_occupied |= component.has_occupant(); });
     return is_occupied;
+}
+
+bool c_scene_vehicle::can_be_returned() const
+{
+    return is_editable && get_difficulty_settings().teleport_vehicle;
 }
 
 bool c_scene_vehicle::is_burning() const

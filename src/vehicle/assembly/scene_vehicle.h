@@ -210,6 +210,8 @@ public:
     // Returns true if a character sits in a seat or is on a ladder.
     bool has_occupant() const;
     bool is_burning() const;
+    // Returns whether the map offers to take the vehicle back to its workbench.
+    bool can_be_returned() const;
     // Returns the physics objects of components whose motion is sent after that of the bodies.
     std::vector<c_component_motion_part> collect_motion_parts() const;
 
@@ -260,6 +262,7 @@ public:
     bool is_new_design = false;    // not yet saved by this world: parts that don't fit may be dropped
     bool is_drawn = false;         // load also builds the render meshes
     bool is_invulnerable = false;
+    bool is_editable = false; // a player's own, and not of an island or a mission
     bool is_no_sleep = false; // stays loaded without players nearby
     // It cost too much (scene/vehicle_overload.h): its components don't run, and its bodies rest. A client reads this
     // from the design.

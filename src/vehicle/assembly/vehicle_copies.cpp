@@ -26,7 +26,7 @@ void c_vehicle_local_container::add_vehicle(const c_server_to_client_event_add_v
     entry.map_mode = static_cast<e_vehicle_map_mode>(event.on_map);
     entry.is_render_vehicle = event.is_render_vehicle;
     entry.is_first_spawn = event.is_first_spawn;
-    entry.is_editable = event.is_editable;
+    entry.vehicle->is_editable = event.is_editable;
     entry.vehicle->force_static = event.is_static;
     entry.vehicle->is_invulnerable = event.is_invulnerable;
 }

@@ -95,7 +95,6 @@ struct c_vehicle_local_container_entry
     bool is_render_vehicle = true;
     bool is_first_spawn = false;
     bool is_reset = false;
-    bool is_editable = false;
 
     uint32_t state_tick = 0; // on the server: when its state was last sent
     mm_buffer state_buffer;  // on a client: the last state received, which is the base of the next delta

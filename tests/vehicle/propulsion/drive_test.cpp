@@ -461,21 +461,24 @@ TEST(propeller, tooltip_of_a_beached_boat_says_that_it_is_out_of_the_water)
     {
         const char *definition, *other_part, *fault;
         double height;
+        bool is_editable = true;
     } cases[] = {{"propeller", "01_block", "\n<3>Out of the water. The map can bring the boat back.", 1},
+                 {"propeller", "01_block", "\n<3>Out of the water", 1, false}, // a mission's
                  {"propeller", "01_block", "", -1},
                  {"propeller", "wheel_medium", "", 1}, // an amphibious car
                  {"aircraft_propeller", "01_block", "", 1}};
     for (const auto& row : cases)
     {
         propulsion_rig rig;
-        const rotor_part& propeller = get_component<rotor_part>(rig.spawn(vehicle_design()
-                                                                              .add(row.definition, {})
-                                                                              .turn(turned::y_to_minus_z)
-                                                                              .add("motor_large", {0, 0, 1})
-                                                                              .add(row.other_part, {0, 0, 8})
-                                                                              .make_static(),
-                                                                          {0, row.height, 0}),
-                                                                {});
+        c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                                 .add(row.definition, {})
+                                                 .turn(turned::y_to_minus_z)
+                                                 .add("motor_large", {0, 0, 1})
+                                                 .add(row.other_part, {0, 0, 8})
+                                                 .make_static(),
+                                             {0, row.height, 0});
+        vehicle.is_editable = row.is_editable;
+        const rotor_part& propeller = get_component<rotor_part>(vehicle, {});
         rig.tick(60);
         EXPECT_EQ(propeller.get_tooltip_text({}, 1), propeller.get_name()) << "a wave's trough";
         rig.tick(120);
