@@ -535,7 +535,7 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     {
         const char* rest; // ticks until the full pay, of 50,400
         const char* text;
-    } pays[] = {{"10070", "It pays $5602, and more each minute, up to $7000."}, {"5", "It pays $7000."}};
+    } pays[] = {{"10070", "It pays $5602, and more later, up to $7000."}, {"5", "It pays $7000."}};
     for (const auto& pay : pays)
     {
         test_addon::evaluate(mission.script, "(function() g_savedata.rest = " + std::string(pay.rest) + " end)()");

@@ -88,7 +88,7 @@ end
 local function announce_mission(reader, has_boat)
     local mission = g_savedata.mission
     local reward = mission.reward or REWARD -- an earlier version's has none
-    local later = reward < REWARD and ", and more each minute, up to $" .. REWARD or ""
+    local later = reward < REWARD and ", and more later, up to $" .. REWARD or ""
     server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the boat yard's dock. It casts off by itself." or
         "Somebody is waiting to be rescued.") .. " See your map (M). It pays $" .. math.floor(reward) .. later .. ".", 0)
 end
