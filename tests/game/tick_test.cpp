@@ -317,7 +317,9 @@ TEST_F(ticks, failed_save_is_reported_and_not_copied)
     tell(c_event_game_to_logic_save_scene{});
     session->logic.saver.save_task->wait();
     run(1);
-    EXPECT_EQ(player.get_events()->size(), 2u) << "the scripts aren't reloaded";
+    ASSERT_EQ(player.get_events()->size(), 3u);
+    EXPECT_EQ(static_cast<const c_server_to_client_event_chat_message&>(*(*player.get_events())[2]).message,
+              "The scripts were not reloaded, because the world couldn't be saved.");
 }
 
 TEST_F(ticks, administrators_read_once_that_automatic_saves_fail_and_once_that_they_work_again)

@@ -330,8 +330,8 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
     if (save_task && save_task->get_state() != e_thread_task_state::queued)
     {
         // A script reload is only answered if the failed save prevents it.
-        const bool answers_players =
-            save_task->answers_players || (save_task->reloads_scripts && !save_task->succeeded);
+        const bool misses_reload = save_task->reloads_scripts && !save_task->succeeded;
+        const bool answers_players = save_task->answers_players || misses_reload;
         const bool reloads_scripts = save_task->reloads_scripts && save_task->succeeded;
         const char* const cause = save_task->succeeded               ? "An addon's data is too large."
                                   : save_task->cause.is_out_of_space ? "You may be out of disk space."
@@ -349,6 +349,9 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
         if (answers_players)
             network.send_to_all<c_server_to_client_event_chat_message>(
                 mm_string(succeeded ? "Saving Game.." : "Save failed"), mm_string("[Server]"));
+        if (misses_reload)
+            network.send_to_all<c_server_to_client_event_chat_message>(
+                "The scripts were not reloaded, because the world couldn't be saved.", "[Server]");
         if (reloads_scripts)
         {
             reset_log_once(); // An author whose mistake is still there must read about it again.
