@@ -392,9 +392,10 @@ mm_mat4d read_lua_matrix(lua_State* lua, int32_t index)
     mm_mat4d matrix;
     luaL_checkstack(lua, 4, nullptr);
     lua_pushvalue(lua, index);
-    // Other elements may be missing, but three numbers in a row are a position.
+    // Other elements may be missing, but three numbers in a row are a position. A colon in the text would cost the
+    // players its line number.
     if (lua_rawlen(lua, -1) == 3)
-        raise_script_error(lua, "bad matrix: three numbers; for a position, use matrix.translation(x, y, z)");
+        raise_script_error(lua, "bad matrix of three numbers; for a position, use matrix.translation(x, y, z)");
     for (lua_pushnil(lua); lua_next(lua, -2); lua_pop(lua, 1))
     {
         c_lua_script& script = c_lua_script::get_script(lua);

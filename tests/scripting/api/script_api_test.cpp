@@ -55,7 +55,8 @@ TEST(addon_api, computes_with_matrices)
         {"m.position(nil)", "error: 1: matrix was nil"},
         {"m.position('x')", "error: bad matrix input type: 4"},
         {"m.position({1, 'x'})", "error: bad value in matrix: x"},
-        {"m.position({1, 2, 3})", "error: bad matrix: three numbers; for a position, use matrix.translation(x, y, z)"},
+        {"m.position({1, 2, 3})",
+         "error: 1: bad matrix of three numbers; for a position, use matrix.translation(x, y, z)"},
         {"debug.log()", "error: 1: Wrong number of args"}};
     for (const auto& [expression, result] : cases)
         EXPECT_EQ(addon.evaluate(expression), result) << expression;
