@@ -1,7 +1,6 @@
 #include "server/server_main.h"
 
 #include <cerrno>
-#include <cstring>
 #include <filesystem>
 #include <thread>
 
@@ -75,13 +74,17 @@ bool start_services(const c_server_settings& settings, uint32_t bind_address, ui
 void warn_about_base_island(const c_tile_streaming_manager& map)
 {
     const mm_string& base = get_game_mode_settings().base_island;
+    bool is_on_map = false;
     for (const c_pseudo_data_tile* const tile : map.tiles)
     {
-        if (tile->name == base && tile->find_marker(c_pseudo_data_tile::marker_record::fast_travel))
+        if (tile->name != base)
+            continue;
+        if (tile->find_marker(c_pseudo_data_tile::marker_record::fast_travel))
             return;
+        is_on_map = true;
     }
-    log_line("[WARNING] base_island=\"%s\" has no place for players to start; they start at the map's center.",
-             base.c_str());
+    log_line("[WARNING] base_island=\"%s\" %s; players start at the map's center.", base.c_str(),
+             is_on_map ? "has no place for players to start" : "is not on the map");
 }
 
 // Returns false and says why if a later save or change of the config would fail.
@@ -202,7 +205,9 @@ int server_main(int argc, const char* const* argv)
     create_directory_recursive_w(get_user_data_folder());
     if (!is_folder_writable(folder.c_str()))
     {
-        print_line("[ERROR] The folder " + folder + " can't be created or written: " + std::strerror(errno));
+        if (get_disk_error().text.empty()) // it exists
+            record_disk_error(folder.c_str(), errno);
+        print_line("[ERROR] The server's folder can't be created or written: " + get_disk_error().text);
         return EXIT_FAILURE;
     }
     set_crash_report_folder(folder.c_str());

@@ -73,8 +73,12 @@ TEST(server, reveals_the_map_when_its_settings_say_so)
 
 TEST(server, warns_about_an_island_where_nobody_can_start)
 {
-    const running_server server("base_island=\"data/tiles/island11.xml\"");
-    EXPECT_TRUE(server.program->prints("[WARNING] base_island=\"data/tiles/island11.xml\""));
+    for (const std::string warning : {"\"data/tiles/island11.xml\" has no place for players to start",
+                                      "\"data/tiles/island999.xml\" is not on the map"})
+    {
+        const running_server server("base_island=" + warning.substr(0, warning.find(' ')));
+        EXPECT_TRUE(server.program->prints("[WARNING] base_island=" + warning));
+    }
 }
 
 TEST(server, refuses_to_start_and_says_why)
