@@ -25,6 +25,7 @@ local MAX_UNTOUCHED = 60 -- minutes of play; then crates are lost even if they a
 local EVERYONE, SERVER = -1, 0 -- as peers
 local NEAR = 500 -- meters from a player to the crates or the stop in front of them
 local DOCK_RADIUS = 15 -- meters around the crates that wait there
+local STOP_RADIUS = 150 -- meters around a stop's middle where crates are paid for
 
 -- The first crates wait for a new world's first players.
 g_savedata = {countdown = 0, vehicles = {}} -- vehicles: each that has been loaded, by id
@@ -36,10 +37,12 @@ end
 
 local function show_marker(peer)
     local delivery = g_savedata.delivery
-    local x, z = delivery.x, delivery.z
-    if (delivery.chosen or 1) == 1 then x, z = x + DOCK.x, z + DOCK.z end -- Boats bring crates only to the first stop.
+    local x, z, radius = delivery.x, delivery.z, STOP_RADIUS
+    if (delivery.chosen or 1) == 1 then -- Boats bring crates only to the first stop.
+        x, z, radius = x + DOCK.x, z + DOCK.z, 40
+    end
     server.addMapObject(peer, delivery.marker, 0, 0, x, z, 0, 0, 0, 0,
-        delivery.name and "Cargo to " .. delivery.name or "Cargo", 40, -- an older save has no name
+        delivery.name and "Cargo to " .. delivery.name or "Cargo", radius, -- an older save has no name
         format_reward(delivery.reward) .. " for each crate from the boat yard's dock. To throw one aboard, hold the " ..
         'key that releases it for a second. Stops farther along the railway pay more: type "?farther" to choose one. ' ..
         'If crates are lost, type "?cargo" for new ones.')
@@ -279,7 +282,7 @@ function onTick(game_ticks)
     for i = #delivery.crates, 1, -1 do
         local place, exists = server.getObjectPos(delivery.crates[i])
         for number, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop
-            local is_there = exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < 150
+            local is_there = exists and matrix.distance(place, matrix.translation(stop.x, stop.y, stop.z)) < STOP_RADIUS
             if is_there and number < (delivery.chosen or 1) then
                 explain_refusal(place, stop)
             elseif is_there then
