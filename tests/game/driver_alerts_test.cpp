@@ -1,7 +1,10 @@
 #include "game/characters/attachments.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plant_designs.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/propulsion/propulsion_rig.h"
 
 TEST(driver_alerts, name_the_machines_that_stand_still_and_what_they_lack)
@@ -111,4 +114,30 @@ TEST(driver_alerts, leave_out_the_engine_where_the_keys_only_work_a_winch)
         EXPECT_EQ(shows_engine(other), !has_helm);
         rig.remove(vehicle);
     }
+}
+
+TEST(driver_alerts, say_why_a_gun_does_not_fire_to_those_whose_keys_fire_it)
+{
+    propulsion_rig rig;
+    constexpr mm_vec3i helm = {12, 0, 0}, gunner = {16, 0, 0}, lamp = {20, 0, 0}, gate = {24, 0, 0}, gun = {};
+    const c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                                   .add("weapon_machine_gun", gun, "custom_name='Bow'")
+                                                   .add("seat", helm)
+                                                   .add("seat", gunner)
+                                                   .add("light_small", lamp)
+                                                   .add("gate_not", gate)
+                                                   .link(helm, lamp, e_logic_node_type::on_off)
+                                                   .link(gunner, gate, e_logic_node_type::on_off)
+                                                   .link(gate, gun, e_logic_node_type::on_off)
+                                                   .make_static(),
+                                               {0, 5, 0});
+    rig.tick(1);
+    const auto get_alerts = [&](const mm_vec3i& seat)
+    { return compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat)); };
+    EXPECT_EQ(get_alerts(gunner), "<3>Bow\n<3>No ammunition");
+    get_component<c_scene_vehicle_component_weapon>(vehicle, gun).set_round_count(1);
+    EXPECT_EQ(get_alerts(gunner), "");
+    get_game_mode_settings().ceasefire = true;
+    EXPECT_EQ(get_alerts(gunner), "<3>Bow\n<3>" + get_localized_text(e_text::weapons_disabled));
+    EXPECT_EQ(get_alerts(helm), "");
 }

@@ -21,6 +21,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "wildlife/creatures/creature.h"
@@ -85,6 +86,31 @@ static bool is_beside_helm(const c_scene_vehicle_component_seat& seat)
                                [](const auto& entry) { return entry.component->has_linked_steering(); });
 }
 
+// Returns the weapons that the seat's keys fire, also by way of logic blocks and microcontrollers.
+static std::vector<const c_scene_vehicle_component_weapon*>
+find_linked_weapons(const c_scene_vehicle_component_seat& seat)
+{
+    const c_scene_vehicle& vehicle = *seat.body->vehicle;
+    std::vector<std::pair<c_scene_vehicle_component_base*, c_scene_vehicle_component_base*>> links;
+    for (const c_vehicle_logic_node_link& link : vehicle.logic_node_links)
+        if (link.slot_0 && link.slot_0->as_logic_slot()) // not a power cable
+            links.emplace_back(vehicle.find_component_at_voxel(link.voxel_pos_0),
+                               vehicle.find_component_at_voxel(link.voxel_pos_1));
+    std::vector<const c_scene_vehicle_component_base*> sources = {&seat};
+    std::vector<const c_scene_vehicle_component_weapon*> weapons;
+    for (size_t i = 0; i < sources.size(); ++i)
+        for (const auto& [from, to] : links)
+        {
+            if (from != sources[i] || !to)
+                continue;
+            if (to->as_weapon() && std::ranges::find(weapons, to->as_weapon()) == weapons.end())
+                weapons.push_back(to->as_weapon());
+            if ((to->as_logic_gate() || to->as_microprocessor()) && std::ranges::find(sources, to) == sources.end())
+                sources.push_back(to);
+        }
+    return weapons;
+}
+
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
 {
     constexpr size_t max_alerts = 4;
@@ -96,18 +122,25 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
         alerts.push_back(
             mm_string("Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the water out.") +
             (seat.body->vehicle->can_be_returned() ? "\nOr the map can bring it back." : ""));
+    const auto add_part = [&](const c_scene_vehicle_component_base& part, mm_string text)
+    {
+        if (part.damage != 0)
+            propulsion::append_fault(text, "Needs repair");
+        if (alerts.size() < max_alerts && text != part.get_tooltip_name({}) &&
+            std::ranges::find(alerts, text) == alerts.end())
+            alerts.push_back(text);
+    };
     const bool shows_parts = !is_beside_helm(seat);
     for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
         for (const c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
-        {
-            if (alerts.size() == max_alerts || !shows_parts || !part->alerts_driver())
-                continue;
-            mm_string text = part->get_tooltip_text({}, 0);
-            if (part->damage != 0)
-                propulsion::append_fault(text, "Needs repair");
-            if (text != part->get_tooltip_name({}) && std::ranges::find(alerts, text) == alerts.end())
-                alerts.push_back(text);
-        }
+            if (alerts.size() < max_alerts && shows_parts && part->alerts_driver())
+                add_part(*part, part->get_tooltip_text({}, 0));
+    for (const c_scene_vehicle_component_weapon* const weapon : find_linked_weapons(seat))
+    {
+        mm_string text = weapon->get_tooltip_name({});
+        weapon->append_faults(text);
+        add_part(*weapon, text);
+    }
     mm_string lines;
     for (const mm_string& alert : alerts)
         lines += (lines.empty() ? "<3>" : "\n<3>") + alert;
