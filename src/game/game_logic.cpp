@@ -195,6 +195,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         if (scripts_started)
         {
             scene.scripts->tick(network.joined_peers, scene.clock->rate);
+            scene.missions_global->report_mistakes(network.joined_peers);
             scene.scripts->process_http_requests(platform);
             scene.scripts->process_component_actions(script_operators, network);
         }

@@ -8,6 +8,8 @@
 #include "foundation/log.h"
 #include "scripting/addons/addon_folder.h"
 
+#include <unordered_set>
+
 void c_addon_location::serialize(mm_archive& archive)
 {
     const auto drop_retired = [&]
@@ -38,8 +40,20 @@ void c_addon::serialize(mm_archive& archive)
     archive.end_object();
 }
 
+// Logs a mistake of the playlist and keeps it for the players.
+static void note_mistake(c_addon& addon, const mm_string& folder, const std::string& problem)
+{
+    constexpr size_t max_mistakes = 10, max_length = 1024; // a file can have any number, and quote a string of any size
+    const size_t count = addon.mistakes.size();
+    const std::string text = count < max_mistakes ? problem.substr(0, max_length) : " has further mistakes.";
+    if (count > max_mistakes || std::ranges::find(addon.mistakes, "The playlist" + text) != addon.mistakes.end())
+        return;
+    log_line("The playlist of the addon \"%s\"%s", folder.c_str(), text.c_str());
+    addon.mistakes.push_back("The playlist" + text);
+}
+
 // Authors write playlists by hand, but the archive understands only "true".
-static void normalize_flags(mm_xml_node& node, const mm_string& folder)
+static void normalize_flags(mm_xml_node& node, c_addon& addon, const mm_string& folder)
 {
     for (auto* attribute = node.first_attribute(); attribute; attribute = attribute->next_attribute())
     {
@@ -49,12 +63,34 @@ static void normalize_flags(mm_xml_node& node, const mm_string& folder)
         const std::string_view given(attribute->value(), attribute->value_size());
         const std::optional<bool> flag = parse_flag(given);
         if (!flag)
-            log_line("The playlist of the addon \"%s\" has %s=\"%s\", which counts as false.", folder.c_str(),
-                     std::string(name).c_str(), std::string(given).c_str());
+            note_mistake(addon, folder,
+                         " has " + std::string(name) + "=\"" + std::string(given) + "\", which counts as false.");
         attribute->value(flag.value_or(false) ? "true" : "false");
     }
     for (mm_xml_node* child = node.first_node(); child; child = child->next_sibling())
-        normalize_flags(*child, folder);
+        normalize_flags(*child, addon, folder);
+}
+
+static void check_components(c_addon& addon, const mm_string& folder)
+{
+    for (const c_addon_location& location : addon.locations)
+    {
+        std::unordered_set<uint32_t> vehicles = {0};
+        for (const c_addon_component& component : location.components)
+            if (component.component_type == e_addon_component_type::vehicle)
+                vehicles.insert(component.id);
+        for (const c_addon_component& component : location.components)
+        {
+            if (component.component_type > e_addon_component_type::last)
+                note_mistake(addon, folder,
+                             ": there is no component_type=\"" +
+                                 std::to_string(static_cast<uint32_t>(component.component_type)) + "\".");
+            if (!vehicles.contains(component.vehicle_parent_id))
+                note_mistake(addon, folder,
+                             ": vehicle_parent_id=\"" + std::to_string(component.vehicle_parent_id) + "\" in <c id=\"" +
+                                 std::to_string(component.id) + "\"> is no vehicle of its location.");
+        }
+    }
 }
 
 bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root store)
@@ -66,20 +102,15 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
     mm_archive archive(e_archive_format::xml, false);
     if (archive.load_text(playlist))
     {
-        normalize_flags(*archive.node(), folder);
+        normalize_flags(*archive.node(), loaded, folder);
         const mm_xml_read_log reads;
         archive.serialize("playlist", loaded);
         if (const std::string mistake = reads.find_mistake(*archive.node()); !mistake.empty())
-            log_line("The playlist of the addon \"%s\": %s.", folder.c_str(), mistake.c_str());
-        for (const c_addon_location& location : loaded.locations)
-            for (const c_addon_component& component : location.components)
-                if (component.component_type > e_addon_component_type::last)
-                    log_once("The playlist of the addon \"%s\": there is no component_type=\"%u\".", folder.c_str(),
-                             static_cast<uint32_t>(component.component_type));
+            note_mistake(loaded, folder, ": " + mistake + ".");
+        check_components(loaded, folder);
     }
     else
-        log_line("The playlist of the addon \"%s\" isn't XML (%s). It has no locations.", folder.c_str(),
-                 find_xml_mistake(playlist).c_str());
+        note_mistake(loaded, folder, " isn't XML (" + find_xml_mistake(playlist) + "). It has no locations.");
     loaded.folder_path = folder;
     loaded.file_store = store;
     if (!read_addon_script(files, store, folder, loaded.script_source))

@@ -32,5 +32,6 @@ struct c_addon
     uint32_t location_id_counter = 0;
     std::vector<c_addon_location> locations;
     uint32_t component_id_counter = 0;
-    mm_string script_source; // empty: it has no script
+    mm_string script_source;           // empty: it has no script
+    std::vector<std::string> mistakes; // of the playlist; logged, but no player has received them yet
 };

@@ -3,6 +3,9 @@
 #include "foundation/io/archive.h"
 #include "foundation/io/disk_error.h"
 #include "foundation/log.h"
+#include "network/events/session_events.h"
+#include "network/network_peer.h"
+#include "platform/role.h"
 #include "platform/settings/server_playlist_entry.h"
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_folder.h"
@@ -149,6 +152,27 @@ std::optional<uint32_t> c_addon_manager::find_addon_index(const mm_string& full_
             return i;
     }
     return std::nullopt;
+}
+
+void c_addon_manager::report_mistakes(const mm_ring_queue<mm_network_peer*>& peers)
+{
+    for (const std::unique_ptr<c_addon>& addon : addons)
+    {
+        if (!addon || addon->mistakes.empty())
+            continue;
+        bool is_reported = false;
+        for (mm_network_peer* const peer : peers)
+        {
+            c_event_list* const events = peer->get_events();
+            if (!events || (peer->is_loopback && g_is_dedicated_server)) // nobody would read it
+                continue;
+            for (const std::string& mistake : addon->mistakes)
+                send_record<c_server_to_client_event_chat_message>(*events, mm_string(mistake), addon->folder_path);
+            is_reported = true;
+        }
+        if (is_reported)
+            addon->mistakes.clear();
+    }
 }
 
 void c_addon_manager::track_forest_fires(const c_tree_manager& trees, c_playlist_script_host& scripts)

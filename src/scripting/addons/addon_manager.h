@@ -17,6 +17,7 @@ class mm_archive;
 class mm_file_system;
 enum class mm_file_root : uint8_t;
 struct c_addon;
+struct mm_network_peer;
 
 // A forest fire that the scripts were told of.
 struct c_tracked_forest_fire
@@ -42,6 +43,9 @@ public:
 
     const c_addon* get_addon(uint32_t index) const; // null when there is none
     std::optional<uint32_t> find_addon_index(const mm_string& full_path) const;
+
+    // Tells the players what is wrong with the playlists, as they are told of the scripts' errors. Once a tick.
+    void report_mistakes(const mm_ring_queue<mm_network_peer*>& peers);
 
     void track_forest_fires(const c_tree_manager& trees, c_playlist_script_host& scripts); // once a tick
 

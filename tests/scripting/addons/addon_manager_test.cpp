@@ -107,7 +107,14 @@ TEST_F(addon_manager, reports_the_first_mistake_of_a_playlist)
          "component_type=\"fire\" isn't a number"},
         {"<playlist><locations><locations><l><components><c component_type=\"99\"/></components></l></locations>"
          "</locations></playlist>",
-         "there is no component_type=\"99\""}};
+         "there is no component_type=\"99\""},
+        {"<playlist><locations><locations><l><components><c id=\"1\"/><c id=\"2\" "
+         "vehicle_parent_id=\"1\"/></components>"
+         "</l></locations></locations></playlist>",
+         "vehicle_parent_id=\"1\" in <c id=\"2\"> is no vehicle of its location"},
+        {"<playlist><locations><locations><l><components><c id=\"2\" vehicle_parent_id=\"1\"/><c id=\"1\" "
+         "component_type=\"3\"/></components></l></locations></locations></playlist>",
+         nullptr}};
     for (const auto& [playlist, mistake] : cases)
     {
         std::ofstream(write_addon(folder.path, "camp", "x = 1") + "/playlist.xml") << playlist;

@@ -131,6 +131,20 @@ TEST_F(bad_addons, typo_in_a_callback_is_reported_once)
     EXPECT_EQ(evaluate("ticks"), "200");
 }
 
+TEST_F(bad_addons, players_read_once_what_is_wrong_with_a_playlist)
+{
+    write_addon(session.server.folder.path, "test", "", // without a script
+                addon_location("", R"(<c id="1" vehicle_parent_id="7"/><c id="2" component_type="99"/>)"));
+    scene.missions_global->load_addons(files, {"data/missions/missing", "data/missions/test"});
+    const size_t lines_before = get_chat().size();
+    session.run(20);
+    const std::vector<std::string> chat = get_chat();
+    EXPECT_THAT(std::vector(chat.begin() + static_cast<ptrdiff_t>(lines_before), chat.end()),
+                ElementsAre("data/missions/test|The playlist: vehicle_parent_id=\"7\" in <c id=\"1\"> is no vehicle of "
+                            "its location.",
+                            "data/missions/test|The playlist: there is no component_type=\"99\"."));
+}
+
 using bad_arguments_slow = script_session;
 
 TEST_F(bad_arguments_slow, leave_a_world_that_saves_and_loads)
