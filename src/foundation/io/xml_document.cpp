@@ -124,17 +124,28 @@ public:
         while (position && skip_until(text_ends))
         {
             ++position;
+            const char* const name = position;
             if (*position == '/')
             {
                 depth -= depth > 0;
+                if (position < mistake && !open_elements.empty())
+                {
+                    last_closed = open_elements.back();
+                    open_elements.pop_back();
+                }
                 skip_behind("", ">");
             }
             else if (*position == '?')
                 skip_behind("?", "?>");
             else if (*position == '!')
                 skip_special();
-            else if (enter_element() && ++depth > max_depth)
-                return true;
+            else if (enter_element())
+            {
+                if (name < mistake)
+                    open_elements.push_back(name);
+                if (++depth > max_depth)
+                    return true;
+            }
         }
         return false;
     }
@@ -144,6 +155,13 @@ public:
     {
         is_deeper_than(UINT32_MAX);
         return last_equals_sign;
+    }
+
+    // Returns the name of the element that the last closing tag before the mistake ends, or null.
+    const char* find_last_closed()
+    {
+        is_deeper_than(UINT32_MAX);
+        return last_closed;
     }
 
 private:
@@ -228,6 +246,8 @@ private:
     const char* position;
     const char* mistake;
     const char* last_equals_sign = nullptr;
+    const char* last_closed = nullptr;
+    std::vector<const char*> open_elements; // the names of those that begin before the mistake
 };
 
 } // namespace
@@ -277,6 +297,17 @@ static std::string describe_last_attribute(std::string_view text, size_t mistake
            (line == get_line_number(text, mistake) ? "" : " in line " + std::to_string(line));
 }
 
+// Names the element that a closing tag of another name ends: it is probably the one that lacks its own.
+static std::string describe_unclosed_element(std::string_view text, size_t mistake)
+{
+    const char* const name = depth_scanner(text.data(), text.data() + mistake).find_last_closed();
+    if (!name)
+        return {};
+    const size_t start = static_cast<size_t>(name - text.data());
+    return "; <" + std::string(text.substr(start, text.find_first_of(" \t\r\n/>", start) - start)) + "> in line " +
+           std::to_string(get_line_number(text, start)) + " isn't closed";
+}
+
 std::string find_xml_mistake(const mm_string& text)
 {
     if (!text.empty() && *text.c_str() == '\0')
@@ -297,7 +328,9 @@ std::string find_xml_mistake(const mm_string& text)
             const size_t position = static_cast<size_t>(error.where<char>() - copy.data());
             const std::string expected = error.what();
             return "line " + std::to_string(get_line_number(text.view(), position)) + ": " + expected +
-                   (expected.starts_with("expected") ? describe_last_attribute(text.view(), position) : "");
+                   (expected.starts_with("expected")         ? describe_last_attribute(text.view(), position)
+                    : expected == "invalid closing tag name" ? describe_unclosed_element(text.view(), position)
+                                                             : "");
         }
     };
     // Closing tags of the wrong name are accepted, but if the text fails because of one, that is the place to name.
