@@ -337,14 +337,21 @@ void c_scene_object_character::read_back_from_physics(mm_physics_scene& physics)
 
 void c_scene_object_character::serialize_state(mm_archive& archive, mm_physics_scene& physics)
 {
-    constexpr double tolerated_ragdoll_error = 0.5; // meters
-
     archive.serialize("character_health", record->pseudo_health);
     archive.serialize("attach_state", record->attach_state);
     serialize_rigid_body_state(archive, "capsule", physics, *capsule);
     serialize_rigid_body_state(archive, "capsule_crouched", physics, *capsule_crouched);
     serialize_rigid_body_state(archive, "sphere", physics, *sphere);
-    if (archive.is_writing() || ragdoll.empty())
+}
+
+void c_scene_object_character::move_received_state(mm_physics_scene& physics, const mm_vec3d& way)
+{
+    constexpr double tolerated_ragdoll_error = 0.5; // meters
+
+    for (mm_physics_scene_object* const body :
+         std::initializer_list<mm_physics_scene_object*>{capsule, capsule_crouched, sphere})
+        physics.move_by(body, way);
+    if (ragdoll.empty())
         return;
     const mm_vec3d error = capsule->transform.columns[3].xyz - ragdoll.get_position();
     if (vec3d_length(error) > tolerated_ragdoll_error)

@@ -166,6 +166,8 @@ public:
     void read_back_from_physics(mm_physics_scene& physics);
     // Reads or writes the state that the server sends periodically for a non-player character.
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
+    // Moves the bodies after their state has been read, and the ragdoll to them.
+    void move_received_state(mm_physics_scene& physics, const mm_vec3d& way);
     void clear_damage_inputs();
 
     void set_move_target(bool sprint, const mm_vec3d& target); // for the next update only

@@ -167,6 +167,7 @@ public:
     // ---- settings of bodies; ignored if the object has no body when they are applied ----
 
     void set_transform(mm_physics_scene_object* object, const mm_mat4d& transform);
+    void move_by(mm_physics_scene_object* object, const mm_vec3d& way);
     // Sets the transform that a driven body moves to during the next step.
     void set_transform_kinematic(mm_physics_scene_object* object, const mm_mat4d& transform);
     void set_transform_ghost(mm_physics_ghost_object* ghost, const mm_mat4d& transform);

@@ -33,7 +33,7 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_object_
     if (event.object_id == c_pseudo_object::no_id)
         apply_tile_box_state(scene, event.physics_data);
     else
-        scene.dynamics->apply_physics_sync(*scene.physics, event.object_id, event.physics_data);
+        scene.dynamics->apply_physics_sync(*scene.physics, *scene.local_vehicles, event.object_id, event.physics_data);
 }
 
 static void add_motion_snapshot(const c_scene& scene, uint32_t object_id, uint32_t tick, const mm_mat4d& transform,

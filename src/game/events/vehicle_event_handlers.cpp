@@ -58,7 +58,7 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_vehicle
 
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_body_motion_state& event)
 {
-    session.scene.local_vehicles->set_body_motion(event);
+    session.scene.local_vehicles->set_body_motion(event, session.network.network_tick);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_add_vehicle_physics_contact& event)

@@ -284,6 +284,15 @@ void mm_physics_scene::set_transform(mm_physics_scene_object* object, const mm_m
     post(event_set_transform{object, transform});
 }
 
+void mm_physics_scene::move_by(mm_physics_scene_object* object, const mm_vec3d& way)
+{
+    if (way == mm_vec3d()) // otherwise a resting body would wake
+        return;
+    mm_mat4d moved = object->transform;
+    mat4d_get_translation(moved) += way;
+    set_transform(object, moved);
+}
+
 void mm_physics_scene::set_transform_kinematic(mm_physics_scene_object* object, const mm_mat4d& transform)
 {
     post(event_set_transform_kinematic{object, transform});

@@ -112,7 +112,8 @@ void c_vehicle_local_container::sync_vehicle_physics(uint32_t vehicle_id, const 
         part.motion->set_motion_target(tick, part.object->transform);
 }
 
-void c_vehicle_local_container::set_body_motion(const c_server_to_client_event_set_vehicle_body_motion_state& event)
+void c_vehicle_local_container::set_body_motion(const c_server_to_client_event_set_vehicle_body_motion_state& event,
+                                                uint32_t tick)
 {
     const c_scene_vehicle* const vehicle = find_vehicle(event.vehicle_id);
     if (!vehicle || event.entries.empty())
@@ -134,7 +135,43 @@ void c_vehicle_local_container::set_body_motion(const c_server_to_client_event_s
             motion.relative_transform = get_transform(i);
         motion.set_motion_target(event.tick, kind == c_body_motion::absolute ? get_transform(i)
                                                                              : main_body * motion.relative_transform);
+        motion.delay = event.tick - min(tick, event.tick);
     }
+}
+
+mm_vec3d c_vehicle_local_container::get_way_aboard(const mm_physics_scene_object& object) const
+{
+    constexpr double reach = 3;               // meters around the body; loads are stacked on it or hang beside it
+    constexpr float max_relative_speed = 0.5; // as a share of the object's speed
+
+    mm_vec3d way;
+    float least_difference = max_relative_speed * vec3_length(object.linear_velocity);
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : entries)
+    {
+        if (!entry->is_ready())
+            continue;
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
+        {
+            const mm_physics_scene_object& copy = *body->physics_object;
+            const float delay = static_cast<float>(body->motion.delay) / ticks_per_second;
+            mm_mat4d original = copy.transform; // on the server
+            mat4d_get_translation(original) += vec3d_init_from_vec3(copy.linear_velocity * delay);
+            const mm_vec3d& position = mat4d_get_translation(object.transform);
+            const mm_vec3 velocity =
+                copy.get_point_velocity(vec3_init_from_vec3d(position - mat4d_get_translation(original)));
+            const float difference = vec3_length(object.linear_velocity - velocity);
+            if (difference >= least_difference)
+                continue;
+            const mm_vec3d place = mat4d_inverse_transform_point(original, position);
+            const mm_aabb& bounds = body->bounds_about_center;
+            const mm_vec3d nearest = vec3d_min(vec3d_max(place, bounds.min), bounds.max);
+            if (vec3d_distance(place, nearest) > reach)
+                continue;
+            least_difference = difference;
+            way = vec3d_init_from_vec3(velocity * -delay);
+        }
+    }
+    return way;
 }
 
 void c_vehicle_local_container::push_vehicle_body_transforms(mm_physics_scene& physics, uint32_t tick)

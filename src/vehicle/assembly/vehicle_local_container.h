@@ -195,7 +195,10 @@ public:
                            c_vehicle_component_definition_library& definitions);
     void sync_vehicle_physics(uint32_t vehicle_id, const mm_buffer& compressed_state, mm_physics_scene& physics,
                               c_vehicle_component_definition_library& definitions, uint32_t tick);
-    void set_body_motion(const c_server_to_client_event_set_vehicle_body_motion_state& event);
+    void set_body_motion(const c_server_to_client_event_set_vehicle_body_motion_state& event, uint32_t tick);
+    // The copies of vehicles follow the server's with a delay. Returns the way from the object's place on the server to
+    // its place on the copy of the vehicle that it moves with, or zero if there is none.
+    mm_vec3d get_way_aboard(const mm_physics_scene_object& object) const;
     // Moves the bodies toward their targets before each physics step.
     void push_vehicle_body_transforms(mm_physics_scene& physics, uint32_t tick);
 

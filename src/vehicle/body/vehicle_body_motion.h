@@ -18,5 +18,6 @@ struct c_vehicle_body_motion
     mm_mat4d shown_transform;
     mm_mat4d target_transform;
     uint32_t target_tick = 0;
+    uint32_t delay = 0; // ticks after which the body is where the server has it now
     bool has_target = false;
 };

@@ -331,7 +331,8 @@ void c_pseudo_object_table::read_object_data(uint32_t id, const mm_buffer& data)
     }
 }
 
-void c_pseudo_object_table::apply_physics_sync(mm_physics_scene& physics, uint32_t id, const mm_buffer& state)
+void c_pseudo_object_table::apply_physics_sync(mm_physics_scene& physics, const c_vehicle_local_container& vehicles,
+                                               uint32_t id, const mm_buffer& state)
 {
     const c_pseudo_object* const object = find_object(id);
     if (!object || !object->live)
@@ -339,6 +340,10 @@ void c_pseudo_object_table::apply_physics_sync(mm_physics_scene& physics, uint32
     mm_archive archive(e_archive_format::binary, false);
     archive.load_buffer(state);
     object->live->serialize_state(archive, physics);
+    if (c_scene_object_character* const character = object->live->character.get())
+        character->move_received_state(physics, vehicles.get_way_aboard(*character->get_body()));
+    else if (const c_scene_object_movable* const movable = object->live->movable.get())
+        physics.move_by(movable->body, vehicles.get_way_aboard(*movable->body));
 }
 
 static void copy_element(mm_xml_document& document, mm_xml_node* target, const mm_xml_node& source)

@@ -6,6 +6,7 @@
 class c_scene_object;
 class c_scene_object_animal;
 class c_scene_object_creature;
+class c_vehicle_local_container;
 class mm_physics_scene;
 
 class c_pseudo_object_table
@@ -51,7 +52,8 @@ public:
     c_pseudo_object& apply_object_data(uint32_t id, const mm_buffer& data); // an existing record is left unchanged
     void read_object_data(uint32_t id, const mm_buffer& data);
     // ignored unless the object is live
-    void apply_physics_sync(mm_physics_scene& physics, uint32_t id, const mm_buffer& state);
+    void apply_physics_sync(mm_physics_scene& physics, const c_vehicle_local_container& vehicles, uint32_t id,
+                            const mm_buffer& state);
 
     void serialize(mm_archive& archive);
 

@@ -258,12 +258,12 @@ TEST_F(carrying_slow, a_cart_follows_its_handle_until_the_player_leaves)
 // The crate touches the bulwark, and the handle's direction isn't the player's.
 TEST_F(carrying_slow, hands_do_not_drive_the_boat_that_the_player_stands_on)
 {
-    constexpr mm_vec3d mooring = {origin.x, 0, origin.z + 300};
     constexpr mm_vec3i handle = {0, 3, 6};
     constexpr e_dynamic_object_type container{27}; // 100 kg
     session.server.ask<c_client_to_server_request_set_weather_parameters>(0.0f, 0.0f, /*wind*/ 0.0f);
     for (const bool is_crate : {true, false})
     {
+        const mm_vec3d mooring = {origin.x + (is_crate ? 0 : 50), 0, origin.z + 300}; // away from the dropped crate
         vehicle_design design;
         design.shell({-6, -1, -12}, {6, 2, 12}).fill({-6, 3, 12}, {6, 10, 12});
         if (!is_crate)

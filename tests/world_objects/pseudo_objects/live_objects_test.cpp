@@ -365,8 +365,8 @@ TEST_F(live_objects, states_are_sent_and_correct_client_copies)
     }
     ASSERT_FALSE(fire_state.empty() || crate_state.empty());
 
-    copy.dynamics->apply_physics_sync(*copy.physics, 2, fire_state);
-    copy.dynamics->apply_physics_sync(*copy.physics, 1, crate_state);
+    copy.dynamics->apply_physics_sync(*copy.physics, *copy.local_vehicles, 2, fire_state);
+    copy.dynamics->apply_physics_sync(*copy.physics, *copy.local_vehicles, 1, crate_state);
     EXPECT_EQ(copied_fire.fire->size, 4);
     EXPECT_EQ(copied_fire.fire->parent_id, 77u);
     EXPECT_TRUE(near(position_of(copied_crate.movable->body), crate.get_position(), 1e-9));
