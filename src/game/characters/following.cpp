@@ -526,6 +526,15 @@ static void steer(const c_character_context& context, c_scene_object_character& 
         character.set_move_target(get_flight_speed(character, target) > c_scene_object_character::normal_speed, target);
 }
 
+static mm_vec3 get_climbing_velocity(const c_scene_object_character& character)
+{
+    const mm_physics_scene_object* const object = character.ladder.segment->object;
+    if (!object)
+        return character.velocity;
+    const mm_vec3d offset = character.get_position() - object->transform.columns[3].xyz;
+    return character.velocity - object->get_point_velocity(vec3_init_from_vec3d(offset));
+}
+
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character)
 {
     constexpr uint32_t max_stuck_ticks = 240, blocked_ticks = 30;
@@ -548,12 +557,15 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
         return;
     const bool moves = wants_to_move(character, to_leader, to_waypoint);
     const bool waits_for_ladder = has_path && follow.waypoints[0].type == c_follow_waypoint::mount_ladder;
-    // Without a path, and on a long swim to the next waypoint, only the speed shows whether the follower gets on.
+    // Without a path, on a long swim to the next waypoint and on a long ladder, only the speed shows whether the
+    // follower gets on.
     constexpr float slowest = 0.5f; // m/s
     const mm_vec3 way = vec3_init_from_vec3d(target - character.get_position());
     const mm_vec3 heading = vec3_normalized({way.x, 0, way.z});
     const bool gets_on = !has_path ? vec3_length(character.velocity) > slowest
-                                   : character.is_swimming() && vec3_dot(character.velocity, heading) > slowest;
+                         : character.is_on_ladder()
+                             ? vec3_dot(get_climbing_velocity(character), vec3_normalized(way)) > slowest
+                             : character.is_swimming() && vec3_dot(character.velocity, heading) > slowest;
     follow.stuck_ticks = moves && !waits_for_ladder && !gets_on ? follow.stuck_ticks + 1 : 0;
 
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)

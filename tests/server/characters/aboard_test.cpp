@@ -162,6 +162,33 @@ TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
         900));
 }
 
+TEST_F(shared_world, survivor_follows_up_a_tower_of_13_meters)
+{
+    vehicle_design design;
+    design.fill({-6, 0, -32}, {6, 0, 20}).fill({-6, 1, -20}, {6, 52, 20});
+    for (int y = 1; y <= 57; ++y)
+        design.add("ladder", {0, y, -21}).turn("1,0,0,0,0,-1,0,1,0");
+    const mm_vec3d place = origin + mm_vec3d{0, 3, 100};
+    const uint32_t id = session.place_vehicle(make_rigid_transform(place, {}), design.make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    teleport(ada, place + mm_vec3d{0, 1.5, -6.5});
+    const uint32_t survivor = add_survivor(place + mm_vec3d{0.8, 1.5, -7});
+    session.run(60);
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+    session.run(20);
+    face(ada, place);
+    hold(ada, {character_button_up});
+    session.run(20);
+    ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, {0, 2, -21}}, -1);
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
+    ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 600));
+    session.run(60);
+    hold(ada, {});
+    ASSERT_GT(own(ada).get_position().y, place.y + 13);
+    EXPECT_TRUE(
+        session.run_until([&] { return copy_on(session.server, survivor).get_position().y > place.y + 13; }, 900));
+}
+
 TEST_F(aboard, survivor_who_falls_overboard_swims_around_the_hull_to_the_ladder)
 {
     board(ada);
