@@ -20,7 +20,7 @@ def make_engine(name, title, mass, value, least_length, advice=""):
     for x in (-0.26, 0.26) if name == "engine_diesel" else (0.26,):  # a bank of cylinders on each side, or on one
         mesh.add_box((x - 0.08, 0.36, -0.33), (x + 0.08, 0.374, 0.33), METAL)
     part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs fuel, a radiator, a battery to start it, "
-         f"and Fluid Ports for air and exhaust. It flips boats shorter than {least_length} blocks unless you lower its Max "
+         f"and Fluid Ports for air and exhaust. To go backward, add a Gearbox. It flips boats shorter than {least_length} blocks unless you lower its Max "
          f"Power.{advice}", type=5, category=PROPULSION, tags="motor,diesel", mass=mass, value=value,
          flags=CAN_RENAME, cells=box(3, 3, 3),
          engine_max_force=ENGINE_FORCE[name],
