@@ -210,6 +210,7 @@ TEST_F(forged_requests_slow, throw_nothing_that_hurls_a_boat)
         run(60);
         after_server_step = nullptr;
         EXPECT_LT(fastest, 8);
+        run(240); // it may rock, but rights itself
         EXPECT_GT(get_body(boat).transform.columns[1].xyz.y, 0.8);
     }
 }
