@@ -5,6 +5,7 @@
 #include "scene/arrival.h"
 #include "scene/scene.h"
 #include "serialisation/world/environment_records.h"
+#include "tiles/map_data.h"
 #include "vehicle/components/machinery/plants/oil_rig.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -95,5 +96,6 @@ void c_scene::remove_pseudo_object(mm_network_api& network, const c_pseudo_objec
     network.departed_characters.remove_value(&object);
     if (local_player == &object)
         local_player = nullptr;
+    map_data->leave_marks_of_object(object.id, object.get_position());
     dynamics->remove_object(*this, object.id);
 }

@@ -62,6 +62,8 @@ void c_map_data::update_map_vehicle(const c_server_to_client_event_update_map_ve
 
 void c_map_data::remove_map_vehicle(uint32_t vehicle_id)
 {
+    if (const map_vehicle* const vehicle = find_entry(map_vehicles, &map_vehicle::vehicle_id, vehicle_id))
+        leave_marks_of_vehicle(vehicle_id, vehicle->target_position);
     remove_entries(map_vehicles, &map_vehicle::vehicle_id, vehicle_id);
 }
 
@@ -95,6 +97,20 @@ void c_map_data::add_map_object(const c_map_object& object)
 void c_map_data::remove_map_object(uint32_t id)
 {
     remove_entries(map_objects, &c_map_object::map_object_id, id);
+}
+
+void c_map_data::leave_marks_of_vehicle(uint32_t vehicle_id, const mm_vec3d& position)
+{
+    for (c_map_object& mark : map_objects)
+        if (mark.position_type == c_map_object::follows_vehicle && mark.vehicle_id == vehicle_id)
+            mark.position = position;
+}
+
+void c_map_data::leave_marks_of_object(uint32_t object_id, const mm_vec3d& position)
+{
+    for (c_map_object& mark : map_objects)
+        if (mark.position_type == c_map_object::follows_object && mark.object_id == object_id)
+            mark.position = position;
 }
 
 void c_map_data::add_map_line(const c_map_line& line)

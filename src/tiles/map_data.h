@@ -45,6 +45,10 @@ public:
 
     void add_map_object(const c_map_object& object);
     void remove_map_object(uint32_t id); // removes every object with that id
+    // Call before the vehicle or object leaves this machine. It rests where it was last, and so do the marks that
+    // follow it.
+    void leave_marks_of_vehicle(uint32_t vehicle_id, const mm_vec3d& position);
+    void leave_marks_of_object(uint32_t object_id, const mm_vec3d& position);
     void add_map_line(const c_map_line& line);
     void remove_map_line(uint32_t id);
     void update_map_addon_zone(const c_map_addon_zone& zone);

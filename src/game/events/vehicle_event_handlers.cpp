@@ -25,6 +25,8 @@ void apply_event(const c_session& session, c_server_to_client_event_remove_vehic
     const c_scene& scene = session.scene;
     detach_characters_from_vehicle(session, event.vehicle_id);
     session.logic.interaction->forget_vehicle(session, event.vehicle_id);
+    if (mm_mat4d last; scene.local_vehicles->get_vehicle_transform(event.vehicle_id, last))
+        scene.map_data->leave_marks_of_vehicle(event.vehicle_id, mat4d_get_translation(last));
     scene.local_vehicles->remove_entry(event.vehicle_id, *scene.dynamics, *scene.physics);
 }
 

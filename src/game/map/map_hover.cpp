@@ -83,8 +83,7 @@ bool is_player_on_map(const c_pseudo_object& object)
 
 mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& object)
 {
-    constexpr int32_t follows_vehicle = 1, follows_object = 2;
-    if (object.position_type == follows_vehicle)
+    if (object.position_type == c_map_object::follows_vehicle)
     {
         mm_mat4d transform;
         if (scene.local_vehicles->get_vehicle_transform(object.vehicle_id, transform))
@@ -95,7 +94,7 @@ mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& objec
         if (const c_vehicle_record* const record = scene.vehicles->find_record(object.vehicle_id))
             return record->get_position();
     }
-    else if (object.position_type == follows_object)
+    else if (object.position_type == c_map_object::follows_object)
     {
         if (const c_pseudo_object* const followed = scene.dynamics->find_object(object.object_id))
             return followed->get_position();

@@ -9,7 +9,9 @@
 
 struct c_map_object
 {
-    int32_t position_type = 0;
+    static constexpr int32_t follows_vehicle = 1, follows_object = 2;
+
+    int32_t position_type = 0; // one of these, or the mark stays where it is
     int32_t marker_type = 0;
     mm_vec3d position;
     mm_vec3d second_position;

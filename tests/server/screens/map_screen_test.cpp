@@ -1,6 +1,9 @@
+#include "foundation/math/rigid_transform.h"
 #include "game/events/event_handlers.h"
 #include "game/map/map_hover.h"
 #include "network/events/map_events.h"
+#include "network/events/object_events.h"
+#include "network/events/vehicle_events.h"
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
 #include "platform/role.h"
@@ -11,6 +14,7 @@
 #include "support/interface_on_screen.h"
 #include "support/off_screen.h"
 #include "support/simulated/simulated_session.h"
+#include "support/vehicle_rig.h"
 #include "tiles/map_data.h"
 #include "tiles/tile_grid.h"
 #include "ui/screens/map/mission_map.h"
@@ -19,6 +23,7 @@
 #include "ui/screens/research/ui_map_research_view.h"
 #include "ui/widgets/display/ui_element_indicators.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -309,6 +314,39 @@ TEST_F(map_screen_slow, keeps_the_marks_of_a_player_who_returns_to_the_same_worl
         session.run(2);
         EXPECT_EQ(count_markers(), 0u) << "another world's map has arrived after its missions";
     }
+}
+
+// They returned to where the script had first placed them, so players sailed to an empty place.
+TEST_F(map_screen_slow, leaves_marks_where_what_they_follow_was_last)
+{
+    const mm_vec3d boat_place = {-60, 0, -150}, survivor_place = {-60, 0, -170}, first_place = {500, 50, 500};
+    const uint32_t boat = session.place_vehicle(make_rigid_transform(boat_place, {}),
+                                                vehicle_design().fill({0, 0, 0}, {4, 2, 4}).to_xml());
+    server.vehicles->find_record(boat)->on_map = false;
+    const uint32_t survivor = session.server.application.simulation->game_logic.script_operators
+                                  .spawn_character(make_rigid_transform(survivor_place, {}), 5)
+                                  ->id;
+    const c_scene& scene = *client->application.scene;
+    ASSERT_TRUE(session.run_until_loaded(boat));
+    ASSERT_TRUE(session.run_until([&] { return scene.dynamics->find_object(survivor) != nullptr; }));
+    for (const int32_t followed : {c_map_object::follows_vehicle, c_map_object::follows_object})
+    {
+        c_server_to_client_event_add_map_object mark;
+        static_cast<c_map_object&>(mark) = {
+            .position_type = followed, .position = first_place, .vehicle_id = boat, .object_id = survivor};
+        apply_event(*client->application.session, mark);
+    }
+    const auto expect_marks_in_place = [&]
+    {
+        const auto& marks = scene.map_data->map_objects;
+        EXPECT_LT(vec3d_distance(get_map_object_position(scene, marks[0]), boat_place), 5);
+        EXPECT_LT(vec3d_distance(get_map_object_position(scene, marks[1]), survivor_place), 5);
+    };
+    expect_marks_in_place();
+    receive<c_server_to_client_event_remove_vehicle>(boat); // as when no player is near
+    receive<c_server_to_client_event_remove_object>(survivor);
+    ASSERT_FALSE(scene.dynamics->find_object(survivor));
+    expect_marks_in_place();
 }
 
 // The marker at the edge showed nothing, so players had to find the place by zooming out.
