@@ -5,6 +5,8 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/doors/door_manual.h"
+#include "vehicle/propulsion/custom_door.h"
 #include "vehicle/propulsion/propulsion_rig.h"
 
 TEST(driver_alerts, name_the_machines_that_stand_still_and_what_they_lack)
@@ -90,6 +92,47 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     EXPECT_EQ(get_alerts(), advice + "\nOr the map can bring it back.");
     hull.repair_area(hole, 100, 0.25f);
     EXPECT_EQ(get_alerts(), "");
+}
+
+TEST(driver_alerts, name_the_doors_through_which_the_sea_comes_in)
+{
+    propulsion_rig rig;
+    constexpr mm_vec3i seat = {0, 5, 0}, frame = {6, 4, 4};
+    const std::string advice = "\n<3>Open: water comes in\n<0>Close it, then pump the water out.";
+    const auto get_alerts = [&](const c_scene_vehicle& vehicle, int ticks)
+    {
+        rig.tick(ticks);
+        return std::string(compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat)).c_str());
+    };
+    for (const bool is_manual : {false, true})
+        for (const bool is_under_water : {false, true})
+        {
+            c_scene_vehicle& vehicle =
+                rig.spawn(vehicle_design()
+                              .add(is_manual ? "door_manual_sliding_small" : "hatch", {4, 4, 4}, "custom_name='Bow'")
+                              .shell({}, {8, 4, 8})
+                              .add("seat", seat)
+                              .make_static(),
+                          {0, is_under_water ? -2.0 : 0.0, 0});
+            auto& door = get_component<c_scene_vehicle_component_door>(vehicle, frame);
+            const auto set_open = [&](bool is_open)
+            {
+                if (auto* const manual = dynamic_cast<c_scene_vehicle_component_door_manual_base*>(&door))
+                    manual->set_open(rig.physics, is_open);
+                door.open_input.value = !is_manual && is_open;
+            };
+            EXPECT_EQ(get_alerts(vehicle, 60), "");
+            set_open(true);
+            EXPECT_EQ(get_alerts(vehicle, 60), is_under_water ? "<3>Bow" + advice : "");
+            set_open(false);
+            EXPECT_EQ(get_alerts(vehicle, 110), "");
+            rig.remove(vehicle);
+        }
+
+    c_scene_vehicle& ramp = rig.spawn(make_custom_door().add("seat", seat), {0, -10, 0});
+    EXPECT_EQ(get_alerts(ramp, 60), "");
+    rig.set_input(ramp, {0, 3, 3}, -1.0f);
+    EXPECT_EQ(get_alerts(ramp, 60), "<3>Door" + advice);
 }
 
 TEST(driver_alerts, leave_out_the_engine_where_the_keys_only_work_a_winch)

@@ -19,11 +19,14 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/hull/vehicle_door_opening.h"
 #include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
+#include "vehicle/components/propulsion/doors/door.h"
+#include "vehicle/components/propulsion/doors/door_custom.h"
 #include "wildlife/creatures/creature.h"
 #include "wildlife/sea_animals/animal.h"
 #include "wildlife/wildlife_actions.h"
@@ -111,6 +114,33 @@ find_linked_weapons(const c_scene_vehicle_component_seat& seat)
     return weapons;
 }
 
+// Returns the component that closes the opening. A frame opening may have none.
+static const c_scene_vehicle_component_dynamic_base* find_door(const c_scene_vehicle_body& body,
+                                                               const c_vehicle_door_opening& opening)
+{
+    for (c_scene_vehicle_component_dynamic_base* const part : body.dynamic_components)
+        if ((part->as_door() && part->as_door()->opening == &opening) ||
+            (part->as_door_custom() && part->as_door_custom()->opening == &opening))
+            return part;
+    return nullptr;
+}
+
+// Returns the alert of a door that lets the sea in, or an empty string. A hole that no door closes is meant to be open.
+static mm_string compose_door_alert(const c_scene_vehicle_body& body, const c_vehicle_door_opening& opening)
+{
+    if (!opening.open || !opening.link || !opening.link->is_leaking())
+        return {};
+    const c_scene_vehicle_component_dynamic_base* const door = find_door(body, opening);
+    if (opening.is_frame_opening ? !opening.frame_end : !door)
+        return {};
+    const bool has_name = door && (!opening.is_frame_opening || door->uses_custom_name());
+    mm_string text = has_name ? door->get_tooltip_name({}) : "Door";
+    propulsion::append_fault(text, "Open: water comes in");
+    if (door && door->damage != 0)
+        propulsion::append_fault(text, "Needs repair");
+    return text + "\n<0>Close it, then pump the water out.";
+}
+
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
 {
     constexpr size_t max_alerts = 4;
@@ -122,6 +152,11 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
         alerts.push_back(
             mm_string("Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the water out.") +
             (seat.body->vehicle->can_be_returned() ? "\nOr the map can bring it back." : ""));
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
+        for (const std::unique_ptr<c_vehicle_door_opening>& opening : body->door_openings)
+            if (const mm_string alert = compose_door_alert(*body, *opening);
+                !alert.empty() && alerts.size() < max_alerts && std::ranges::find(alerts, alert) == alerts.end())
+                alerts.push_back(alert);
     const auto add_part = [&](const c_scene_vehicle_component_base& part, mm_string text)
     {
         if (part.damage != 0)

@@ -8,6 +8,17 @@ void c_vehicle_compartment::update_fill()
     fill = capacity > 0 ? clamped(contents.get_liquid_volume() / capacity, 0.0f, 1.0f) : 0;
 }
 
+void c_vehicle_door_link::record_inflow(float flow)
+{
+    constexpr uint32_t leak_memory = 300; // ticks; waves cover and uncover a door at the waterline
+    constexpr float mean_ticks = 600;     // more than the period of the waves
+    constexpr float min_flow = 0.01f;     // 6 liters per second
+    const bool comes_in = flow > min_flow;
+    leak_ticks = comes_in ? leak_memory : leak_ticks - (leak_ticks > 0);
+    inflow_ticks += static_cast<float>(comes_in) - inflow_ticks / mean_ticks;
+    outflow_ticks += static_cast<float>(flow < -min_flow) - outflow_ticks / mean_ticks;
+}
+
 bool c_vehicle_compartment::has_face_at(const mm_vec3i& voxel) const
 {
     const auto first = std::lower_bound(faces.begin(), faces.end(), c_voxel_face(voxel, 0));

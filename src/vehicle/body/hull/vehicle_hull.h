@@ -161,7 +161,8 @@ private:
     float water_divisor() const;
     mm_mat4d get_transform_after_tick() const;
     mm_vec2 update_rest_force();
-    void move_water(const c_vehicle_door_link& link, uint32_t index, const c_vehicle_hull_surroundings& surroundings);
+    // Returns what comes in from the sea, in units of 10 liters.
+    float move_water(const c_vehicle_door_link& link, uint32_t index, const c_vehicle_hull_surroundings& surroundings);
 
     // Scratch data, freed at the end of build().
     struct

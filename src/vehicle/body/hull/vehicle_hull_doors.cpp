@@ -62,31 +62,33 @@ void scale(c_vehicle_fluid_contents& contents, float factor)
     contents.update_total();
 }
 
-void flow_out(c_vehicle_compartment& room, const doorway& door, float sea_level,
-              const c_vehicle_hull_surroundings& surroundings)
+// This and flow_in return the amount, in units of 10 liters.
+float flow_out(c_vehicle_compartment& room, const doorway& door, float sea_level,
+               const c_vehicle_hull_surroundings& surroundings)
 {
     c_vehicle_fluid_contents& contents = room.contents;
     const float level = room.get_water_level();
     const float flow = std::min({amount_above(room, level - std::max(sea_level, door.bottom)),
                                  door.share_below(level) * door.capacity, contents.vol_total});
     if (!(flow > 0))
-        return;
+        return 0;
     const float fuel = fuel_in(contents);
     scale(contents, (contents.vol_total - flow) / contents.vol_total);
     if (fuel > 0)
         surroundings.oil_spill.add_oil(fuel - fuel_in(contents), surroundings.vehicle_id, door.center);
     if (contents.rad > 0.0001f)
         add_fallout(door.center, surroundings.emitters, contents.rad * contents.vol_total);
+    return flow;
 }
 
-void flow_in(c_vehicle_compartment& room, const doorway& door, float sea_level, bool is_temperature_due,
-             const c_vehicle_hull_surroundings& surroundings)
+float flow_in(c_vehicle_compartment& room, const doorway& door, float sea_level, bool is_temperature_due,
+              const c_vehicle_hull_surroundings& surroundings)
 {
     c_vehicle_fluid_contents& contents = room.contents;
     const float flow = std::min({door.share_below(sea_level) * door.capacity, 0.5f * (1 - room.fill) * room.capacity,
                                  amount_above(room, sea_level - room.get_water_level())});
     if (!(flow > 0))
-        return;
+        return 0;
     contents.vol[fluid_sea_water] += flow;
     const float oil = std::min(flow, surroundings.oil_spill.get_oil_amount(door.center) * flow / 20);
     if (oil > 0)
@@ -98,6 +100,7 @@ void flow_in(c_vehicle_compartment& room, const doorway& door, float sea_level, 
             get_local_temperature(door.center, surroundings.emitters, surroundings.ocean, surroundings.weather, false));
     room.temperature_target.update();
     contents.temp += (room.temperature_target.get() - contents.temp) * flow / contents.vol_total;
+    return flow;
 }
 
 void flow_between(c_vehicle_compartment& giver, c_vehicle_compartment& receiver, const doorway& door)
@@ -130,12 +133,11 @@ c_vehicle_compartment* any_room(const c_vehicle_door_link& link)
 void c_vehicle_hull::finish_tick(const c_vehicle_hull_surroundings& surroundings)
 {
     for (uint32_t i = 0; i < door_links.count(); ++i)
-        if (door_links[i]->opening->open)
-            move_water(*door_links[i], i, surroundings);
+        door_links[i]->record_inflow(door_links[i]->opening->open ? move_water(*door_links[i], i, surroundings) : 0);
 }
 
-void c_vehicle_hull::move_water(const c_vehicle_door_link& link, uint32_t index,
-                                const c_vehicle_hull_surroundings& surroundings)
+float c_vehicle_hull::move_water(const c_vehicle_door_link& link, uint32_t index,
+                                 const c_vehicle_hull_surroundings& surroundings)
 {
     c_vehicle_compartment* a = link.compartment_a;
     c_vehicle_compartment* b = link.compartment_b;
@@ -145,13 +147,14 @@ void c_vehicle_hull::move_water(const c_vehicle_door_link& link, uint32_t index,
         // A docked door leads to the compartment behind its partner door.
         const c_vehicle_door_opening& other = *opening.linked_opening;
         if (!other.open || !other.link)
-            return;
+            return 0;
         a = any_room(link);
         b = any_room(*other.link);
     }
     if (a == b)
-        return;
+        return 0;
 
+    float inflow = 0;
     const doorway door(link, inputs.world_transform);
     if (a && b)
     {
@@ -168,11 +171,12 @@ void c_vehicle_hull::move_water(const c_vehicle_door_link& link, uint32_t index,
         if (!ocean_grid.get_height(door.center.x, door.center.z, sea_level))
             sea_level = surroundings.ocean.get_surface_height(door.center);
         if (sea_level <= room.get_water_level())
-            flow_out(room, door, sea_level, surroundings);
+            inflow = -flow_out(room, door, sea_level, surroundings);
         else
-            flow_in(room, door, sea_level, (surroundings.tick + index) % 16 == 0, surroundings);
+            inflow = flow_in(room, door, sea_level, (surroundings.tick + index) % 16 == 0, surroundings);
     }
     for (c_vehicle_compartment* room : {a, b})
         if (room)
             room->update_fill();
+    return inflow;
 }

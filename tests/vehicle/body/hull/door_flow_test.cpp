@@ -89,6 +89,29 @@ TEST_F(door_flow, water_comes_in_below_the_surface_and_runs_out_above_it)
     EXPECT_LT(body.second->fill, 0.1) << "down to the doorstep";
 }
 
+TEST_F(door_flow, sea_that_comes_and_goes_is_no_leak)
+{
+    constexpr int second = 60;
+    const c_vehicle_door_link& door = *body.outer->link;
+    const auto rise_and_fall = [&](double height, int seconds)
+    {
+        uint32_t leaking_ticks = 0;
+        for (int i = 0; i < seconds * second; ++i)
+        {
+            constexpr double period = 8;
+            run(body, height + 0.2 * std::sin(i * 2 * std::numbers::pi / (period * second)), 1);
+            leaking_ticks += door.is_leaking();
+        }
+        return leaking_ticks;
+    };
+    body.outer->open = true;
+    EXPECT_EQ(rise_and_fall(0.2, 60), 0u) << "the door is above the waves";
+    EXPECT_GT(rise_and_fall(-0.25, 5), 2u * second) << "they come in";
+    rise_and_fall(-0.5, 60);
+    EXPECT_GT(body.second->fill, 0.3f);
+    EXPECT_EQ(rise_and_fall(-0.5, 60), 0u) << "as in a well that is meant to be open";
+}
+
 TEST_F(door_flow, fuel_spills_into_the_sea)
 {
     body.fill(*body.second, fluid_diesel, 0.9f);
