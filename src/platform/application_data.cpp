@@ -5,6 +5,8 @@
 #include "platform/p2p/p2p_event.h"
 #include "platform/platform.h"
 
+#include <algorithm>
+
 c_application_data::c_application_data(std::shared_ptr<mm_network_api> network_api, uint64_t& target,
                                        std::shared_ptr<c_character_visual_data> character_looks,
                                        mm_p2p_service& service)
@@ -15,6 +17,23 @@ c_application_data::c_application_data(std::shared_ptr<mm_network_api> network_a
 }
 
 c_application_data::~c_application_data() = default;
+
+void c_application_data::select_map_marks(uint32_t world_seed)
+{
+    if (map_marks.world_seed == world_seed)
+        return;
+    const c_map_marks left = std::exchange(map_marks, {.world_seed = world_seed});
+    const auto known = std::ranges::find(earlier_map_marks, world_seed, &c_map_marks::world_seed);
+    if (known != earlier_map_marks.end())
+    {
+        map_marks = *known;
+        earlier_map_marks.erase(known);
+    }
+    if (left.mission || left.waypoint)
+        earlier_map_marks.insert(earlier_map_marks.begin(), left);
+    if (earlier_map_marks.size() > max_earlier_map_marks)
+        earlier_map_marks.pop_back();
+}
 
 void c_application_data::add_http_task(std::unique_ptr<mm_http_manager_task> task)
 {

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstdio>
 #include <optional>
+#include <vector>
 
 class mm_bitmap_font;
 class mm_http_manager_task;
@@ -37,7 +38,7 @@ struct c_interface_font
     mm_resource_texture* texture = nullptr;
 };
 
-// What the player has marked on the map of the last world, for their return to it.
+// What the player has marked on a world's map, for their return to it.
 struct c_map_marks
 {
     uint32_t world_seed = 0;
@@ -64,6 +65,10 @@ public:
                        std::shared_ptr<c_character_visual_data> character_looks,
                        mm_p2p_service& service = get_p2p_service());
     ~c_application_data();
+
+    static constexpr size_t max_earlier_map_marks = 32;
+
+    void select_map_marks(uint32_t world_seed); // call on entering a world
 
     void add_http_task(std::unique_ptr<mm_http_manager_task> task);
     void update_http_tasks(mm_platform& platform); // once per frame: starts a task every 2 s and deletes finished ones
@@ -102,7 +107,8 @@ public:
     bool is_exit_requested = false;            // the player wants to leave the session
     uint32_t vehicle_backup_slot = 0;          // the next one to write, 0 to 9
     uint32_t microcontroller_backup_slot = 0;
-    c_map_marks map_marks;
+    c_map_marks map_marks;                      // of the world that was entered last
+    std::vector<c_map_marks> earlier_map_marks; // of the worlds before it, the latest first
 
     bool is_benchmark = false;
     mm_string benchmark_name;

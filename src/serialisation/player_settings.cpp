@@ -122,6 +122,13 @@ template <class value> void serialize_mark(mm_archive& archive, const char* name
     archive.end_object(false);
 }
 
+void serialize_map_marks(mm_archive& archive, c_map_marks& marks)
+{
+    archive.serialize("world_seed", marks.world_seed);
+    serialize_mark(archive, "mission", marks.mission);
+    serialize_mark(archive, "waypoint", marks.waypoint);
+}
+
 // Actions are stored by name, since a version may insert one, and only if the player has changed them.
 struct c_stored_binding
 {
@@ -219,9 +226,17 @@ void serialize_player_settings(mm_archive& archive, c_application_data& data)
     serialize_part("map",
                    [&]
                    {
-                       archive.serialize("world_seed", data.map_marks.world_seed);
-                       serialize_mark(archive, "mission", data.map_marks.mission);
-                       serialize_mark(archive, "waypoint", data.map_marks.waypoint);
+                       constexpr size_t limit = c_application_data::max_earlier_map_marks;
+                       auto& earlier = data.earlier_map_marks;
+                       serialize_map_marks(archive, data.map_marks);
+                       if (!archive.is_writing())
+                           earlier.clear();
+                       archive.serialize_items(
+                           "earlier_worlds", "world", static_cast<uint32_t>(earlier.size()),
+                           [&](uint32_t i) {
+                               serialize_map_marks(archive, archive.is_writing() ? earlier[i] : earlier.emplace_back());
+                           });
+                       earlier.resize(std::min(earlier.size(), limit));
                    });
     serialize_part("graphics", [&]
                    { serialize_copy(data.graphics, [&](auto& graphics) { serialize_graphics(archive, graphics); }); });

@@ -64,6 +64,29 @@ TEST_F(player_settings, survive_a_restart)
     EXPECT_EQ(get_input_action_table().actions[action_down].key, mm_input_action_table().actions[action_down].key);
 }
 
+TEST_F(player_settings, keep_the_map_marks_of_the_latest_worlds)
+{
+    constexpr uint32_t world_count = c_application_data::max_earlier_map_marks + 2;
+    std::unique_ptr<c_application_data> data = restart();
+    const auto get_waypoint = [](uint32_t seed) { return mm_vec3d{1.0 * seed, 0, 0}; };
+    for (uint32_t seed = 1; seed <= world_count; ++seed)
+    {
+        data->select_map_marks(seed);
+        EXPECT_FALSE(data->map_marks.waypoint);
+        data->map_marks.waypoint = get_waypoint(seed);
+        data->select_map_marks(1000 + seed); // where the player marks nothing
+        ASSERT_TRUE(save_player_settings(files, *data));
+        data = restart();
+    }
+    for (uint32_t seed = world_count; seed > 2; --seed)
+    {
+        data->select_map_marks(seed);
+        EXPECT_EQ(data->map_marks.waypoint, get_waypoint(seed));
+    }
+    data->select_map_marks(1);
+    EXPECT_FALSE(data->map_marks.waypoint);
+}
+
 TEST_F(player_settings, unusable_values_are_replaced)
 {
     ASSERT_TRUE(files.write_user_text_file(

@@ -154,7 +154,7 @@ void c_mission_map::apply_event(const c_event_logic_to_game& event)
         fog_tile_count.reset();
         if (application_data.map_marks.world_seed != content->world_seed)
         {
-            application_data.map_marks = {.world_seed = content->world_seed};
+            application_data.select_map_marks(content->world_seed);
             is_mission_on_map = false; // another mission may have had the same id
         }
     }
