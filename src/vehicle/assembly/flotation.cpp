@@ -140,6 +140,15 @@ c_flotation::e_posture find_posture(const floating_group& group)
     return bow > steep ? on_stern : bow < -steep ? on_bow : turn.columns[1].xyz.y < 0.5 ? capsized : upright;
 }
 
+// At speed, a rudder heels its boat. With a shorter righting arm than this, boats rolled over, or nearly so, with
+// engines that suit their length.
+bool rolls_over_in_turns(const floating_group& group)
+{
+    constexpr double heel = 20 * pi_f64 / 180, min_righting_arm = 0.07; // in m
+    const auto get_arm = [&](double angle) { return get_lift_afloat(group, make_turn({0, 0, 1}, angle)).center.x; };
+    return std::min(get_arm(-heel), -get_arm(heel)) < min_righting_arm;
+}
+
 } // namespace
 
 std::optional<c_flotation> predict_flotation(c_scene_vehicle& design)
@@ -154,7 +163,9 @@ std::optional<c_flotation> predict_flotation(c_scene_vehicle& design)
         floating.body->build_hull(design.vehicle_id);
         result.carried_mass += floating.body->simulation.get_interior_volume() * floating.carried_density;
     }
-    if (!result.sinks())
-        result.posture = find_posture(group);
+    if (result.sinks())
+        return result;
+    result.posture = find_posture(group);
+    result.rolls_over_in_turns = result.posture == c_flotation::e_posture::upright && rolls_over_in_turns(group);
     return result;
 }

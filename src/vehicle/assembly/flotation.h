@@ -21,6 +21,7 @@ struct c_flotation
     float mass = 0;         // kg
     float carried_mass = 0; // kg that the hulls carry while they are completely under water
     e_posture posture = e_posture::upright;
+    bool rolls_over_in_turns = false; // at speed, although it lies upright at rest
 };
 
 // Returns nothing unless the vehicle has a propeller for water. Looks only at the heaviest of several parts that no

@@ -752,16 +752,16 @@ TEST_F(vehicle_panels, warnings_are_noticed_before_spawning_with_every_tool)
     EXPECT_FALSE(is_counted());
 }
 
-TEST_F(vehicle_panels, boat_that_would_sink_is_noticed_before_spawning)
+TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawning)
 {
     options.toggles[show_editor_warnings] = true;
-    const auto is_warned = [&](const vehicle_design& design)
+    const auto is_warned = [&](const vehicle_design& design, const char* warning = "Won't float")
     {
         const std::string text = design.to_xml();
         editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
         tick(60);
         const auto labels = find_visible<c_ui_element_text>(*panels->panel);
-        return std::ranges::any_of(labels, [](const auto* label) { return label->text == "Won't float"; });
+        return std::ranges::any_of(labels, [&](const auto* label) { return label->text == warning; });
     };
     const vehicle_design raft = vehicle_design().fill({-3, 0, -3}, {3, 0, 3}).add("train_wheels", {0, 1, 0});
     EXPECT_FALSE(is_warned(raft)) << "it isn't made for the sea";
@@ -769,6 +769,12 @@ TEST_F(vehicle_panels, boat_that_would_sink_is_noticed_before_spawning)
     const std::string warning(panels->overlay->flotation_warning.view());
     EXPECT_TRUE(warning.starts_with("Sinks: its mass is 112, but water carries only 80 of it.")) << warning;
     EXPECT_FALSE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0}).fill({-6, 0, -6}, {6, 0, 6})));
+
+    const auto make_hull = [](int32_t beam) {
+        return vehicle_design().add("propeller", {0, -2, 0}).shell({-beam, 0, -8}, {beam, 5, 8});
+    };
+    EXPECT_TRUE(is_warned(make_hull(3), "Unstable"));
+    EXPECT_FALSE(is_warned(make_hull(5), "Unstable"));
 }
 
 TEST_F(vehicle_panels, example_vehicles_have_no_warnings)

@@ -1,6 +1,7 @@
 // Vehicles that players like to build, each with what its builder expects of it.
 #include "characters/character.h"
 #include "propulsion_rig.h"
+#include "vehicle/assembly/flotation.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/propulsion/flight/gyro.h"
@@ -286,6 +287,7 @@ TEST(builders, drivers_of_boats_of_the_described_lengths_see_ahead_at_full_throt
         const char *engine, *propeller, *max_power;
         int length, width, height, depth; // `depth` is that of the propeller below the hull
     } cases[] = {{"engine", "propeller", "0.1", 15, 7, 3, 1},
+                 {"engine", "propeller", "0.1", 15, 9, 5, 2},
                  {"engine", "propeller", "0.1", 15, 11, 5, 3},
                  {"engine", "propeller", "1", 30, 15, 5, 1},
                  {"engine_diesel", "large_propeller", "1", 60, 27, 7, 1}};
@@ -329,8 +331,9 @@ struct boat_drive
     mm_vec3i clutch = {}; // of a steam engine
 };
 
-// Adds a drive whose shaft ends at (0, 0, 0). `cylinders` is for an engine that is built from modules.
-boat_drive add_drive(vehicle_design& design, const std::string& name, int32_t cylinders)
+// Adds a drive whose shaft ends at (0, 0, 0). `max_power` is a setting of engines, and `cylinders` is for one that is
+// built from modules.
+boat_drive add_drive(vehicle_design& design, const std::string& name, float max_power, int32_t cylinders)
 {
     if (name.starts_with("motor"))
     {
@@ -362,6 +365,11 @@ boat_drive add_drive(vehicle_design& design, const std::string& name, int32_t cy
             design.add("engine_crankshaft", {0, 0, z}).add("engine_cylinder", {0, 1, z});
         return {-1, {{-1, 1, first}, {1, 1, first}}, {{0, 0, first - 1}}};
     }
+    if (name.starts_with("engine"))
+    {
+        design.add(name, {0, 0, -2}, "max_force_scale=\"" + std::to_string(max_power) + "\"").turn(turned::back);
+        return {-2, {{0, 0, -2}}, {{0, 0, -2}}};
+    }
     const bool is_piston = name == "steam_piston";
     const mm_vec3i firebox = is_piston ? mm_vec3i{0, -4, -4} : mm_vec3i{0, -3, -6};
     design.add("steam_firebox", firebox)
@@ -377,7 +385,8 @@ boat_drive add_drive(vehicle_design& design, const std::string& name, int32_t cy
 }
 } // namespace
 
-// These sizes and throttles, the speed and the minutes are in the descriptions of the drives.
+// These sizes and throttles, the speed and the minutes are in the descriptions of the drives. Those of the propeller
+// give the greatest height and depth.
 TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
 {
     constexpr struct
@@ -387,51 +396,69 @@ TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
         int32_t length, width;
         bool stays_upright;
         float speed = 0, minutes = 0;
-        int32_t cylinders = 0, height = 4;
+        int32_t cylinders = 0, described_height = 0; // or half the width
         const char* propeller = "propeller";
-    } cases[] = {{"motor_small", 1, 15, 7, true, 9, 30},
+    } cases[] = {{"motor_small", 1, 15, 7, true, 9, 30, 0, 4},
                  {"motor_small", 1, 15, 7, true, 12, 30, 0, 1},
                  {"motor_small", 1, 15, 7, true, 9, 60, 0, 4, "large_propeller"},
-                 {"motor_large", 1, 15, 7, false},
-                 {"motor_large", 0.3f, 15, 7, true},
-                 {"motor_large", 0.3f, 15, 7, false, 0, 0, 0, 4, "large_propeller"},
-                 {"motor_large", 1, 20, 9, true, 0, 15},
-                 {"motor_large", 1, 20, 9, true, 0, 30, 0, 4, "large_propeller"},
+                 {"motor_large", 1, 15, 9, false},
+                 {"motor_large", 0.3f, 15, 7, false},
+                 {"motor_large", 0.3f, 15, 9, true},
+                 {"motor_large", 0.3f, 15, 9, false, 0, 0, 0, 0, "large_propeller"},
+                 {"motor_large", 1, 25, 9, true, 0, 15},
+                 {"motor_large", 1, 25, 9, true, 0, 30, 0, 0, "large_propeller"},
+                 {"engine", 0.1f, 15, 7, false, 0, 0, 0, 4},
+                 {"engine", 0.1f, 15, 9, true},
+                 {"engine", 1, 20, 11, false},
+                 {"engine", 1, 30, 11, true},
+                 {"engine_diesel", 1, 60, 15, true, 0, 0, 0, 0, "large_propeller"},
                  {"jet", 1, 25, 9, false},
                  {"jet", 1, 30, 11, true},
                  {"jet", 0.5f, 20, 9, true},
                  {"steam_piston", 1, 25, 11, true},
                  {"steam_turbine", 1, 25, 11, false},
-                 {"steam_turbine", 1, 30, 11, true},
+                 {"steam_turbine", 1, 35, 9, false},
+                 {"steam_turbine", 1, 35, 11, true},
                  {"one cylinder", 1, 15, 7, false, 0, 0, 1},
-                 {"one cylinder", 1, 20, 9, true, 0, 0, 1},
+                 {"one cylinder", 1, 25, 11, true, 0, 0, 1},
                  {"two cylinders", 1, 20, 9, false, 0, 0, 2},
-                 {"two cylinders", 1, 25, 11, true, 0, 0, 2},
+                 {"two cylinders", 1, 30, 11, true, 0, 0, 2},
                  {"four cylinders", 1, 25, 11, false, 0, 0, 4},
-                 {"four cylinders", 1, 30, 11, true, 0, 0, 4}};
-    for (const auto& [name, throttle, length, width, stays_upright, speed, minutes, cylinders, height, propeller] :
-         cases)
+                 {"four cylinders", 1, 35, 11, true, 0, 0, 4}};
+    constexpr int32_t propeller_depth = 2; // below the hull
+    for (const auto& [name, throttle, length, width, stays_upright, speed, minutes, cylinders, described_height,
+                      propeller] : cases)
     {
+        const int32_t height = described_height > 0 ? described_height : width / 2;
         SCOPED_TRACE(testing::Message() << name << " at " << throttle << ", " << length << " x " << width << " x "
                                         << height << " blocks, " << propeller);
         propulsion_rig rig;
         get_game_mode_settings().infinite_batteries = minutes == 0;
         vehicle_design design;
-        const boat_drive drive = add_drive(design, name, cylinders);
+        const std::string_view drive_name = name;
+        const bool is_jet = drive_name == "jet", is_electric = drive_name.starts_with("motor"),
+                   is_engine = drive_name.starts_with("engine");
+        const boat_drive drive = add_drive(design, name, throttle, cylinders);
         const int32_t bottom = drive.deck - height + 1, beam = width / 2;
-        const mm_vec3i rudder = {0, bottom - 1, -1}, battery = {-1, drive.deck + 1, -length / 2 - 3};
-        if (name != std::string("jet"))
-            design.fill({0, bottom - 1, 0}, {}, "trans_omni").add(propeller, {0, bottom - 1, 1}).turn(turned::z_down);
-        if (minutes > 0)
-            design.add(name == std::string("motor_small") ? "battery_small" : "battery_large", battery)
-                .link(battery, {0, 0, -1}, e_logic_node_type::electric);
+        const mm_vec3i rudder = {0, bottom - 1, -1}, battery = {0, drive.deck + 1, -length / 2 - 3};
+        if (!is_jet)
+            design.fill({0, bottom - propeller_depth, 0}, {}, "trans_omni")
+                .add(propeller, {0, bottom - propeller_depth, 1})
+                .turn(turned::z_down);
+        design.add("seat_helm", {0, drive.deck + 1, 3 - length})
+            .add(drive_name == "motor_large" ? "battery_large" : "battery_small", battery);
+        if (is_electric)
+            design.link(battery, {0, 0, -1}, e_logic_node_type::electric);
+        else
+            design.add("fluid_tank_small", battery + mm_vec3i{2, 0, 0}, R"(fluid_type="1")")
+                .add("radiator", battery + mm_vec3i{-1, 0, 0});
         c_scene_vehicle& boat = rig.spawn(design.add("rudder", rudder)
                                               .turn(turned::upside_down)
                                               .shell({-beam, bottom, -length}, {beam, drive.deck, -1}),
                                           {3000, -0.25 * bottom - 0.2, 0});
         rig.tick(300);
         for (const mm_vec3i& voxel : drive.throttles)
-            rig.set_input(boat, voxel, throttle);
+            rig.set_input(boat, voxel, is_engine ? 1 : throttle);
         for (const mm_vec3i& voxel : drive.switches)
             rig.set_input(boat, voxel, true);
         if (drive.clutch.z != 0)
@@ -441,7 +468,7 @@ TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
             rig.set_input(boat, drive.clutch, throttle);
         }
         const auto capsizes = [&] { return get_uprightness(boat) < 0.7; };
-        bool is_upright = !rig.run_until(capsizes, name == std::string("jet") ? 2400 : 1200);
+        bool is_upright = !rig.run_until(capsizes, is_jet ? 2400 : 1200);
         if (speed > 0)
         {
             EXPECT_NEAR(speed_of(boat) * 3.6f, speed, 1);
@@ -458,5 +485,14 @@ TEST(builders, boats_of_the_described_sizes_stay_upright_in_turns)
             is_upright = is_upright && !rig.run_until(capsizes, 600);
         }
         EXPECT_EQ(is_upright, stays_upright);
+
+        // The editor warns of a hull that is too narrow, but not of a drive that is too strong for the length.
+        const std::string text = design.to_xml();
+        c_scene_vehicle draft({});
+        draft.load_for_editing(nullptr, *rig.scene.tech_tree, mm_buffer(text.data(), text.size()));
+        const std::optional<c_flotation> predicted = predict_flotation(draft);
+        EXPECT_EQ(predicted &&
+                      (predicted->posture != c_flotation::e_posture::upright || predicted->rolls_over_in_turns),
+                  width < 9 && !stays_upright);
     }
 }

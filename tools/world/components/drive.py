@@ -14,14 +14,15 @@ NO_ROTOR_BODY = 0x80000  # two opposed rotors put no torque on the vehicle
 VECTORING = 1 << 21
 
 
-def make_engine(name, title, mass, value, least_length, advice=""):
-    """`least_length` is that of a boat, in blocks, which full power doesn't flip."""
+def make_engine(name, title, mass, value, least_length, least_width, advice=""):
+    """`least_length` and `least_width` are those of a boat, in blocks, which full power doesn't flip."""
     mesh = block(*box(3, 3, 3))
     for x in (-0.26, 0.26) if name == "engine_diesel" else (0.26,):  # a bank of cylinders on each side, or on one
         mesh.add_box((x - 0.08, 0.36, -0.33), (x + 0.08, 0.374, 0.33), METAL)
     part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs fuel, a radiator, a battery to start it, "
-         f"and Fluid Ports for air and exhaust. To go backward, add a Gearbox. It flips boats shorter than {least_length} blocks unless you lower its Max "
-         f"Power.{advice}", type=5, category=PROPULSION, tags="motor,diesel", mass=mass, value=value,
+         f"and Fluid Ports for air and exhaust. To go backward, add a Gearbox. It flips boats shorter than {least_length} "
+         f"blocks or narrower than {least_width} unless you lower its Max Power.{advice}", type=5, category=PROPULSION,
+         tags="motor,diesel", mass=mass, value=value,
          flags=CAN_RENAME, cells=box(3, 3, 3),
          engine_max_force=ENGINE_FORCE[name],
          electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
@@ -174,14 +175,15 @@ def make_surface(name, title, description, sense, height, area, flags, mass, val
 
 
 def make():
-    make_engine("engine", "Small Engine", 30, 300, 30, " A boat 15 blocks long takes 10%. With full power, a "
-                "light car spins round: 15% is enough.")
-    make_engine("engine_diesel", "Large Engine", 80, 900, 60)
+    make_engine("engine", "Small Engine", 30, 300, 30, 11, " A boat 15 blocks long and 9 wide takes 10%. With full "
+                "power, a light car spins round: 15% is enough.")
+    make_engine("engine_diesel", "Large Engine", 80, 900, 60, 15)
     make_jet_engine()
 
     spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0), "tags": "boat,ship"}
     make_screw("propeller", "Propeller", "Pushes a boat while it is under water. It reverses with its shaft. "
-               "A strong motor flips a short boat over, especially if the propeller is far below the hull.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
+               "A strong motor flips a short or narrow boat over. The sizes that motors and engines name are for hulls "
+               "no higher than half their width, with the propeller at most 2 blocks below.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
     make_screw("large_propeller", "Large Propeller",
                "Pushes a ship, with five times the thrust of a Propeller at the same speed. On an electric motor, it makes "
                "a boat no faster, but needs half the charge. It flips short boats over more easily.", 0.7, 5000, 0.015, WATER,

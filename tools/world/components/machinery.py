@@ -120,8 +120,8 @@ def make_electric_parts():
         advice += (" A boat 15 blocks long and 7 wide reaches 9 km/h, or 12 km/h if it is flat, for half an hour on a Small "
                    "Battery."
                    if inertia == 1 else
-                   " A boat 15 blocks long and 7 wide needs this limit, too, or it flips. One 20 long and 9 wide does "
-                   "not: it runs for 15 minutes on a Large Battery.")
+                   " A boat 15 blocks long and 9 wide needs this limit, too, or it flips. One 25 long does not: it runs "
+                   "for 15 minutes on a Large Battery.")
         part(name, title, f"A motor of {MOTOR_KW[name]} kW. It turns a shaft at up to 20 revolutions per second." + advice,
              0, mass, value,
              PROPULSION, cells=cells, electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia,

@@ -57,7 +57,7 @@ def make_steam_plant():
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
     part("steam_turbine", "Steam Turbine", "Turns a shaft at up to 30 revolutions per second with steam. At that speed "
          "it takes no more, and the boiler gets hotter. Behind a clutch, the shaft can turn slower. With a propeller, it "
-         "flips boats shorter than 30 blocks or narrower than 11.", 2, 25, 600,
+         "flips boats shorter than 35 blocks or narrower than 11.", 2, 25, 600,
          cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD], ports=(False, True)), engine_max_force=STEAM_KJ,
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=UP),
                 node_out(FLUID, "Exhaust", "Lets the used steam out.", side=DOWN),
@@ -133,7 +133,8 @@ def make_modular_engine():
     part("manifold", "Manifold", "Joins cylinders, intakes, exhausts and Coolant Ports, so that they share what they "
          "have.", 3, 10, any_side, mass=1, rows="xyz", mesh=block().add_discs(SIDES, 0.06, METAL))
     part("drive", "Engine Drive", "Connects the crankshaft behind it to a shaft in front of it. With a propeller, "
-         "one cylinder flips boats shorter than 20 blocks, two those shorter than 25, and four those shorter than 30.", 4, 40, shaft[1:],
+         "one cylinder flips boats shorter than 25 blocks, two those shorter than 30, and four those shorter than 35. They "
+         "also flip boats narrower than 11.", 4, 40, shaft[1:],
          [node_out(POWER, "Shaft", "The drive shaft. If the wheels on it stop, so does the engine, unless a Clutch parts them.",
                    side=FRONT)], mesh=housing([ORIGIN]))
     part("starter", "Starter", "Spins the engine up until it fires.", 5, 60, shaft,

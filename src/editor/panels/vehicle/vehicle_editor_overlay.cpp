@@ -41,7 +41,7 @@ mm_color8 get_axis_text_color(uint32_t axis)
     return color;
 }
 
-// Returns nothing for a boat that floats upright.
+// Returns nothing for a boat that stays upright.
 mm_string describe_flotation(const c_flotation& flotation)
 {
     if (flotation.sinks())
@@ -60,7 +60,8 @@ mm_string describe_flotation(const c_flotation& flotation)
     case c_flotation::e_posture::upright:
         break;
     }
-    return "";
+    return flotation.rolls_over_in_turns ? "Can roll over in fast turns. Move heavy parts down, or make the hull wider."
+                                         : "";
 }
 
 // The sea's level is at a height of 0.
@@ -418,4 +419,5 @@ void c_ui_vehicle_editor_overlay::update_flotation_warning()
     checked_commit = commit;
     const std::optional<c_flotation> flotation = predict_flotation(*editor.document.vehicle);
     flotation_warning = flotation ? describe_flotation(*flotation) : "";
+    is_unstable = flotation && flotation->rolls_over_in_turns;
 }

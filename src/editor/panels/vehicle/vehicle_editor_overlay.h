@@ -30,7 +30,8 @@ public:
     c_ui_element_capsule_tooltip* node_tooltip = nullptr;
     bool is_spawn_hovered = false; // The signs of the warnings are then shown with every tool.
     uint32_t warning_count = 0;    // also of those whose signs the tool hides
-    mm_string flotation_warning;   // one more, which has no sign: why a boat won't float
+    mm_string flotation_warning;   // one more, which has no sign: why a boat won't float, or is unstable
+    bool is_unstable = false;      // The boat floats, but turns roll it over.
 
 private:
     void show_hints(mm_ui_draw_context& ui);

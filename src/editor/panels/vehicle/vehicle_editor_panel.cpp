@@ -504,8 +504,8 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, const c_ui_ve
     money->label->set_color(ui, text_color);
 
     warnings->set_visible(ui, warning_count > 0 ? 255 : 0);
-    warnings->set_text(ui, has_flotation_warning
-                               ? "Won't float" // matters most
+    warnings->set_text(ui, has_flotation_warning // matters most
+                               ? (overlay.is_unstable ? "Unstable" : "Won't float")
                                : std::to_string(warning_count) + (warning_count == 1 ? " warning" : " warnings"));
 
     const mm_string& description = editor.document.description;
