@@ -70,6 +70,7 @@ end
 local function cast_off(mission)
     for _, cleat in pairs(mission.cleats) do server.despawnVehicle(cleat, true) end
     mission.cleats = {}
+    server.removeMapLabel(EVERYONE, mission.marker)
 end
 
 -- The boat stays tied until the helm calls for power, so that it doesn't drift while passengers are still boarding.
@@ -83,6 +84,9 @@ local function show_marker(peer)
     local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
     server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
         'Bring them ashore, to the middle of the boat yard. If your boat is lost, type "?rescue" for a new one.')
+    if next(mission.cleats) then -- The map itself names no vehicles.
+        server.addMapLabel(peer, mission.marker, 0, "Rescue Boat", YARD.x + BERTH.x, YARD.z + BERTH.z)
+    end
 end
 
 local function announce_mission(reader, has_boat)
