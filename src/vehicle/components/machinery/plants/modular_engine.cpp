@@ -11,6 +11,7 @@
 #include "vehicle/framework/definition/component_definition.h"
 
 static constexpr float max_cylinder_temperature = 115;
+static constexpr float hot_cylinder_temperature = 95; // leaves the driver time to slow down
 static constexpr float starter_rps = 5, firing_rps = 2;
 
 e_engine_module c_scene_vehicle_component_modular_engine::get_module() const
@@ -62,19 +63,32 @@ std::vector<mm_string> c_scene_vehicle_component_modular_engine::list_build_faul
             faults.push_back("Fuel Intake not connected");
         if (manifold_island->exhausts.empty())
             faults.push_back("Exhaust Outlet not connected");
-        if (manifold_island->coolant_ports.empty() && propulsion::is_damaged_by_heat())
-            faults.push_back("Coolant Port not connected");
     }
+    if (lacks_coolant())
+        faults.push_back(is_cylinder() ? "Coolant Port not connected" : "Coolant not connected");
     if (fluids.empty())
         return faults;
     if (get_module() == e_engine_module::air_intake && !propulsion::may_receive(fluids[0], fluid_air))
         faults.push_back("Air not connected");
     else if (get_module() == e_engine_module::fuel_intake)
         propulsion::add_fuel_fault(faults, fluids[0], fluid_diesel);
-    else if (get_module() == e_engine_module::coolant_port && propulsion::is_damaged_by_heat() &&
-             std::ranges::none_of(fluids, &c_vehicle_fluid_slot::is_connected)) // another port may be the way back
-        faults.push_back("Coolant not connected");
     return faults;
+}
+
+bool c_scene_vehicle_component_modular_engine::lacks_coolant() const
+{
+    if (!propulsion::is_damaged_by_heat())
+        return false;
+    if (is_cylinder())
+        return manifold_island && manifold_island->coolant_ports.empty();
+    return get_module() == e_engine_module::coolant_port && !fluids.empty() &&
+           std::ranges::none_of(fluids, &c_vehicle_fluid_slot::is_connected); // another port may be the way back
+}
+
+bool c_scene_vehicle_component_modular_engine::is_overheating() const
+{
+    return is_cylinder() &&
+           temperature > (propulsion::is_damaged_by_heat() ? hot_cylinder_temperature : max_cylinder_temperature);
 }
 
 bool c_scene_vehicle_component_modular_engine::lacks_supply() const
@@ -115,7 +129,7 @@ mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_ve
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
     if (lacks_supply())
         propulsion::append_fault(text, get_module() == e_engine_module::air_intake ? "No air" : "No diesel");
-    if (is_cylinder() && temperature > max_cylinder_temperature)
+    if (is_overheating())
         propulsion::append_fault(text, "Overheating");
     append_start_hint(text);
     return text;
@@ -127,7 +141,7 @@ bool c_scene_vehicle_component_modular_engine::alerts_driver() const
 {
     const float rps = engine_island ? engine_island->rps : manifold_island ? manifold_island->rps : 0;
     const bool is_stopped_starter = !electrics.empty() && engine_island && rps <= firing_rps;
-    return lacks_supply() || is_stopped_starter || (is_cylinder() && temperature > max_cylinder_temperature) ||
+    return lacks_supply() || lacks_coolant() || is_stopped_starter || is_overheating() ||
            (rps <= starter_rps && !list_build_faults().empty());
 }
 

@@ -44,6 +44,8 @@ private:
     bool needs_pipe(uint32_t) const override { return false; } // list_build_faults checks what the pipes carry
     bool needs_shaft(uint32_t) const override { return true; }
     bool lacks_supply() const; // An intake with an empty pipe does.
+    bool lacks_coolant() const;
+    bool is_overheating() const;
     void append_start_hint(mm_string& text) const;
     void update_manifold_part(c_vehicle_manifold_island& manifold);
     void update_engine_part(c_vehicle_engine_island& engine);

@@ -8,7 +8,8 @@
 using namespace propulsion;
 
 static constexpr float coolant_capacity = 20;
-static constexpr float overheated = 115;
+static constexpr float overheated = 115;                           // takes damage and catches fire
+static constexpr float hot = 95;                                   // leaves the driver time to slow down
 static constexpr float heat_per_rps = 0.0075f, heat_loss = 0.001f; // per tick
 static constexpr float cranking_rps = 5, firing_rps = 2;
 static constexpr uint32_t seized_damage = 20;
@@ -294,10 +295,21 @@ std::vector<mm_string> c_scene_vehicle_component_engine::list_build_faults() con
     return faults;
 }
 
+bool c_scene_vehicle_component_engine::needs_coolant() const
+{
+    constexpr float overshoot = 0.5f; // rps, by which an engine without load exceeds its limiter on average
+    return is_damaged_by_heat() && ambient.get() + (rps_limit + overshoot) * heat_per_rps / heat_loss > overheated;
+}
+
 bool c_scene_vehicle_component_engine::lacks_coolant_pipes() const
 {
-    const bool needs_coolant = ambient.get() + rps_limit * heat_per_rps / heat_loss > overheated;
-    return is_damaged_by_heat() && needs_coolant && (!coolant_inlet.network || !coolant_outlet.network);
+    return needs_coolant() && (!coolant_inlet.network || !coolant_outlet.network);
+}
+
+// Without coolant, a slow engine stays hot but intact.
+bool c_scene_vehicle_component_engine::is_overheating() const
+{
+    return temperature > (needs_coolant() ? hot : overheated);
 }
 
 bool c_scene_vehicle_component_engine::is_running() const
@@ -313,7 +325,7 @@ bool c_scene_vehicle_component_engine::lacks_supply(const c_vehicle_fluid_slot& 
 
 bool c_scene_vehicle_component_engine::alerts_driver() const
 {
-    return rps <= firing_rps || temperature > overheated || lacks_supply(fuel_intake, fluid_diesel) ||
+    return rps <= firing_rps || is_overheating() || lacks_coolant_pipes() || lacks_supply(fuel_intake, fluid_diesel) ||
            lacks_supply(air_intake, fluid_air);
 }
 
@@ -326,7 +338,7 @@ mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& poin
         append_fault(text, "No diesel");
     if (lacks_air)
         append_fault(text, "No air");
-    if (temperature > overheated)
+    if (is_overheating())
         append_fault(text, "Overheating");
     const size_t harmless_faults = lacks_coolant_pipes() + !power_slot.network; // It starts nevertheless.
     const bool can_start = damage < seized_damage && !lacks_power() && !lacks_diesel && !lacks_air &&

@@ -62,7 +62,9 @@ public:
 private:
     bool is_running() const;
     bool lacks_supply(const c_vehicle_fluid_slot& intake, e_fluid_type type) const;
+    bool needs_coolant() const; // at the speed that its limiter allows
     bool lacks_coolant_pipes() const;
+    bool is_overheating() const;
     bool lacks_power() const override // for the starter
     {
         return !is_running() && c_scene_vehicle_component_extended_base::lacks_power();
