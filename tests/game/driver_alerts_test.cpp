@@ -92,6 +92,83 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     EXPECT_EQ(get_alerts(), advice + "\nOr the map can bring it back.");
     hull.repair_area(hole, 100, 0.25f);
     EXPECT_EQ(get_alerts(), "");
+
+    constexpr mm_vec3i hole_in_roof = {2, 4, 4};
+    vehicle.is_editable = false;
+    hull.queue_impact(5000, 0, voxel_to_position(hole_in_roof, hull.centre_of_mass), {}, false, 0.25f);
+    EXPECT_EQ(get_alerts(), "<3>Hull\n<3>Damaged\n<0>Repair it with a Welding Torch.") << "above the sea";
+}
+
+constexpr const char* fire_alert = "<3>Hull\n<3>On fire\n<0>Put it out with a Fire Extinguisher.";
+
+TEST(driver_alerts, name_a_fire_below_deck_first_until_it_is_out)
+{
+    propulsion_rig rig;
+    get_game_mode_settings().infinite_fuel = true;
+    constexpr mm_vec3i seat = {4, 5, 4}, floor = {4, 1, 4}, firebox = {12, 0, 4};
+    const c_scene_vehicle& vehicle = rig.spawn(
+        vehicle_design().shell({}, {8, 4, 8}).add("seat", seat).add("steam_firebox", firebox).make_static(), {0, 5, 0});
+    c_scene_vehicle_body& hull = *vehicle.bodies[0];
+    const auto get_alerts = [&](int ticks)
+    {
+        rig.tick(ticks);
+        return std::string(compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat)).c_str());
+    };
+    rig.set_input(vehicle, firebox, true);
+    EXPECT_EQ(get_alerts(600), "") << "a firebox burns as it should";
+    hull.queue_impact(5000, 0, voxel_to_position({0, 1, 4}, hull.centre_of_mass), {}, false, 0.25f);
+    hull.fire.ignite_component(hull.simulation, *hull.find_component_at_voxel({4, 0, 4}));
+    EXPECT_EQ(get_alerts(11), std::string(fire_alert) + "\n<3>Hull\n<3>Damaged\n<0>Repair it with a Welding Torch.");
+    hull.repair_area({0, 1, 4}, 100, 0.25f);
+    hull.fire.extinguish_around(floor);
+    EXPECT_EQ(get_alerts(11), "");
+}
+
+TEST(driver_alerts, warn_of_missing_coolant_at_once_and_of_heat_long_before_the_damage)
+{
+    constexpr mm_vec3i starter = {0, 0, -1}, air = {-1, 1, 0}, fuel = {1, 1, 0}, cylinder = {0, 1, 0},
+                       seat = {12, 0, 0};
+    const struct
+    {
+        vehicle_design design;
+        mm_vec3i hot_part;
+        std::vector<mm_vec3i> switches, throttles;
+        const char* missing;
+        bool catches_fire;
+    } cases[] = {
+        {vehicle_design().add("engine", {}, "max_force_scale='1' rps_limit='20'").add("shaft_meter", {0, 0, -2}),
+         {},
+         {{}},
+         {{}},
+         "\n<3>Coolant not connected",
+         true},
+        {plants::make_modular_engine(), cylinder, {starter}, {air, fuel}, "\n<3>Coolant Port not connected", false},
+    };
+    for (const auto& row : cases)
+    {
+        propulsion_rig rig;
+        get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = true;
+        get_game_mode_settings().engine_overheating = get_difficulty_settings().vehicle_damage = true;
+        const c_scene_vehicle& vehicle =
+            rig.spawn(vehicle_design(row.design).add("seat", seat).make_static(), {0, 5, 0});
+        for (const mm_vec3i& voxel : row.switches)
+            rig.set_input(vehicle, voxel, true);
+        for (const mm_vec3i& voxel : row.throttles)
+            rig.set_input(vehicle, voxel, 1.0f);
+        const auto get_alerts = [&]
+        { return compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat)); };
+        const auto& part = get_component(vehicle, row.hot_part);
+        const mm_string cold = "<3>" + part.get_name() + row.missing, hot = cold + "\n<3>Overheating";
+        rig.tick(120);
+        EXPECT_EQ(get_alerts(), cold);
+        ASSERT_TRUE(rig.run_until([&] { return get_alerts() != cold; }, 20000));
+        EXPECT_EQ(get_alerts(), hot);
+        rig.tick(300);
+        EXPECT_EQ(get_alerts(), hot) << "time to slow down";
+        ASSERT_TRUE(rig.run_until([&] { return part.damage != 0; }, 20000));
+        rig.tick(2);
+        EXPECT_EQ(get_alerts(), (row.catches_fire ? fire_alert + mm_string("\n") : "") + hot + "\n<3>Needs repair");
+    }
 }
 
 TEST(driver_alerts, name_the_doors_through_which_the_sea_comes_in)

@@ -141,17 +141,32 @@ static mm_string compose_door_alert(const c_scene_vehicle_body& body, const c_ve
     return text + "\n<0>Close it, then pump the water out.";
 }
 
+// Returns the alerts of a fire aboard and of a torn hull, which lets water in at the latest with the next wave.
+static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle& vehicle)
+{
+    std::vector<mm_string> alerts;
+    if (vehicle.is_burning())
+        alerts.push_back("Hull\n<3>On fire\n<0>Put it out with a Fire Extinguisher.");
+    const auto is_torn = [](const auto& body) { return !body->breaches.get().empty(); };
+    const auto is_leaking = [](const auto& body) { return body->breaches.is_leaking(); };
+    if (std::ranges::none_of(vehicle.bodies, is_torn))
+        return alerts;
+    mm_string& text = alerts.emplace_back("Hull\n<3>Damaged");
+    text += std::ranges::any_of(vehicle.bodies, is_leaking)
+                ? ": water comes in\n<0>Repair it with a Welding Torch, then pump the water out."
+                : "\n<0>Repair it with a Welding Torch.";
+    if (vehicle.can_be_returned())
+        text += "\nOr the map can bring it back.";
+    return alerts;
+}
+
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
 {
     constexpr size_t max_alerts = 4;
-    std::vector<mm_string> alerts; // Equal parts often lack the same.
     if (!seat.has_controls())
         return {};
-    const auto is_leaking = [](const auto& body) { return body->breaches.is_leaking(); };
-    if (std::ranges::any_of(seat.body->vehicle->bodies, is_leaking))
-        alerts.push_back(
-            mm_string("Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the water out.") +
-            (seat.body->vehicle->can_be_returned() ? "\nOr the map can bring it back." : ""));
+    // No alert appears twice, since equal parts often lack the same.
+    std::vector<mm_string> alerts = compose_hull_alerts(*seat.body->vehicle);
     for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
         for (const std::unique_ptr<c_vehicle_door_opening>& opening : body->door_openings)
             if (const mm_string alert = compose_door_alert(*body, *opening);
