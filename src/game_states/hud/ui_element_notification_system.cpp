@@ -180,6 +180,22 @@ void c_ui_element_notification_system::remove_card(mm_ui_draw_context& ui,
     cards.erase(card);
 }
 
+std::optional<mm_ui_region> c_ui_element_notification_system::get_covered_area(mm_vec2 screen_size) const
+{
+    std::optional<mm_ui_region> area;
+    for (const c_ui_element_notification* card : cards)
+    {
+        if (!card->is_visible)
+            continue;
+        const mm_vec2 low = card->get_absolute_position() - screen_size * 0.5f, high = low + card->size;
+        if (!area)
+            area = {low, high};
+        area->min = {std::min(area->min.x, low.x), std::min(area->min.y, low.y)};
+        area->max = {std::max(area->max.x, high.x), std::max(area->max.y, high.y)};
+    }
+    return area;
+}
+
 void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
 {
     if (!cards.empty() && cards.front()->age > card_leaving_age + card_slide_updates)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "foundation/string.h"
 #include "ui/widgets/ui_element_composite_ext.h"
@@ -81,6 +82,9 @@ public:
     void post_research_complete(mm_ui_draw_context& ui, const c_research_node* node);
     void set_callback(std::function<void(int32_t kind)> posted) { on_posted = std::move(posted); }
     const std::vector<c_ui_element_notification*>& get_cards() const { return cards; } // Oldest first.
+
+    // Returns the box around the visible cards, in interface units from the middle of a screen of that size.
+    std::optional<mm_ui_region> get_covered_area(mm_vec2 screen_size) const;
 
     void update(mm_ui_draw_context& ui) override;
 

@@ -115,6 +115,9 @@ void c_menu_controller::update_map(uint32_t now_ms)
 {
     const c_game_state_simulation& simulation = *application.simulation;
     mission_map->debug_flags = simulation.vehicle_debug_render_mode != 0 ? simulation.debug_draw_flags : 0;
+    if (simulation.interface)
+        mission_map->notices =
+            simulation.interface->hud->notifications->get_covered_area(simulation.interface->hud_root.size);
     const mm_ticket_lock world = application.lock_world();
     mission_map->update(session.scene, now_ms);
 }

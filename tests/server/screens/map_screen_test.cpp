@@ -1,6 +1,7 @@
 #include "foundation/math/rigid_transform.h"
 #include "game/events/event_handlers.h"
 #include "game/map/map_hover.h"
+#include "game_states/simulation/simulation_interface.h"
 #include "network/events/map_events.h"
 #include "network/events/object_events.h"
 #include "network/events/vehicle_events.h"
@@ -371,4 +372,41 @@ TEST_F(map_screen_slow, names_missions_beyond_the_view)
     ASSERT_TRUE(point_at(edge));
     EXPECT_EQ(map->screen->mission_tooltip->name_text->text, "Cargo");
     EXPECT_LT(std::abs(map->screen->mission_tooltip->position.y), 1);
+}
+
+TEST_F(map_screen_slow, stays_readable_beside_notifications)
+{
+    mm_ui& hud = client->application.simulation->interface->hud_root;
+    const c_map_camera& camera = map->view.camera;
+    c_server_to_client_event_add_map_object cargo;
+    cargo.position = camera.to_world({6, -0.5f});
+    cargo.label = "Cargo";
+    apply_event(*client->application.session, cargo);
+    for (uint32_t count = 1; count <= 3; ++count)
+    {
+        post_event(
+            client->application.logic_to_game_queue,
+            c_event_logic_to_game_notification{"Cargo", "Harbor Station pays for each crate. See your map (M)."});
+        wait(2);
+        for (uint32_t i = 0; i < 30; ++i)
+            hud.update(hud.context);
+        wait(2);
+        ASSERT_TRUE(map->notices);
+        const auto expect_clear = [&](const mm_ui_element& element)
+        {
+            const mm_vec2 half = element.size * 0.5f;
+            EXPECT_FALSE(map->notices->overlaps({element.position - half, element.position + half})) << count;
+        };
+        const mm_vec2 mark = get_point_in_sight(map->view, cargo.position), point = {mark.x * camera.aspect, mark.y};
+        EXPECT_FALSE(map->notices->overlaps({point, point})) << count;
+        client->application.on_mouse_move({{mark.x, -mark.y}}, {}, 0);
+        wait(3);
+        ASSERT_TRUE(map->screen->mission_tooltip->is_visible) << count;
+        expect_clear(*map->screen->mission_tooltip);
+        click_at({(map->notices->min.x - 0.1f) / camera.aspect, 0.25f}, 1);
+        ASSERT_TRUE(map->screen->context_menu->is_open());
+        expect_clear(*map->screen->context_menu);
+        map->screen->context_menu->close();
+        wait();
+    }
 }

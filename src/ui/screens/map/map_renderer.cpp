@@ -37,7 +37,8 @@ bool is_near_view(const c_map_view_settings& view, mm_vec2 pixels, float reach)
     return std::abs(pixels.x) < half.x + reach && std::abs(pixels.y) < half.y + reach;
 }
 
-// Moves a point along its direction from the center into the view, then up or down out of the covered areas.
+// Moves a point along its direction from the center into the view, then out of the covered areas: up or down, or to the
+// side if the area is tall.
 mm_vec2 keep_in_sight(const c_map_view_settings& view, mm_vec2 pixels)
 {
     const mm_vec2 half = get_half_pixels(view);
@@ -47,8 +48,13 @@ mm_vec2 keep_in_sight(const c_map_view_settings& view, mm_vec2 pixels)
         pixels /= excess;
     constexpr mm_vec2 reach = {marker_margin, marker_margin};
     for (const mm_ui_region& area : view.covered_areas)
-        if (area.overlaps({pixels - reach, pixels + reach}))
-            pixels.y = area.min.y + area.max.y > 0 ? area.min.y - marker_margin : area.max.y + marker_margin;
+    {
+        if (!area.overlaps({pixels - reach, pixels + reach}))
+            continue;
+        const uint32_t axis = area.max.y - area.min.y > area.max.x - area.min.x ? 0 : 1;
+        pixels[axis] =
+            area.min[axis] + area.max[axis] > 0 ? area.min[axis] - marker_margin : area.max[axis] + marker_margin;
+    }
     return pixels;
 }
 

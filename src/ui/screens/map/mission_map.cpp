@@ -186,7 +186,10 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
         camera.height += (target_view_height - camera.height) * zoom_blend;
         camera.centre += (target_centre - camera.centre) * double{zoom_blend};
         view.pixel_height = static_cast<float>(root.context.platform.window_height);
-        view.covered_areas = screen->get_covered_areas(root.size, view.pixel_height / root.size.y);
+        const float scale = view.pixel_height / root.size.y;
+        view.covered_areas = screen->get_covered_areas(root.size, scale);
+        if (notices)
+            view.covered_areas.push_back({notices->min * scale, notices->max * scale});
         ++view.counter;
         if (const std::optional<mm_vec2> pointer = std::exchange(hover_pointer, {}))
         {
@@ -211,6 +214,8 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
         read_fog(scene);
         read_weather(scene);
         show_hover_tooltip(scene);
+        if (notices)
+            screen->keep_clear_of(*notices);
         reticle->is_visible = is_gamepad_active && !is_modal();
     }
     root.update(now_ms);

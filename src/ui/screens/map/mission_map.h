@@ -57,6 +57,8 @@ public:
     std::optional<uint32_t>& active_mission;
     uint32_t debug_flags = 0; // See map_debug_lines.h.
     c_map_hover_data hover;
+    // What the notifications cover, in interface units from the middle. Set by the owner.
+    std::optional<mm_ui_region> notices;
 
 private:
     template <class request, class... field> void send(const field&... fields);

@@ -233,3 +233,14 @@ void c_ui_element_map_interface::set_tooltip(mm_ui_draw_context& ui, const mm_st
     tooltip->set_size(ui, {tooltip->size.x, tooltip_text->size.y + ui_size::gap * 2});
     tooltip->position = tooltip_text->position = place_map_tooltip(ui, point, tooltip->size);
 }
+
+void c_ui_element_map_interface::keep_clear_of(const mm_ui_region& box)
+{
+    for (mm_ui_element* const element : std::initializer_list<mm_ui_element*>{tooltip, mission_tooltip, context_menu})
+    {
+        const mm_vec2 half = element->size * 0.5f;
+        if (box.overlaps({element->position - half, element->position + half}))
+            element->position.x = box.min.x - ui_size::gap - half.x;
+    }
+    tooltip_text->position = tooltip->position;
+}

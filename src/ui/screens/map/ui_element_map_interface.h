@@ -108,6 +108,8 @@ public:
     void set_currency(mm_ui_draw_context& ui, int32_t money, int32_t research_points);
     void set_coordinates(mm_ui_draw_context& ui, const mm_vec3d& position);
     void set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point); // An empty text hides it.
+    // Moves the tooltips and the context menu to the left of a box that is drawn over the map.
+    void keep_clear_of(const mm_ui_region& box);
     // Returns the visible buttons and counters. `scale` is in pixels per interface unit.
     std::vector<mm_ui_region> get_covered_areas(mm_vec2 root_size, float scale) const;
 
