@@ -69,7 +69,8 @@ bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_con
     };
     for (uint32_t axis = 0; axis < c_seat_controls::axis_count; ++axis)
         append(seat.get_axis_hint(axis, use_control_names));
-    append(seat.holds_axis() ? "<1>Held: the opposite key ends it<0>" : seat.get_trim_hint(use_control_names));
+    append(seat.holds_axis() ? "<1>Held until you push the other way for a second<0>"
+                             : seat.get_trim_hint(use_control_names));
     const auto append_switch = [&](const mm_string& hint, uint32_t index)
     {
         const bool is_latched = seat.get_latched_switches() >> index & 1;

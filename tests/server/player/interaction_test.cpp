@@ -22,6 +22,7 @@
 #include "ui/screens/map/mission_map.h"
 #include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/doors/door_manual.h"
 #include "world_objects/ropes/ropes.h"
 #include "world_objects/weapons/projectiles.h"
@@ -357,6 +358,32 @@ TEST_F(interaction, list_of_a_seats_controls_says_which_toggles_are_on)
     EXPECT_EQ(player.seat_controls, "");
     ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
     EXPECT_TRUE(session.run_until([&] { return player.seat_controls == on; }, 60)) << player.seat_controls;
+}
+
+TEST_F(interaction, held_axis_ends_on_the_server_as_the_list_of_controls_says)
+{
+    build(vehicle_design().add("seat", {}, "control_label_1='Throttle'"));
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
+    const std::string idle = "[w/s] Throttle\n[lalt] + key: it stays",
+                      held = "[w/s] Throttle\n<1>Held until you push the other way for a second<0>";
+    ASSERT_TRUE(session.run_until([&] { return player.seat_controls == idle; }, 60)) << player.seat_controls;
+    const c_scene_vehicle_component_seat& seat = *ada_on_server().seat;
+    const auto press = [&](std::initializer_list<e_character_button> buttons, uint32_t ticks)
+    {
+        hold(ada, buttons);
+        session.run(ticks);
+        hold(ada, {});
+        session.run(60);
+    };
+    press({character_button_trim, character_button_up}, 110);
+    EXPECT_EQ(player.seat_controls, held);
+    EXPECT_EQ(seat.axis_trims[1], 1);
+    press({character_button_down}, 12);
+    EXPECT_EQ(player.seat_controls, held);
+    EXPECT_EQ(seat.axis_trims[1], 1);
+    press({character_button_down}, 60);
+    EXPECT_EQ(player.seat_controls, idle);
+    EXPECT_EQ(seat.axis_trims[1], 0);
 }
 
 TEST_F(interaction, seat_without_labeled_controls_lists_what_is_linked)

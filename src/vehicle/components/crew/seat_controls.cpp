@@ -33,13 +33,17 @@ void c_seat_controls::read_player_input(const c_character_input& input)
     direct_input = false;
 }
 
-// Whoever brakes for a second wants to stop, and not to go on full ahead afterwards.
+// Ends a held axis once the player has pushed the other way for a second: they want to stop, and not to go on full
+// ahead afterwards. The server and the client count on their own, and the network shifts a press by some ticks, so both
+// limits are lower than what the player reads.
 void c_seat_controls::release_countered_trim(uint32_t axis)
 {
+    constexpr float min_trim = 0.4f; // less than is_holding needs
+    constexpr uint32_t min_ticks = 45;
     float& trim = axis_trims[axis];
-    const bool is_countered = is_holding(trim) && axis_inputs[axis] * trim <= -0.5f * std::abs(trim);
+    const bool is_countered = std::abs(trim) >= min_trim && axis_inputs[axis] * trim <= -0.5f * std::abs(trim);
     countered_ticks[axis] = is_countered ? countered_ticks[axis] + 1 : 0;
-    if (countered_ticks[axis] > ticks_per_second)
+    if (countered_ticks[axis] >= min_ticks)
         trim = 0;
 }
 

@@ -168,28 +168,35 @@ TEST_F(seated_player, axes_follow_accumulate_and_trim)
     EXPECT_NEAR(seat.axis_outputs[1].value, -0.3, 1e-4) << "an incremental axis keeps its value";
 }
 
-TEST_F(seated_player, throttle_held_by_its_trim_ends_once_they_brake_for_a_second)
+TEST_F(seated_player, axis_held_by_its_trim_ends_once_they_push_the_other_way_for_a_second)
 {
-    const auto set_trim = [&](uint32_t ticks)
-    {
-        hold({character_button_trim, character_button_up});
-        rig.tick(ticks);
-    };
-    const auto brake = [&](uint32_t ticks)
-    {
-        hold({character_button_down});
-        rig.tick(ticks);
-        hold({});
-        rig.tick(150);
-        return seat.axis_trims[1];
-    };
-    set_trim(110);
-    EXPECT_TRUE(seat.holds_axis());
-    EXPECT_EQ(brake(30), 1) << "a short correction";
-    EXPECT_EQ(brake(70), 0);
-    EXPECT_FALSE(seat.holds_axis());
-    set_trim(30);
-    EXPECT_FLOAT_EQ(brake(300), 0.3f) << "a small trim is for flying straight";
+    constexpr e_character_button keys[][2] = {{character_button_right, character_button_left},
+                                              {character_button_up, character_button_down},
+                                              {character_button_pedal_right, character_button_pedal_left},
+                                              {character_button_throttle_up, character_button_throttle_down}};
+    for (uint32_t axis = 0; axis < std::size(keys); ++axis)
+        for (const bool has_stick : {false, true})
+        {
+            // Pushes the key or the stick, together with the trim key or alone, and lets go.
+            const auto push = [&](bool is_ahead, bool is_trimming, uint32_t ticks)
+            {
+                const uint64_t key = has_stick ? 0 : uint64_t{1} << keys[axis][is_ahead ? 0 : 1];
+                player.input.buttons = key | uint64_t{is_trimming} << character_button_trim;
+                player.input.axes[axis] = !has_stick ? 0 : is_ahead ? 1 : -1;
+                rig.tick(ticks);
+                player.input = {};
+                rig.tick(150);
+                return seat.axis_trims[axis];
+            };
+            push(true, true, 110);
+            EXPECT_TRUE(seat.holds_axis());
+            EXPECT_EQ(push(false, false, 30), 1) << axis << ": a short correction";
+            EXPECT_EQ(push(false, false, 55), 0) << axis << ": the network may shorten a second";
+            EXPECT_FALSE(seat.holds_axis());
+            EXPECT_FLOAT_EQ(push(true, true, 30), 0.3f);
+            EXPECT_FLOAT_EQ(push(false, false, 300), 0.3f) << axis << ": a small trim is for flying straight";
+            seat.reset();
+        }
 }
 
 TEST_F(seated_player, descriptions_of_axes_name_the_keys_that_raise_them)
