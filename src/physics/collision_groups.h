@@ -4,9 +4,9 @@
 // An object that is created with group and mask 0 gets the first or the second row, depending on its mass.
 //
 //     object                         group                               mask
-//     vehicles, loose scenery        moving                              default_mask
+//     vehicles                       moving                              default_mask
 //     terrain, docks, buildings      fixed                               default_mask without fixed
-//     movable objects, fish          moving, loose                       everything
+//     loose objects, fish            moving, loose                       everything
 //     characters                     moving, loose, living, strikable    ray_mask
 //     creatures                      living, strikable, creature         ray_mask without loose
 //     ragdolls                       living, ragdoll                     everything without living and ragdoll

@@ -267,8 +267,10 @@ mm_vec3 c_scene_object_physics_dynamic::get_half_extents() const
 void c_scene_object_physics_dynamic::create_physics(mm_physics_scene& physics)
 {
     const float body_mass = max(mass, 0.0f);
-    physics_object =
-        physics.create_box(get_position(), get_half_extents(), body_mass, 0, 0, /*driven*/ false, /*keep_awake*/ false);
+    const bool is_static = body_mass == 0;
+    physics_object = physics.create_box(get_position(), get_half_extents(), body_mass,
+                                        is_static ? 0 : collision::moving | collision::loose,
+                                        is_static ? 0 : collision::everything, /*driven*/ false, /*keep_awake*/ false);
     physics.set_transform(physics_object, make_rigid_transform(transform));
     physics.set_friction(physics_object, body_mass / 20);
 }

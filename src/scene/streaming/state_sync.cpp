@@ -122,8 +122,12 @@ void apply_tile_box_state(const c_scene& scene, const mm_buffer& state)
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at_index(index);
     const c_scene_tile_definition* const definition = tile ? tile->get_definition() : nullptr;
     c_scene_object* const object = definition ? definition->find_object(object_index) : nullptr;
-    if (object && object->as_physics_dynamic())
-        object->serialize_state(*scene.physics, stream);
+    c_scene_object_physics_dynamic* const box = object ? object->as_physics_dynamic() : nullptr;
+    if (!box)
+        return;
+    box->serialize_state(*scene.physics, stream);
+    if (box->physics_object)
+        scene.physics->move_by(box->physics_object, scene.local_vehicles->get_way_aboard(*box->physics_object));
 }
 
 static void sync_tile_boxes(const c_scene& scene, mm_network_api& network)

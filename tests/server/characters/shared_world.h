@@ -18,7 +18,7 @@ struct shared_world : testing::Test
 {
     static constexpr mm_vec3d origin = {30000, 100, 30000}; // on the floor, over open sea
 
-    shared_world()
+    explicit shared_world(e_test_world world = e_test_world::bare_ocean) : session(60, 0, world)
     {
         EXPECT_TRUE(session.run_until(
             [&]
