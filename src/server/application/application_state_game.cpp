@@ -198,7 +198,7 @@ void c_application_state_game::resume_requested_save(mm_platform& platform, c_ap
     enter(platform, application_data);
 }
 
-void c_application_state_game::apply_player_settings()
+bool c_application_state_game::apply_player_settings()
 {
     mm_assert(may_use_world());
     c_application_data& data = session->application_data;
@@ -209,13 +209,15 @@ void c_application_state_game::apply_player_settings()
         post_seat_hints(*session, *character); // They name the keys, which may have changed.
     renderer->release(*resource_manager);
     renderer->initialise(session->platform, data, *resource_manager, data.graphics);
-    store_player_settings();
+    return store_player_settings();
 }
 
-void c_application_state_game::store_player_settings()
+bool c_application_state_game::store_player_settings()
 {
-    if (!g_is_dedicated_server && !save_player_settings(session->platform.file_system, session->application_data))
-        log_line("The settings can't be written to %s", player_settings_file);
+    if (g_is_dedicated_server || save_player_settings(session->platform.file_system, session->application_data))
+        return true;
+    log_line("The settings can't be written to %s", player_settings_file);
+    return false;
 }
 
 void c_application_state_game::stop()

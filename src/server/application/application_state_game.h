@@ -63,7 +63,8 @@ public:
     // Ends the session at the next tick, and hosts one that resumes the save.
     void request_save(const mm_string& name) { requested_save = name; }
     // Applies a change of the settings that aren't read in every frame, and stores all settings. Hold the world lock.
-    void apply_player_settings();
+    // Returns false if they can't be written.
+    [[nodiscard]] bool apply_player_settings();
     void apply_logic_to_game_events(const c_application_data& application_data); // called by tick
 
     // Waits for the update thread's current step and keeps the next one from starting. The main thread may access the
@@ -140,7 +141,7 @@ private:
     void logic_step();
     void switch_game_state(const c_game_state_context& context);
     void create_requested_resources();
-    void store_player_settings();
+    bool store_player_settings(); // logs a failure
     void resume_requested_save(mm_platform& platform, c_application_data& application_data);
 
     // ---- update_thread.cpp ----

@@ -350,7 +350,7 @@ void c_menu_controller::apply_settings()
 {
     pause_menu->settings_view->apply(session.application_data);
     pause_menu->main_panel->set_audio_volumes(ui->context, session.application_data.settings.volumes);
-    application.apply_player_settings();
+    pause_menu->settings_view->show_result(ui->context, application.apply_player_settings());
 }
 
 void c_menu_controller::take_save_name()

@@ -85,7 +85,17 @@ TEST_F(menu_pages, settings_take_effect_when_applied)
     EXPECT_EQ(application_data.graphics.view_distance, 8000u);
     EXPECT_TRUE(application.renderer->main_targets.bloom_enabled);
     EXPECT_TRUE(platform.file_system.user_file_exists(player_settings_file));
+    EXPECT_EQ(view.result_text->text, "Saved");
     EXPECT_NE(view.language_notice, nullptr);
+
+    // A folder of that name is in the file's way.
+    platform.file_system.delete_user_path(player_settings_file, false);
+    ASSERT_TRUE(platform.file_system.write_user_text_file(mm_string(player_settings_file) + "/file", "x"));
+    click(*view.apply_button);
+    wait();
+    EXPECT_EQ(view.result_text->text, "Not saved");
+    wait(200);
+    EXPECT_EQ(view.result_text->text, "");
 }
 
 TEST_F(menu_pages, escape_cancels_the_question_of_the_settings)

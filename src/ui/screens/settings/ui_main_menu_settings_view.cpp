@@ -146,6 +146,8 @@ void c_ui_main_menu_settings_view::init(mm_ui_draw_context& ui)
         false;
     apply_button = &add_icon_button(*page, ui, "save", e_text::apply_save, apply_action, e_ui_anchor::bottom_right,
                                     {-ui_size::button, 0});
+    result_text = &page->add<c_ui_element_text>(ui, {-ui_size::button * 2 - ui_size::gap, 0}, {0.3f, ui_size::button},
+                                                e_ui_anchor::bottom_right, "", ui_look::plain(e_ui_anchor::right));
     reset_button = &add_icon_button(*page, ui, "action_cross", e_text::reset, 0, e_ui_anchor::bottom_right, {});
     const callback reset = [this](mm_ui_draw_context& context)
     {
@@ -449,8 +451,17 @@ void c_ui_main_menu_settings_view::apply(c_application_data& application_data)
     get_input_action_table() = actions;
 }
 
+void c_ui_main_menu_settings_view::show_result(mm_ui_draw_context& ui, bool is_saved)
+{
+    result_text->set_text(ui, is_saved ? "Saved" : "Not saved");
+    result_text->set_color(ui, is_saved ? ui_color::good : ui_color::error);
+    result_updates = 180;
+}
+
 void c_ui_main_menu_settings_view::update(mm_ui_draw_context& ui)
 {
+    if (result_updates > 0 && --result_updates == 0)
+        result_text->set_text(ui, "");
     const auto get_dropdown = [this](e_text caption)
     { return static_cast<c_ui_element_named_dropdown_list<uint32_t>*>(controls.at(caption))->dropdown; };
     get_dropdown(e_text::shadow_resolution)

@@ -41,9 +41,10 @@ public:
     }
 
     void on_open(mm_ui_draw_context& ui, const c_application_data& application_data); // Shows the current settings.
-    void apply(c_application_data& application_data); // Also replaces the process's input bindings.
-    bool is_modal() const;                            // A dialog is open, or a binding is being captured.
-    bool close_dialog();                              // The back action does this first. Returns false if none is open.
+    void apply(c_application_data& application_data);        // Also replaces the process's input bindings.
+    void show_result(mm_ui_draw_context& ui, bool is_saved); // For three seconds.
+    bool is_modal() const;                                   // A dialog is open, or a binding is being captured.
+    bool close_dialog(); // The back action does this first. Returns false if none is open.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
@@ -54,6 +55,7 @@ public:
     c_ui_key_target* key_target = nullptr;
     c_ui_element_point_button *apply_button = nullptr, *reset_button = nullptr;
     c_ui_element_point_button *confirm_button = nullptr, *cancel_button = nullptr; // Of the dialog.
+    c_ui_element_text* result_text = nullptr;                                      // Of the last saving.
     c_ui_element_text* language_notice = nullptr;                                  // Null in a main menu.
     std::vector<c_ui_label_button*> language_buttons;                              // English first.
 
@@ -100,6 +102,7 @@ private:
     c_ui_element_scroll_container* language_list = nullptr;
     c_ui_element_text* language_warning = nullptr;
 
+    uint32_t result_updates = 0; // For which the result stays.
     c_ui_element_background* background = nullptr;
     panel* dialog = nullptr;
     c_ui_element_text *dialog_title = nullptr, *dialog_message = nullptr;
