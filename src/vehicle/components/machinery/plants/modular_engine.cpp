@@ -11,7 +11,8 @@
 #include "vehicle/framework/definition/component_definition.h"
 
 static constexpr float max_cylinder_temperature = 115;
-static constexpr float hot_cylinder_temperature = 95; // leaves the driver time to slow down
+// Leaves the driver 10 s to slow down. With a radiator, engines at full throttle stay below it in warm air.
+static constexpr float hot_cylinder_temperature = 105;
 static constexpr float starter_rps = 5, firing_rps = 2;
 
 e_engine_module c_scene_vehicle_component_modular_engine::get_module() const
