@@ -3,7 +3,7 @@
 import math
 
 from world import railway
-from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, RED, SEA_FLOOR, TRAIN, YARD, add_dock, add_lamp, add_perches,
+from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, RED, SEA_FLOOR, TRAIN, YARD, YELLOW, add_dock, add_lamp, add_perches,
                            add_workbench, get_reach, island_height, make_models)
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
@@ -15,6 +15,7 @@ GROUND = railway.RAIL_HEIGHT - 0.2  # level with the track's deck
 GRASS = GROUND - 0.1  # the yard beside it
 SIDING = 6  # its distance from the main track
 DOCK = (40, -102)  # its middle
+PLATFORM_EDGE = 2.52  # from the track's middle, beyond the widest cars that a workbench builds
 # Each stop with the exits of its track, numbered as in railway.py, and its name on the map.
 STATIONS = {
     "arctic_island_shipbreaking": ((0, 4), "North Junction"),
@@ -75,6 +76,20 @@ def make_buffer():
     return buffer.write()
 
 
+def make_platform():
+    """Returns a platform to the left of the track, as high as the cars' floors, so that people with crates in their arms
+    reach over a car's side. A ramp leads up to its middle."""
+    top, front, back, foot = railway.RAIL_HEIGHT + 1.1 - GRASS, -PLATFORM_EDGE, -PLATFORM_EDGE - 3, -PLATFORM_EDGE - 10
+    platform = Model("loading_platform").box((back, -2, -4), (front, top, 4), railway.CONCRETE)
+    sides = [[(back, top, z), (2 * foot - back, -top, z), (back, -top, z)] for z in (-1.2, 1.2)]
+    platform.add_solid(platform.mesh.add_prism, *sides, railway.CONCRETE)
+    # The rail keeps people from walking off, and lets what they carry pass. Its posts aren't solid, or people would climb it.
+    platform.box((front - 0.08, top + 0.25, -4), (front, top + 0.33, 4), YELLOW)
+    for z in (-4, -2, -0.04, 1.92, 3.92):
+        platform.mesh.add_box((front - 0.08, top, z), (front, top + 0.25, z + 0.08), DARK)
+    return platform.write()
+
+
 def make_station(models, name, exits, label, seed):
     tile = Tile(name, is_island=True, tile_type=CIVILIAN, sea_floor_height=SEA_FLOOR)
     start = railway.EXIT_POINTS[exits[0]]
@@ -121,6 +136,9 @@ def make_station(models, name, exits, label, seed):
     tile.add("tile_markers", (0, GROUND, 0), marker_type=MAP_LABEL, string_data=label, icon=11)
     x, z = at(-25, -4)
     tile.add("edit_areas", (x, GRASS + 0.13, z), yaw, id="rail_switch", size=(2, 2, 2), is_static=True, default_vehicle="rail_switch")
+    # Beside the wagon of a train that leaves the workbench. As a decoration, it leaves the tile's saved state as it was.
+    x, z = at(38 + (7 if len(exits) == 1 else -7))
+    tile.add_model(models["platform"], (x, GRASS, z), yaw, is_decoration=True)
     tile.write()
 
 
@@ -138,7 +156,7 @@ def make_rail_switch():
 
 
 def make():
-    models = {**make_models(), "buffer": make_buffer()}
+    models = {**make_models(), "buffer": make_buffer(), "platform": make_platform()}
     make_rail_switch()
     for seed, (name, (exits, label)) in enumerate(STATIONS.items()):
         make_station(models, name, exits, label, 200 + seed)
