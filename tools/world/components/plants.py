@@ -167,10 +167,13 @@ def make_rockets_and_trains():
     wheels = Mesh().add_cylinder(ORIGIN, 2, 0.05, 1.5, METAL)
     for z in (-0.72, 0.72):
         wheels.add_cylinder((0, 0, z), 2, 0.3, 0.08, METAL, 16)
+    mount = block() # which joins the axle to the car above it
+    for z in (-0.5, 0.5):
+        mount.add_box((-0.12, -0.125, z - 0.05), (0.12, 0.5, z + 0.05), DARK)
     component("train_wheels", "Train Wheel Set", "Rides on rails. Mount it upside down below the body, "
               "whose middle must be above the track.", type=36, tags="railway,locomotive,bogie",
               category=PROPULSION, mass=60, value=400, wheel_radius=0.3, wheel_suspension_height=0.75,
-              force_emitter_max_force=20000, meshes={"mesh_0": wheels},
+              force_emitter_max_force=20000, mesh=mount, meshes={"mesh_0": wheels},
               extra=couplings(*(coupling("train", side, name="drive") for side in (LEFT, RIGHT, DOWN))),
               nodes=[node_in(POWER, "Drive", "Drives the wheels.", side=BACK)])
 
