@@ -121,11 +121,15 @@ def add_dial(vehicle, voxel, rotation, source, output_label, name, most):
     vehicle.link(source, output_label, dial, "Value")
 
 
-def add_battery_dial(aircraft, voxel, battery):
+def add_battery_dial(vehicle, voxel, battery, name="Battery (1 is full)", least=0):
+    dial = vehicle.add("dial", voxel, Y_ASTERN, custom_name=name,
+                       children=[typed_number("scale_min", least), typed_number("scale_max", 1)])
+    vehicle.link(battery, "Charge", dial, "Value")
+
+
+def add_flight_battery_dial(aircraft, voxel, battery):
     """Shows the pilot when to land. With less charge than the lowest mark, the motors are too weak to fly."""
-    dial = aircraft.add("dial", voxel, Y_ASTERN, custom_name="Battery (lowest mark: land)",
-                        children=[typed_number("scale_min", 0.45), typed_number("scale_max", 1)])
-    aircraft.link(battery, "Charge", dial, "Value")
+    add_battery_dial(aircraft, voxel, battery, "Battery (lowest mark: land)", 0.45)
 
 
 def run_while_on(vehicle, source, output_label, motors, voxel):
@@ -248,9 +252,9 @@ def build_speedboat():
     return boat
 
 
-def add_chassis(car, seat, length, color, speed, gates=None):
-    """Adds a frame with an axle at each end, an electric motor with batteries, and brakes that hold while nobody is at
-    the wheel. `gates` is where the logic is along the car, by default in front. Returns the speed sensor."""
+def add_chassis(car, seat, length, color, speed, battery_dial, gates=None):
+    """Adds a frame with an axle at each end, an electric motor with batteries, their dial, and brakes that hold while nobody
+    is at the wheel. `gates` is where the logic is along the car, by default in front. Returns the speed sensor."""
     axle = length - 2
     gates = length - 1 if gates is None else gates
     motor = car.add("motor_large", (0, 1, -1))
@@ -258,7 +262,8 @@ def add_chassis(car, seat, length, color, speed, gates=None):
     car.fill(span((0, 0, -3), (0, 1, -3)) + span((0, 0, -axle), (0, 0, axle)), "trans_omni")
     for x in (-2, 1):
         for z in (-3, 1):
-            car.add("battery_large", (x, 0, z))
+            battery = car.add("battery_large", (x, 0, z))
+    add_battery_dial(car, battery_dial, battery)
     wheels = []
     for z in (-axle, axle):
         car.fill(span((-3, 0, z), (3, 0, z)), "trans_omni")
@@ -297,7 +302,7 @@ def build_car():
                   LAND)
     seat = car.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights"]))
     car.add("seat_passenger", (2, 2, 1))
-    meter = add_chassis(car, seat, 7, GREEN, 1)
+    meter = add_chassis(car, seat, 7, GREEN, 1, (-1, 2, 5))
     add_dial(car, (-2, 2, 5), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
     add_dim_lamp(car, seat, (0, 2, 3))
     car.fill(span((-3, 2, -1), (3, 4, -1)) + span((-3, 5, -1), (-3, 8, -1)) + span((3, 5, -1), (3, 8, -1)), color=DARK)
@@ -314,7 +319,7 @@ def build_crane_truck():
     seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
                                                       ["Lower hook", "Raise hook"]))
     truck.add("seat_passenger", (2, 2, 6))
-    add_chassis(truck, seat, 10, ORANGE, 0.6)
+    add_chassis(truck, seat, 10, ORANGE, 0.6, (1, 2, 9))
     truck.fill(span((-3, 2, 4), (3, 5, 4)) + span((-3, 6, 4), (-3, 8, 4)) + span((3, 6, 4), (3, 8, 4)), color=ORANGE)
     truck.fill(span((-3, 9, 4), (3, 9, 9)), color=ORANGE)
     truck.fill(span((0, 2, -5), (0, 13, -5)) + span((0, 13, -14), (0, 13, -5)) + span((0, 10, -8), (0, 12, -8)),
@@ -339,7 +344,7 @@ def build_mining_truck():
     truck.link(seat, "Hotkey 2", truck.add("mineral_drill", (0, 1, 9), Y_AHEAD), "On")
     for z in (7, 8):
         truck.add("coal_duct", (0, 1, z), fill_fraction="0")
-    add_chassis(truck, seat, 9, BLUE, 0.6, gates=-8)
+    add_chassis(truck, seat, 9, BLUE, 0.6, (1, 2, -2), gates=-8)
     for x in (-2, 0):
         for z in (0, 2, 4, 6):
             hopper = truck.add("coal_hopper", (x, 2, z), fill_fraction="0")
@@ -420,7 +425,7 @@ def build_helicopter():
     helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), color=BLUE)
     for x in (-3, 2):
         battery = helicopter.add("battery_large", (x, 1, 0))
-    add_battery_dial(helicopter, (-2, 3, 7), battery)
+    add_flight_battery_dial(helicopter, (-2, 3, 7), battery)
     add_dim_lamp(helicopter, seat, (-1, 1, 6))
     helicopter.fill(span((-2, 0, 7), (0, 0, 8)) + span((-2, 1, 8), (-2, 3, 8)), "float_block", color=DARK)
     helicopter.fill([(0, 2, 0)], color=DARK)
@@ -522,7 +527,7 @@ def build_plane():
     for wheel in main_wheels + nose_wheels:
         plane.link(brake, "Result", wheel, "Brake")
 
-    add_battery_dial(plane, (0, 2, 9), plane.add("battery_small", (3, 1, 2)))
+    add_flight_battery_dial(plane, (0, 2, 9), plane.add("battery_small", (3, 1, 2)))
     plane.fill([(x, 1, z) for x in (-3, -2, 2, 3) for z in range(-1, 3)], "battery_small")
     add_dial(plane, (-1, 2, 9), Y_ASTERN, *airspeed, "Airspeed (m/s)", 60)
     add_dial(plane, (1, 2, 9), Y_ASTERN, *altitude, "Altitude (m)", 300)
@@ -641,16 +646,18 @@ def build_submarine():
                     (abs(x) == 2 or y in (0, floor, roof) or z in (stern, bow))], color=ORANGE)
     for x in (-2, 1): # They hold it upright and make it heavy enough.
         for y, z in ((-2, -5), (-2, -2), (-2, 1), (-4, -2), (-4, 1)):
-            submarine.add("battery_large", (x, y, z))
+            battery = submarine.add("battery_large", (x, y, z))
+    add_battery_dial(submarine, (1, floor + 3, 2), battery)
     submarine.connect_electrics()
     return submarine
 
 
-def add_rail_car(train, start, length, color):
-    """Adds the frame of a car that begins at z = `start` and extends astern, with a wheel set at each end."""
+def add_rail_car(train, start, length, side, color):
+    """Adds the frame of a car that begins at z = `start` and extends astern, with a wheel set at each end. Its sides are at
+    x = `side` and -`side`."""
     for z in (start - 4, start - length + 5):
         train.add("train_wheels", (0, 0, z), RAIL_WHEEL)
-    train.fill(span((-4, 1, start - length + 1), (4, 1, start)), color=color)
+    train.fill(span((-side, 1, start - length + 1), (side, 1, start)), color=color)
 
 
 def build_train():
@@ -658,7 +665,7 @@ def build_train():
     locomotive."""
     train = Vehicle("Train",
                     "An electric locomotive with a wagon for two passengers. It is strong enough for three wagons, and "
-                    "needs a workbench at a railway.", RAILS)
+                    "needs a workbench at a railway, such as the one of Harbor Station.", RAILS)
     seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (needs rails)"],
                                                       ["Lights", "Uncouple the wagon (on/off)", "Couple ahead"]))
     train.add("seat_passenger", (2, 2, 8))
@@ -669,17 +676,18 @@ def build_train():
     train.fill(span((-1, 0, -7), (-1, 0, 7)), "trans_straight")
     for x in (-4, 3):
         for z in (-8, -4, 0):
-            train.add("battery_large", (x, 2, z))
+            battery = train.add("battery_large", (x, 2, z))
     coupled = train.add("gate_not", (0, 2, 4), custom_name="Coupling")
     train.link(seat, "Hotkey 2", coupled, "A")
     for x in (-3, 3):
         train.link(seat, "Hotkey 1", train.add("light_spot", (x, 2, 12), Y_AHEAD), "Light Switch")
     meter = train.add("sensor_speed", (1, 2, 11))
     add_dial(train, (-1, 2, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    add_battery_dial(train, (0, 2, 11), battery)
     add_dim_lamp(train, seat, (0, 2, 9))
     train.link(coupled, "Result", train.add("connector_small", (0, 1, -13), Y_ASTERN), "Magnet")
     train.link(seat, "Hotkey 3", train.add("connector_small", (0, 1, 13), Y_AHEAD), "Magnet")
-    add_rail_car(train, 12, 25, RED)
+    add_rail_car(train, 12, 25, 4, RED)
     train.fill(span((-4, 2, 5), (4, 5, 5)) + span((-4, 6, 5), (-4, 8, 5)) + span((4, 6, 5), (4, 8, 5)) +
                span((-4, 2, 12), (4, 4, 12)) + span((-4, 5, 12), (-4, 8, 12)) + span((4, 5, 12), (4, 8, 12)), color=RED)
     train.fill(span((-4, 9, 5), (4, 9, 12)), color=DARK)
@@ -691,12 +699,13 @@ def build_train():
     on = train.add("gate_constant_on", (0, 2, -16))
     for z, rotation in ((-14, Y_AHEAD), (-40, Y_ASTERN)):
         train.link(on, "On", train.add("connector_small", (0, 1, z), rotation), "Magnet")
-    add_rail_car(train, -15, 25, WOOD)
+    side = 6 # wide enough for crates that people let go of on a stop's platform
+    add_rail_car(train, -15, 25, side, WOOD)
     for x in (-2, 2):
         train.add("seat_passenger", (x, 2, -20))
-    # Passengers and crates get in from the ground over the low sides, which still keep crates from sliding out.
-    train.fill([(x, y, z) for x, y, z in span((-4, 2, -39), (4, 4, -15))
-                if abs(x) == 4 and y == 2 or z in (-39, -15)], color=WOOD)
+    # Passengers and crates get in over the low sides, which still keep crates from sliding out.
+    train.fill([(x, y, z) for x, y, z in span((-side, 2, -39), (side, 4, -15))
+                if abs(x) == side and y == 2 or z in (-39, -15)], color=WOOD)
     train.connect_electrics()
     return train
 

@@ -499,7 +499,8 @@ TEST_F(example_rides_slow, train)
     park(trip);
 }
 
-// The stops that pay more than Southport are south of it. The wagon's walls were too high for crates.
+// The stops that pay more than Southport are south of it. Players load crates from the stop's platform, where they only
+// have to let go of them, or over the wagon's side from the ground.
 TEST_F(example_rides_slow, train_takes_crates_south)
 {
     constexpr e_dynamic_object_type small_crate{38};
@@ -512,13 +513,13 @@ TEST_F(example_rides_slow, train_takes_crates_south)
     { return mat4d_inverse(copy_on(server).bodies[1]->physics_object->transform) * get_crate(crate); };
 
     std::map<uint32_t, mm_vec3d> crates; // where each is in the wagon
-    for (const int side : {-1, 1})
+    for (const bool is_on_platform : {true, false})
     {
         constexpr mm_vec3i passenger_seat = {2, 2, -20};
         const mm_mat4d hull = get_hull().transform;
         const mm_vec3d floor = get_place(passenger_seat) - hull.columns[0].xyz * 0.5 - hull.columns[2].xyz * 2.5;
-        const mm_vec3d beside = floor + hull.columns[0].xyz * (side * 2.2) - mm_vec3d{0, 0.5, 0};
-        go(bob, beside);
+        go(bob,
+           floor + hull.columns[0].xyz * (is_on_platform ? -2.85 : 2.2) + mm_vec3d{0, is_on_platform ? 1 : -0.5, 0});
         const mm_vec3d ground = shared_world::own(bob).get_position() + hull.columns[2].xyz;
         const uint32_t crate =
             scene_of(server).dynamics->spawn_object(make_rigid_transform(ground, {}), small_crate)->id;
@@ -528,7 +529,7 @@ TEST_F(example_rides_slow, train_takes_crates_south)
         EXPECT_EQ(shared_world::own(bob).action_state, e_character_action::carrying_object);
         for (const mm_vec3d& point : {ground + mm_vec3d{0, 3, 0}, floor + mm_vec3d{0, 2, 0}, floor})
         {
-            bob_keys.look_at(point);
+            bob_keys.look_at(is_on_platform ? floor + mm_vec3d{0, 1, 0} : point);
             session.run(60);
         }
         bob_keys.tap(action_interact_right);
