@@ -217,9 +217,10 @@ def make():
                  tags="wings,ailerons,elevators,flaps,airplane,aircraft")
 
     axes = {"Roll": "leans to the right", "Pitch": "lowers the nose", "Yaw": "turns to the right"}
-    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. A helicopter needs Auto Hover on, and below 500 kg the "
-         "gyro's roll and pitch at 10%. If it swings, lower them. If it climbs by itself, lower the max throttle. If it "
-         "leans while it sinks and turns, raise the min throttle to 20%.", type=14,
+    part("gyro", "Gyro", "Stabilizes a helicopter or a plane. With Auto Hover on, a plane levels its wings by itself. A "
+         "helicopter needs Auto Hover on, and below 500 kg the gyro's roll and pitch at 10%. If it swings, lower them. If "
+         "it climbs by itself, lower the max throttle. If it leans while it sinks and turns, raise the min throttle to "
+         "20%.", type=14,
          tags="helicopter,airplane,aircraft,stabilizer,autopilot",
          category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
