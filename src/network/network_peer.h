@@ -133,7 +133,8 @@ struct mm_network_peer : mm_network_peer_info
     int32_t tile_x = 0; // the player's tile, updated with hysteresis
     int32_t tile_z = 0;
     bool recompute_tile = true;
-    bool waiting_to_spawn = false; // notify the player once their surroundings are loaded
+    mm_string workbench_vehicle_name; // of the vehicle that the player took into a workbench, until the next spawn
+    bool waiting_to_spawn = false;    // notify the player once their surroundings are loaded
     bool sleeping = false;
     bool map_open = false;
     bool needs_ropes = false; // the next update replaces the client's ropes

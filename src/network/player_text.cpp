@@ -132,9 +132,8 @@ mm_string clean_chat_line(std::string_view text)
     return replace(line, control_characters, "");
 }
 
-mm_string clean_vehicle_name(std::string_view name)
+mm_string clean_vehicle_name(std::string_view name, size_t max_length)
 {
-    constexpr size_t max_length = 255; // bytes
     return truncate(replace(name.substr(0, 2 * max_length), control_characters, ""), max_length);
 }
 

@@ -11,8 +11,9 @@
 // view.
 mm_string clean_chat_line(std::string_view text);
 
-// Returns a vehicle's name, which may be a path, without control characters and no longer than a file's name.
-mm_string clean_vehicle_name(std::string_view name);
+// Returns a vehicle's name, which may be a path, without control characters. By default, it is no longer than a file's
+// name.
+mm_string clean_vehicle_name(std::string_view name, size_t max_length = 255);
 
 // Returns a player's name as the others see it. It isn't blank, isn't in brackets like the names that the server and
 // its addons use, has no chat command, and looks different from `taken_names`, ignoring ASCII case.

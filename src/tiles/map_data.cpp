@@ -60,6 +60,12 @@ void c_map_data::update_map_vehicle(const c_server_to_client_event_update_map_ve
     vehicle->blend = 0;
 }
 
+void c_map_data::set_map_vehicle_name(uint32_t vehicle_id, const mm_string& name)
+{
+    if (map_vehicle* const vehicle = find_entry(map_vehicles, &map_vehicle::vehicle_id, vehicle_id))
+        vehicle->name = name;
+}
+
 void c_map_data::remove_map_vehicle(uint32_t vehicle_id)
 {
     if (const map_vehicle* const vehicle = find_entry(map_vehicles, &map_vehicle::vehicle_id, vehicle_id))

@@ -29,6 +29,7 @@ public:
         uint8_t map_kind = 0;
         bool is_editable = false;
         mm_string creator; // Empty until the vehicle has been loaded on this machine.
+        mm_string name;    // see c_vehicle_record::get_display_name
         mm_vec3d previous_position, target_position;
         mm_quat previous_rotation, target_rotation;
         float blend = 1;
@@ -40,6 +41,7 @@ public:
 
     void add_map_vehicle(const c_server_to_client_event_add_map_vehicle& event);
     void update_map_vehicle(const c_server_to_client_event_update_map_vehicle& event);
+    void set_map_vehicle_name(uint32_t vehicle_id, const mm_string& name);
     void remove_map_vehicle(uint32_t vehicle_id);
     void update_map_vehicles(const c_vehicle_local_container& vehicles); // once per tick
 

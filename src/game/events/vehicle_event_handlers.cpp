@@ -93,6 +93,8 @@ template <class function> static void change_vehicle(const c_session& session, u
 
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_tooltip& event)
 {
+    if ((event.vehicle_id & event.map_name_flag) != 0)
+        return session.scene.map_data->set_map_vehicle_name(event.vehicle_id & ~event.map_name_flag, event.tooltip);
     change_vehicle(session, event.vehicle_id, [&](auto& vehicle) { vehicle.custom_tooltip = event.tooltip; });
 }
 

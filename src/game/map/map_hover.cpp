@@ -121,7 +121,8 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
         c_map_hover_data found =
             make_hover(map_hover_vehicle, position,
                        vehicle.creator.empty() ? mm_string("Vehicle")
-                                               : get_localized_text_arg(e_text::vehicle_made_by, vehicle.creator));
+                                               : get_localized_text_arg(e_text::vehicle_made_by, vehicle.creator),
+                       vehicle.name);
         found.flag_1 = vehicle.map_kind == 2;
         found.flag_2 = vehicle.is_editable;
         found.value_2 = static_cast<int32_t>(vehicle.vehicle_id);

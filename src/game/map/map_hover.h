@@ -14,7 +14,7 @@ enum e_map_hover_kind : int32_t
     map_hover_nothing = 0,
     map_hover_fast_travel = 1, // values[2] to values[5]: the tile's coal, uranium, diesel and jet fuel.
     map_hover_local_player = 4,
-    map_hover_vehicle = 5, // title; value_2: its id; flag_1: it belongs to a mission; flag_2: it is editable.
+    map_hover_vehicle = 5, // title; text: its name; value_2: its id; flag_1: of a mission; flag_2: editable.
     map_hover_waypoint = 6,
     map_hover_for_sale = 10, // value: the cost; the tile's stock as for fast travel.
     map_hover_player = 11,   // title; values[0] and values[1]: the account, low word first.

@@ -275,6 +275,9 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
     std::deque<order_ptr>& waiting = orders[sender.steam_id];
     if (waiting.size() >= max_waiting_spawns)
         return report_refused_vehicle(sender, "the player has too many spawns in progress");
+    // The editor knows only the names of files.
+    if (const mm_string name = std::exchange(sender.workbench_vehicle_name, {}); message.vehicle_name.empty())
+        message.vehicle_name = name;
     const bool is_admin = sender.is_admin || sender.is_loopback;
     // On other workbenches, a file that says so could trap players permanently.
     const c_workbench workbench = find_workbench(scene, message.edit_grid_position, message.edit_grid_id);

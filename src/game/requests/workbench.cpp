@@ -211,7 +211,7 @@ void clear_vehicle_fires(c_scene_vehicle& vehicle)
 }
 
 // Removes the vehicle from the world, refunds it and returns its design.
-std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& session, const mm_network_peer& sender,
+std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& session, mm_network_peer& sender,
                                                               c_vehicle_record& record, const c_workbench& workbench)
 {
     c_scene& scene = session.scene;
@@ -222,6 +222,7 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
     session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
     keep_cargo(*scene.vehicles, record, sender.steam_id);
+    sender.workbench_vehicle_name = record.get_display_name();
     detach_characters_from_vehicle(session, record.id);
     detach_all_from({c_detach_target::vehicle, record.id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, record.id);

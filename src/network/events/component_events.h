@@ -170,6 +170,10 @@ struct c_server_to_client_event_set_manual_door final : event_record<c_server_to
 
 struct c_server_to_client_event_set_vehicle_tooltip final : event_record<c_server_to_client_event_set_vehicle_tooltip>
 {
+    // Added to the id of a vehicle, it makes the text the vehicle's name on the map. Clients that don't know this find
+    // no such vehicle, and ignore the event.
+    static constexpr uint32_t map_name_flag = 1u << 31;
+
     uint32_t vehicle_id = 0;
     mm_string tooltip;
 

@@ -4,6 +4,7 @@
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
+#include "network/events/component_events.h"
 #include "network/events/map_events.h"
 #include "network/events/object_events.h"
 #include "network/events/tile_events.h"
@@ -374,6 +375,9 @@ void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t in
             const uint8_t map_type = vehicle.is_mission ? 2 : 1;
             send_record<c_server_to_client_event_add_map_vehicle>(*events, vehicle.id, position, rotation, map_type,
                                                                   vehicle.is_editable);
+            using name_event = c_server_to_client_event_set_vehicle_tooltip;
+            if (const mm_string name = vehicle.get_display_name(); !name.empty())
+                send_record<name_event>(*events, vehicle.id | name_event::map_name_flag, name);
             listed.push_back(vehicle.id);
         }
         else if (vehicle.id % updates_per_map_sync == map_sync_counter) // all at once would hold up a narrow line

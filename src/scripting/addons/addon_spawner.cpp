@@ -325,6 +325,7 @@ c_vehicle_record* c_addon_spawner::load_vehicle(const c_addon_component& compone
     vehicle.is_no_sleep = component.vehicle_is_no_sleep;
     vehicle.edit_grid_id = addon_vehicle_grid_id;
     vehicle.addon_tags = component.tags;
+    vehicle.addon_display_name = component.display_name;
     if (component.vehicle_is_transponder_active)
         vehicle.active_transponders.push_back(
             {vehicle.id, c_active_transponder::no_body, {}, true, vehicle.get_position()});

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/io/archive.h"
+#include "network/player_text.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"
 #include "tiles/tile_grid.h"
@@ -35,6 +36,20 @@ std::vector<mm_vec3d> c_vehicle_record::get_remote_places() const
             places.push_back(place);
     }
     return places;
+}
+
+mm_string c_vehicle_record::get_display_name() const
+{
+    constexpr size_t max_length = 64; // bytes
+    std::string_view name = addon_display_name;
+    if (player_created && source_path != "Error")
+    {
+        name = source_path;
+        name.remove_prefix(name.rfind('/') + 1);
+        if (name.ends_with(".xml"))
+            name.remove_suffix(4);
+    }
+    return clean_vehicle_name(name, max_length);
 }
 
 void c_stored_item::serialize(mm_archive& archive)
@@ -76,6 +91,7 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("parent_mission_component_id", parent_mission_component_id);
     archive.serialize_list("active_transponders", "transponder", active_transponders);
     archive.serialize("source_path", source_path, "Error");
+    archive.serialize("addon_display_name", addon_display_name);
     archive.serialize("spawner_account", spawner_account);
     archive.serialize("spawned_body_count", spawned_body_count);
     archive.serialize("spawned_file_size", spawned_file_size);

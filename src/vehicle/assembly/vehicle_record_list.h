@@ -47,6 +47,8 @@ struct c_vehicle_record
     bool is_spread_out() const;
     // Returns the places where it needs ground, also without players nearby. Most vehicles have none.
     std::vector<mm_vec3d> get_remote_places() const;
+    // Returns the name that players know it by, at most 64 bytes; empty if it has none.
+    mm_string get_display_name() const;
     void request_removal() { remove_requested = true; }
 
     bool remove_requested = false; // the next world synchronization deletes it and its files
@@ -78,6 +80,7 @@ struct c_vehicle_record
     float sync_distance = 0;                          // squared distance to the player that it was loaded for
     uint32_t file_size = 0;                           // bytes of its text, when it was last loaded
     mm_string source_path = "Error";                  // the file that it was created from
+    mm_string addon_display_name;                     // of the addon's component that it was created from
     uint64_t spawner_account = 0;                     // of the player who bought it
     uint32_t spawned_body_count = 0;                  // its bodies, if a player bought it
     uint32_t spawned_file_size = 0;                   // bytes of its text, if a player bought it

@@ -106,6 +106,9 @@ TEST_F(events, update_the_map)
     ASSERT_EQ(map.map_vehicles.size(), 1u);
     tell<c_server_to_client_event_set_vehicle_data>(3u, /*editable*/ 0, false);
     EXPECT_FALSE(map.map_vehicles[0].is_editable);
+    tell<c_server_to_client_event_set_vehicle_tooltip>(3u | c_server_to_client_event_set_vehicle_tooltip::map_name_flag,
+                                                       mm_string("Tug"));
+    EXPECT_EQ(map.map_vehicles[0].name, "Tug");
     tell<c_server_to_client_event_update_map_vehicle>(3u, mm_vec3d{70, 0, 0}, mm_quat());
     for (int i = 0; i < 30; ++i)
         map.update_map_vehicles(vehicles);

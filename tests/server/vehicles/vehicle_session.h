@@ -77,12 +77,14 @@ protected:
         finish_jobs();          // they use the folder, which the client's end resets
     }
 
-    void send_spawn(mm_network_peer& sender, const std::string& text, const mm_vec3d& position = {10, 5, 0})
+    void send_spawn(mm_network_peer& sender, const std::string& text, const mm_vec3d& position = {10, 5, 0},
+                    const mm_string& name = "Error")
     {
         c_network_message_client_to_server_request_spawn_vehicle message;
         message.transform = at(position.x, position.y, position.z);
         message.edit_grid_id = "bench";
         message.peer_id = 77;
+        message.vehicle_name = name;
         compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), message.vehicle_data);
         handle_spawn_vehicle(session, sender, message);
     }

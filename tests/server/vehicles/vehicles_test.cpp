@@ -699,6 +699,7 @@ TEST_F(vehicles, show_their_first_author_on_the_map)
         shown.map_kind = 1;
         scene.map_data->map_vehicles.clear();
         scene.map_data->add_map_vehicle(shown);
+        scene.map_data->set_map_vehicle_name(id, "Tug");
         scene.map_data->update_map_vehicles(*scene.local_vehicles);
         const mm_vec3d& position = scene.map_data->map_vehicles[0].transform.columns[3].xyz;
         c_event_game_to_logic_map_hover pointer;
@@ -706,6 +707,7 @@ TEST_F(vehicles, show_their_first_author_on_the_map)
         const c_map_hover_data found = resolve_map_hover(scene, pointer);
         EXPECT_EQ(found.kind, map_hover_vehicle);
         EXPECT_EQ(found.title, title);
+        EXPECT_EQ(found.text, "Tug");
     }
 }
 

@@ -1,6 +1,7 @@
 // Buying vehicles at a workbench and taking them back.
 #include "characters/character.h"
 #include "network/events/character_control_events.h"
+#include "network/events/component_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/map_events.h"
 #include "network/peer_data.h"
@@ -105,6 +106,43 @@ TEST_F(workbench, refunds_a_vehicle_once)
     scene.scripts->tick({}, 1);
     EXPECT_THAT(addon.take_calls("onVehicleDespawn"), ElementsAre("onVehicleDespawn 1 1"));
     EXPECT_TRUE(scene.vehicles->records.empty());
+}
+
+// The editor that receives a vehicle's design doesn't know its name.
+TEST_F(workbench, players_maps_have_the_names_of_vehicles_also_after_editing)
+{
+    using name_event = c_server_to_client_event_set_vehicle_tooltip;
+    const std::string long_name(100, 'x');
+    const struct
+    {
+        std::string saved, shown;
+    } cases[] = {{"Tug 1.2", "Tug 1.2"},
+                 {"data/vehicles/Tug.xml", "Tug"},
+                 {long_name, long_name.substr(0, 64)},
+                 {"", ""},
+                 {"Error", ""}}; // older worlds have it for vehicles without a name
+    uint32_t id = 0;
+    for (const auto& [saved, shown] : cases)
+        for (const bool is_edited : {false, true})
+        {
+            send_spawn(ada, raft, {10, 5, 0}, is_edited ? mm_string() : mm_string(saved));
+            finish_jobs();
+            take<name_event>(ada);
+            update_world(63);
+            const auto names = take<name_event>(ada);
+            ASSERT_EQ(names.size(), shown.empty() ? 0u : 1u) << saved;
+            ++id;
+            if (!names.empty())
+            {
+                EXPECT_EQ(names[0].vehicle_id, id | name_event::map_name_flag);
+                EXPECT_EQ(names[0].tooltip, shown);
+            }
+            if (is_edited)
+                scene.vehicles->find_record(id)->request_removal();
+            else
+                ask<c_client_to_server_request_edit_vehicle>(ada, id);
+            update_world(2);
+        }
 }
 
 TEST_F(workbench, takes_back_a_vehicle_that_was_switched_off_and_its_copy_runs)

@@ -13,6 +13,7 @@
 #include "platform/input/key_codes.h"
 #include "platform/platform.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
@@ -109,11 +110,12 @@ void c_mission_map::show_vehicle_popup(bool is_workbench_occupied)
 {
     if (screen->get_view_mode() != e_map_view::none)
         return;
-    screen->workbench_dialog->set_message(root.context,
-                                          get_localized_text(is_workbench_occupied
-                                                                 ? e_text::workbench_occupied_question
-                                                                 : e_text::take_to_workbench_question),
-                                          is_workbench_occupied ? mm_color8{255, 55, 0, 255} : ui_color::light);
+    screen->workbench_dialog->set_message(
+        root.context,
+        escape_style_tags(teleport_vehicle_name) + (teleport_vehicle_name.empty() ? "" : "\n") +
+            get_localized_text(is_workbench_occupied ? e_text::workbench_occupied_question
+                                                     : e_text::take_to_workbench_question),
+        is_workbench_occupied ? mm_color8{255, 55, 0, 255} : ui_color::light);
     show(e_map_view::workbench);
     screen->context_menu->close();
 }
@@ -306,6 +308,11 @@ void c_mission_map::show_hover_tooltip(const c_scene& scene)
 {
     mm_string title = hover.title, text = hover.text;
     const c_difficulty_settings& rules = get_difficulty_settings();
+    if (hover.kind == map_hover_vehicle || hover.kind == map_hover_player) // players chose the names
+    {
+        title = escape_style_tags(title + (text.empty() ? "" : "\n") + text);
+        text = "";
+    }
     if (hover.kind == map_hover_fast_travel)
     {
         title = get_localized_text(e_text::fast_travel_title);
@@ -500,6 +507,7 @@ void c_mission_map::activate_hover()
     else if (has_right_to_hovered_vehicle() && get_difficulty_settings().teleport_vehicle)
     {
         teleport_vehicle_id = static_cast<uint32_t>(hover.value_2);
+        teleport_vehicle_name = hover.text;
         root.context.post_action(map_action_vehicle_pressed);
     }
 }

@@ -98,5 +98,6 @@ private:
     float player_heading = 0;
     mm_vec2i purchase_tile;
     uint32_t teleport_vehicle_id = 0;
+    mm_string teleport_vehicle_name;
     uint64_t markers_placed_ns = 0;
 };
