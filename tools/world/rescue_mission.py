@@ -93,7 +93,7 @@ local function show_marker(peer)
     local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
     server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
         'Bring them ashore, to the middle of the boat yard. If your boat is lost, type "?rescue" for a new one.')
-    if next(mission.cleats) then -- The map itself names no vehicles.
+    if next(mission.cleats) then -- The map shows a vehicle's name only below the pointer.
         server.addMapLabel(peer, mission.marker, 0, "Rescue Boat", YARD.x + BERTH.x, YARD.z + BERTH.z)
     end
 end
