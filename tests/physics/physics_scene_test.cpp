@@ -31,6 +31,37 @@ TEST(physics_scene, groups_and_masks_filter_collisions)
     EXPECT_NEAR(position_of(falling).y, -17.06, 0.005);
 }
 
+// As on a wagon, which an engine pulls against its resistance.
+TEST(physics_scene, load_comes_to_rest_on_a_vehicle_that_a_coupling_pulls)
+{
+    ticking_world world;
+    mm_physics_scene& physics = world.physics;
+    const auto add_vehicle = [&](double z)
+    {
+        auto* const vehicle = physics.create_compound_shape({0, 0, z}, 1000, 0, 0, false, /*keep_awake*/ true);
+        vehicle->add_child_box(mat4d_init_identity(), 2, 0.5f, 2);
+        return vehicle;
+    };
+    auto *const wagon = add_vehicle(5), *const engine = add_vehicle(10);
+    physics.create_constraint_fixed(physics.anchor_box, engine, engine->transform, {}, true);
+    physics.create_constraint_fixed(engine, wagon, mat4d_inverse(engine->transform) * wagon->transform, {}, true);
+    auto* const load = physics.create_box({-0.5, 0.7, 5}, {0.4f, 0.2f, 0.3f}, 20, 0, 0, false, /*keep_awake*/ true);
+    world.tick(60);
+    physics.set_linear_velocity(load, {0.5f, 0, 0.2f});
+    const auto run = [&](int ticks)
+    {
+        for (int i = 0; i < ticks; ++i)
+        {
+            physics.set_impulse(wagon, {0, 0, -3000}, {}, true);
+            world.tick();
+        }
+        return position_of(load);
+    };
+    const mm_vec3d place = run(60);
+    EXPECT_GT(place.x, -0.49);
+    EXPECT_LT(vec3d_distance(run(600), place), 0.001);
+}
+
 TEST(physics_scene, snapshot_is_a_file_for_the_librarys_tools)
 {
     ticking_world world;

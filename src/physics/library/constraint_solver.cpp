@@ -2,8 +2,49 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
+
+#include <BulletCollision/CollisionShapes/btCollisionShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btPersistentManifold.h>
 
 #include "foundation/assert.h"
+#include "physics/joints/physics_constraint.h"
+#include "physics/physics_scene_object.h"
+
+static bool is_vehicle(const btCollisionObject& object)
+{
+    return object.getCollisionShape()->isCompound() && !object.isStaticObject();
+}
+
+// Returns whether the object is a vehicle's body that a joint connects with another such body.
+static bool is_coupled_vehicle(const btCollisionObject& object)
+{
+    const auto* const body = static_cast<const mm_physics_scene_object*>(object.getUserPointer());
+    return body &&
+           std::ranges::any_of(body->constraints, [](const mm_physics_joint* joint)
+                               { return is_vehicle(*joint->object_a->body) && is_vehicle(*joint->object_b->body); });
+}
+
+// Wheels are spheres, and apply their friction themselves.
+static bool is_load_on(const btCollisionObject& load, const btCollisionObject& vehicle)
+{
+    return !load.isStaticObject() && load.getCollisionShape()->getShapeType() != SPHERE_SHAPE_PROXYTYPE &&
+           is_coupled_vehicle(vehicle);
+}
+
+// Bullet's friction acts only along the velocity that two bodies would have without their joints. Where a coupling
+// changes that, as it does when it pulls a wagon, a load would creep sideways. So a load's friction acts in the second
+// direction, too.
+void mm_constraint_solver::convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info)
+{
+    btContactSolverInfo both_directions = info;
+    both_directions.m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS;
+    for (btPersistentManifold* const manifold : std::span(manifolds, static_cast<size_t>(count)))
+    {
+        const btCollisionObject &a = *manifold->getBody0(), &b = *manifold->getBody1();
+        convertContact(manifold, is_load_on(a, b) || is_load_on(b, a) ? both_directions : info);
+    }
+}
 
 // Gives each row the first turn after those of the earlier rows that act on the same bodies, and sorts the rows by
 // their turns. So they have the same effect as in Bullet's order.

@@ -1,4 +1,5 @@
-// Bullet's solver for joints and contacts, with a faster loop over their equations. The results are the same.
+// Bullet's solver for joints and contacts, with a faster loop over their equations. The results are the same, except
+// for the friction of loads on coupled vehicles.
 #pragma once
 
 #include <vector>
@@ -10,6 +11,7 @@
 class mm_constraint_solver final : public btSequentialImpulseConstraintSolver
 {
 protected:
+    void convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) override;
     btScalar solveGroupCacheFriendlyIterations(btCollisionObject** bodies, int body_count,
                                                btPersistentManifold** manifolds, int manifold_count,
                                                btTypedConstraint** joints, int joint_count,

@@ -535,12 +535,14 @@ TEST_F(example_rides_slow, train_takes_crates_south)
         bob_keys.tap(action_interact_right);
         session.run(120);
         EXPECT_NEAR(get_crate(crate).y, floor.y, 0.2) << "in the wagon";
-        crates[crate] = get_place_in_wagon(crate);
+        crates[crate] = {};
     }
     sit_down(trip);
     ASSERT_FALSE(HasFatalFailure());
+    for (auto& [crate, place] : crates)
+        place = get_place_in_wagon(crate);
     hold_until({"w"}, [&] { return get_distance() > 2500; });
     EXPECT_LT(get_hull().transform.columns[3].xyz.z, start.z - 1500);
     for (const auto& [crate, place] : crates)
-        EXPECT_LT(vec3d_distance(get_place_in_wagon(crate), place), 1);
+        EXPECT_LT(vec3d_distance(get_place_in_wagon(crate), place), 0.1);
 }
