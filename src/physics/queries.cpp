@@ -219,7 +219,7 @@ mm_vec3d sweep_body(mm_physics_scene& physics, const mm_physics_scene_object& ob
     struct solid_callback final : btCollisionWorld::ClosestConvexResultCallback
     {
         explicit solid_callback(const c_physics_user_record* owner)
-            : ClosestConvexResultCallback({}, {}), skipped_owner(owner)
+            : ClosestConvexResultCallback({0, 0, 0}, {0, 0, 0}), skipped_owner(owner)
         {
         }
         bool needsCollision(btBroadphaseProxy* proxy) const override
