@@ -80,8 +80,13 @@ TEST(driven_body, carries_a_load_and_stays_put_while_asleep)
         world.tick();
     }
     EXPECT_NEAR(position_of(load).y, 7, 0.1);
+    for (int i = 0; i < 300; ++i)
+    {
+        world.physics.set_transform_kinematic(lift, at(0, 6, 0));
+        world.tick();
+    }
+    EXPECT_TRUE(load->is_asleep) << "a repeated target wakes nothing";
     // When hit while asleep it doesn't move, not even in the tick of the hit.
-    world.tick(300);
     world.physics.create_sphere({0, 12, 1.5}, 0.4f, 50000, 0, 0, false);
     for (int i = 0; i < 120; ++i)
     {

@@ -399,11 +399,16 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
 
 void mm_physics_scene::event_set_transform_kinematic::apply(mm_physics_scene&)
 {
-    if (btRigidBody* body = body_of(object); body && is_finite_transform(transform))
+    btRigidBody* const body = body_of(object);
+    if (!body || !is_finite_transform(transform))
+        return;
+    if (transform == object->driven_target)
     {
-        object->driven_target = transform;
-        body->activate();
+        body->setDeactivationTime(gDeactivationTime); // once it stands still, it doesn't wake what rests on it
+        return;
     }
+    object->driven_target = transform;
+    body->activate();
 }
 
 void mm_physics_scene::event_set_transform_ghost::apply(mm_physics_scene&)
@@ -440,6 +445,8 @@ void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene& physic
         body->forceActivationState(flags & physics_flag_passive ? ISLAND_SLEEPING
                                    : object->stays_awake        ? DISABLE_DEACTIVATION
                                                                 : ACTIVE_TAG);
+    if (changed & flags & physics_flag_driven)
+        body->activate(); // it moves to its target
 }
 
 void mm_physics_scene::event_set_collision_masks::apply(mm_physics_scene& physics)
