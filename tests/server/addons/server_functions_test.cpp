@@ -520,8 +520,22 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     EXPECT_EQ(evaluate("getCurrency()"), "0");
 
-    run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y, s.z + 3))");
+    run("start = getPlayerPos(1) setPlayerPos(1, (getObjectPos(" + survivor + ")))");
+    session.run(5);
+    const auto goal = last_event<c_server_to_client_event_add_map_object>();
+    EXPECT_EQ(goal.radius, 30);
+    EXPECT_EQ(last_event<c_server_to_client_event_set_map_label>().labels[0].text, "Bring Survivor Here");
+    const mm_string where_to = "Bring them within 30 m of the middle of the boat yard. See your map (M).";
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to);
+    run("setPlayerPos(1, start) command('?rescue')");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to)
+        << "also for who missed it";
+    run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y + 3, s.z - 32))");
+    EXPECT_EQ(evaluate("getCurrency()"), "0");
+
+    run("setObjectPos(" + survivor + ", at(s.x, s.y, s.z + 3))");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Survivor rescued");
+    EXPECT_EQ(last_event<c_server_to_client_event_remove_map_object>().map_object_id, goal.map_object_id);
     EXPECT_NEAR(scene.game_data->currency, 7000, 100); // the island's fuel station trades meanwhile
     session.run(1800);
     EXPECT_LT(std::stod(evaluate("matrix.distance(getObjectPos(" + survivor + "), at(s.x - 35, s.y, s.z - 5))")), 3)

@@ -8,6 +8,8 @@ local FULL_PAY = 14 * 60 * 60 -- ticks after a paid rescue: the pause, and the t
 local EVERYONE, SERVER = -1, 0 -- as peers
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 local FAR_AWAY = 500 -- from the dock and the survivor, in meters
+local GOAL_RADIUS = 30 -- meters from the yard's middle, where a survivor is safe; includes the helicopters' pad
+local GOAL = "within " .. GOAL_RADIUS .. " m of the middle of the boat yard"
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
@@ -83,10 +85,27 @@ local function show_marker(peer)
     local mission = g_savedata.mission
     local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
     server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
-        'Bring them ashore, to the middle of the boat yard. If your boat is lost, type "?rescue" for a new one.')
+        "Bring them " .. GOAL .. '. If your boat is lost, type "?rescue" for a new one.')
     if next(mission.cleats) then -- The map shows a vehicle's name only below the pointer.
         server.addMapLabel(peer, mission.marker, 0, "Rescue Boat", YARD.x + BERTH.x, YARD.z + BERTH.z)
     end
+end
+
+-- Shows where to bring a survivor whom players have found.
+local function show_goal(peer)
+    local goal = g_savedata.mission.goal
+    server.addMapObject(peer, goal, 0, 4, YARD.x, YARD.z, 0, 0, 0, 0, "Boat Yard", GOAL_RADIUS,
+        "Bring the survivor " .. GOAL .. ".")
+    server.addMapLabel(peer, goal, 0, "Bring Survivor Here", YARD.x, YARD.z - 27) -- below the yard's name
+end
+
+local function announce_goal(peer)
+    server.notify(peer, "Survivor found", "Bring them " .. GOAL .. ". See your map (M).", 0)
+end
+
+local function remove_markers(mission)
+    server.removeMapID(EVERYONE, mission.marker)
+    if mission.goal then server.removeMapID(EVERYONE, mission.goal) end
 end
 
 local function announce_mission(reader, has_boat)
@@ -133,7 +152,7 @@ end
 local function end_mission(title, text, is_saved)
     local mission = g_savedata.mission
     server.notify(EVERYONE, title, text, is_saved and 4 or 2)
-    server.removeMapID(EVERYONE, mission.marker)
+    remove_markers(mission)
     cast_off(mission)
     table.insert(g_savedata.leftovers, {survivor = mission.survivor, is_saved = is_saved})
     if is_saved then walk_home(mission.survivor) end
@@ -146,7 +165,7 @@ end
 function onSpawnAddonComponent(id, name, kind, addon_index)
     if not g_savedata.mission or addon_index ~= server.getAddonIndex() then return end
     if kind == "character" then g_savedata.mission.survivor = id end
-    if kind == "vehicle" and name == "Rescue boat" then g_savedata.mission.boat = id end
+    if kind == "vehicle" and name == "Rescue Boat" then g_savedata.mission.boat = id end
     if MOORINGS[name] then g_savedata.mission.cleats[name] = id end
 end
 
@@ -164,7 +183,7 @@ end
 
 local function give_up_mission(peer)
     local mission = g_savedata.mission
-    server.removeMapID(EVERYONE, mission.marker)
+    remove_markers(mission)
     cast_off(mission)
     server.despawnObject(mission.survivor, true)
     local place = mission.boat and server.getVehiclePos(mission.boat)
@@ -183,7 +202,9 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     end
     if command ~= "?rescue" then return end
     if g_savedata.mission and is_boat_lost(g_savedata.mission, peer) then give_up_mission(peer) end
-    if g_savedata.mission then
+    if g_savedata.mission and g_savedata.mission.goal then
+        announce_goal(peer)
+    elseif g_savedata.mission then
         server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued. See your map (M).", 7)
     end
     start_mission()
@@ -192,7 +213,12 @@ end
 function onPlayerJoin(account, name, peer)
     if not g_savedata.mission then return end
     show_marker(peer)
-    announce_mission(peer, next(g_savedata.mission.cleats))
+    if g_savedata.mission.goal then
+        show_goal(peer)
+        announce_goal(peer)
+    else
+        announce_mission(peer, next(g_savedata.mission.cleats))
+    end
 end
 
 function onCreate()
@@ -205,6 +231,12 @@ function onCreate()
     local mission = g_savedata.mission
     if mission then mission.cleats = mission.cleats or mission.posts or {} end
     g_savedata.has_posts = g_savedata.has_posts or server.spawnNamedAddonLocation("Dock posts")
+end
+
+-- Whoever picks them up or leads them is beside them. A winch may lift them in a seat.
+local function is_survivor_found(mission, place)
+    local _, is_seated = server.getCharacterVehicle(mission.survivor)
+    return is_seated or is_player_near(place, 3)
 end
 
 function onTick()
@@ -221,9 +253,14 @@ function onTick()
     mission.reward = math.max(mission.reward or REWARD, REWARD * (FULL_PAY - g_savedata.rest) // FULL_PAY)
     if next(mission.cleats) and is_leaving(mission) then cast_off(mission) end
     local survivor = server.getCharacterData(mission.survivor)
+    local place = (server.getObjectPos(mission.survivor))
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
-    elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(YARD.x, YARD.y, YARD.z)) < 30 then -- also on the helicopters' pad
+    elseif matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < GOAL_RADIUS then
         end_mission("Survivor rescued", pay(mission.reward), true)
+    elseif not mission.goal and is_survivor_found(mission, place) then
+        mission.goal = server.getMapID()
+        show_goal(EVERYONE)
+        announce_goal(EVERYONE)
     end
 end
