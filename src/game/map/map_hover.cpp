@@ -102,6 +102,22 @@ mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& objec
     return object.position;
 }
 
+static c_map_hover_data find_object_under_pointer(const c_scene& scene, const c_event_game_to_logic_map_hover& request)
+{
+    for (const c_map_object& object : scene.map_data->map_objects)
+    {
+        constexpr int32_t last_mission_type = 8; // The types above it mark flags, houses and vehicles.
+        const mm_vec3d position = get_map_object_position(scene, object);
+        if (!(get_pointer_distance_squared(request, position) < hover_radius_squared))
+            continue;
+        c_map_hover_data found = make_hover(map_hover_object, position, object.label, object.hover_label);
+        found.value_2 = static_cast<int32_t>(object.map_object_id);
+        found.flag_1 = object.marker_type >= 0 && object.marker_type <= last_mission_type;
+        return found;
+    }
+    return {};
+}
+
 c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_map_hover& request)
 {
     const auto is_hit = [&](const mm_vec3d& position)
@@ -109,6 +125,13 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
     const c_map_data& map = *scene.map_data;
     const auto& revealed = scene.tiles->revealed_tiles;
 
+    const bool is_on_waypoint = request.has_waypoint && is_hit(request.waypoint);
+    if (request.is_edge_marker) // whatever else is at the marked place isn't in view
+    {
+        const c_map_hover_data object = find_object_under_pointer(scene, request);
+        return object.kind == map_hover_nothing && is_on_waypoint ? make_hover(map_hover_waypoint, request.waypoint)
+                                                                  : object;
+    }
     if (c_map_hover_data point = find_tile_point_under_pointer(scene, request); point.kind != map_hover_nothing)
         return point;
 
@@ -137,17 +160,8 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
         if (is_hit(zone.position)) // The map shows these also where nobody has been.
             return make_hover(map_hover_label, zone.position, zone.name);
 
-    for (const c_map_object& object : map.map_objects)
-    {
-        constexpr int32_t last_mission_type = 8; // The types above it mark flags, houses and vehicles.
-        const mm_vec3d position = get_map_object_position(scene, object);
-        if (!is_hit(position))
-            continue;
-        c_map_hover_data found = make_hover(map_hover_object, position, object.label, object.hover_label);
-        found.value_2 = static_cast<int32_t>(object.map_object_id);
-        found.flag_1 = object.marker_type >= 0 && object.marker_type <= last_mission_type;
-        return found;
-    }
+    if (c_map_hover_data object = find_object_under_pointer(scene, request); object.kind != map_hover_nothing)
+        return object;
 
     if (get_difficulty_settings().map_show_players)
     {
@@ -164,7 +178,7 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
         }
     }
 
-    if (request.has_waypoint && is_hit(request.waypoint))
+    if (is_on_waypoint)
         return make_hover(map_hover_waypoint, request.waypoint);
 
     for (const c_map_data::map_tile& tile : map.map_tiles)

@@ -151,6 +151,7 @@ struct c_event_game_to_logic_map_hover
     mm_mat4d view;
     mm_vec3d waypoint;
     bool has_waypoint = false;
+    bool is_edge_marker = false; // of a mission or the waypoint, which are beyond the view
 };
 
 // ---- Hazards ----

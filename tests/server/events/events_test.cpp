@@ -127,6 +127,14 @@ TEST_F(events, update_the_map)
     ASSERT_EQ(map.map_addon_zones.size(), 1u);
     EXPECT_EQ(map.map_addon_zones[0].name, "b");
     EXPECT_EQ(resolve_map_hover(*client.application.scene, {}).title, "b") << "also where nobody has been";
+
+    c_map_object mission;
+    mission.label = "Survivor";
+    map.add_map_object(mission);
+    c_event_game_to_logic_map_hover pointer;
+    EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).title, "b");
+    pointer.is_edge_marker = true;
+    EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).title, "Survivor") << "the zone isn't in view";
 }
 
 TEST_F(events, hide_a_player_from_the_map)

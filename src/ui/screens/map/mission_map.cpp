@@ -198,7 +198,7 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
             const std::optional<mm_vec3d> place = find_place_of_edge_marker(view, *pointer);
             post_event(game_to_logic, c_event_game_to_logic_map_hover{
                                           place ? camera.to_screen(*place) : *pointer, camera.get_view_projection(),
-                                          waypoint.value_or(mm_vec3d{}), waypoint.has_value()});
+                                          waypoint.value_or(mm_vec3d{}), waypoint.has_value(), place.has_value()});
         }
 
         collect_map_markers(scene, view);
