@@ -3,6 +3,7 @@
 
 #include "foundation/io/file_name.h"
 #include "foundation/io/state_file.h"
+#include "network/messages/messages.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "serialisation/game_settings.h"
@@ -34,6 +35,7 @@ void c_vehicle_editor::new_vehicle(const mm_buffer& design)
                                       document.library, missing_components);
     replace_vehicle(std::move(vehicle));
     document.name = document.description = "";
+    is_named_by_server = !design.empty();
     set_page(e_editor_page::main);
 }
 
@@ -80,7 +82,13 @@ void c_vehicle_editor::request_spawn(const mm_vec3d& offset)
 {
     const c_edit_grid& edit_grid = document.edit_grid;
     const mm_string text = files.write_design(*document.vehicle);
-    spawn_request = c_editor_spawn{edit_grid.transform, {}, edit_grid.id, edit_grid.get_position(), document.name};
+    const bool has_name = is_named_by_server || !document.name.empty();
+    spawn_request =
+        c_editor_spawn{edit_grid.transform,
+                       {},
+                       edit_grid.id,
+                       edit_grid.get_position(),
+                       has_name ? document.name : c_network_message_client_to_server_request_spawn_vehicle::no_name};
     mat4d_get_translation(spawn_request->transform) = edit_grid.transform * offset;
     compress_buffer(mm_buffer(text.data(), text.length()), spawn_request->vehicle_data);
     rebuild_on_enter = true;
@@ -113,6 +121,8 @@ void c_vehicle_editor::exit()
                                   document.library, overlapping_components, missing_components))
     {
         replace_vehicle(std::move(vehicle));
+        document.name = "";
+        is_named_by_server = false;
         request_spawn({});
     }
 }

@@ -278,6 +278,8 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
     // The editor knows only the names of files.
     if (const mm_string name = std::exchange(sender.workbench_vehicle_name, {}); message.vehicle_name.empty())
         message.vehicle_name = name;
+    else if (message.vehicle_name == message.no_name)
+        message.vehicle_name = "";
     const bool is_admin = sender.is_admin || sender.is_loopback;
     // On other workbenches, a file that says so could trap players permanently.
     const c_workbench workbench = find_workbench(scene, message.edit_grid_position, message.edit_grid_id);

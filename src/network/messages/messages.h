@@ -64,7 +64,8 @@ struct c_network_message_client_to_server_request_spawn_vehicle final
     mm_vec3d edit_grid_position;
     mm_ring_queue<c_spawn_vehicle_entry> entries; // the client's untrusted component counts
     uint16_t peer_id = 0;
-    mm_string vehicle_name = "Error";
+    static constexpr const char* no_name = "Error"; // an empty name stands for the one of the vehicle that was edited
+    mm_string vehicle_name = no_name;
     uint32_t extra_a = 0;
     uint32_t extra_b = 0;
     uint32_t extra_c = 0;

@@ -3,6 +3,7 @@
 #include "editor/vehicle/triangle_mesh.h"
 #include "foundation/io/state_file.h"
 #include "logic/microprocessor/microprocessor_definition.h"
+#include "network/messages/messages.h"
 #include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
 #include "serialisation/game_settings.h"
@@ -114,6 +115,25 @@ TEST_F(vehicle_editor, spawns_the_block_placed_in_the_middle_of_the_screen)
     ASSERT_TRUE(editor.spawn_request && decompress_buffer(editor.spawn_request->vehicle_data, text));
     EXPECT_NE(std::string(text.begin(), text.end()).find("<vp y=\"1\"/>"), std::string::npos);
     EXPECT_EQ(count(), 2u);
+}
+
+TEST_F(vehicle_editor, new_designs_have_no_name_until_they_are_saved)
+{
+    const mm_string no_name = c_network_message_client_to_server_request_spawn_vehicle::no_name;
+    const auto get_spawned_name = [&]
+    {
+        editor.surroundings.money = 1000;
+        editor.handle_action(action::spawn);
+        return editor.spawn_request ? editor.spawn_request->vehicle_name : "no request";
+    };
+    EXPECT_EQ(get_spawned_name(), "") << "the server knows the name of a vehicle that was in the world";
+    editor.handle_action(action::new_vehicle);
+    EXPECT_EQ(get_spawned_name(), no_name);
+    editor.enter({"bench", {}, {8, 8, 8}}, {});
+    EXPECT_EQ(get_spawned_name(), no_name);
+    editor.file_name = "Tug";
+    editor.handle_action(action::save_as);
+    EXPECT_EQ(get_spawned_name(), "Tug");
 }
 
 TEST_F(vehicle_editor, clicks_at_an_edge_in_the_middle_of_the_screen_build_on)

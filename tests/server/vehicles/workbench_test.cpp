@@ -143,6 +143,15 @@ TEST_F(workbench, players_maps_have_the_names_of_vehicles_also_after_editing)
                 ask<c_client_to_server_request_edit_vehicle>(ada, id);
             update_world(2);
         }
+
+    send_spawn(ada, raft, {10, 5, 0}, "Tug");
+    finish_jobs();
+    update_world(63);
+    ask<c_client_to_server_request_edit_vehicle>(ada, ++id);
+    update_world(2);
+    send_spawn(ada, raft); // a new design instead
+    finish_jobs();
+    EXPECT_EQ(scene.vehicles->records.back()->source_path, "");
 }
 
 TEST_F(workbench, takes_back_a_vehicle_that_was_switched_off_and_its_copy_runs)
@@ -606,7 +615,8 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
     bob.is_authorized = true;
     bob.name = "Bob";
     const captured_log log;
-    spawn(raft);
+    send_spawn(ada, raft, {10, 5, 0}, "Tug");
+    finish_jobs();
     update_world(2);
     EXPECT_THAT(log.text(), testing::HasSubstr("spawned vehicle 1 for $6 at x 10 m, z 0 m."));
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
@@ -625,11 +635,11 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
     ask<c_client_to_server_request_teleport_vehicle>(bob, 1u, false);
     EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 2 \\(Bob, account [0-9]+\\) brought" + vehicle +
                                                    " back to its workbench.\n"));
-    EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob brought your vehicle "Error" back to its workbench.)"));
+    EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob brought your vehicle "Tug" back to its workbench.)"));
     update_world(60);
     ask<c_client_to_server_request_edit_vehicle>(bob, 1u); // soon after another line about Bob
     EXPECT_THAT(log.text(), testing::HasSubstr("took" + vehicle + " into the workbench.\n"));
-    EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob took your vehicle "Error" into the workbench.)"));
+    EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob took your vehicle "Tug" into the workbench.)"));
 }
 
 TEST_F(workbench, a_reset_brings_the_player_to_the_terminal)
