@@ -127,9 +127,9 @@ def add_battery_dial(vehicle, voxel, battery, name="Battery (1 is full)", least=
     vehicle.link(battery, "Charge", dial, "Value")
 
 
-def add_flight_battery_dial(aircraft, voxel, battery):
+def add_flight_battery_dial(aircraft, voxel, battery, least=0.45):
     """Shows the pilot when to land. With less charge than the lowest mark, the motors are too weak to fly."""
-    add_battery_dial(aircraft, voxel, battery, "Battery (lowest mark: land)", 0.45)
+    add_battery_dial(aircraft, voxel, battery, "Battery (lowest mark: land)", least)
 
 
 def run_while_on(vehicle, source, output_label, motors, voxel):
@@ -359,14 +359,16 @@ def build_mining_truck():
 def build_helicopter():
     """A small electric helicopter that hovers by itself when the pilot lets go of the keys, and comes down when they get up."""
     helicopter = Vehicle("Helicopter",
-                         "An electric helicopter for two. It hovers while you let go of the keys, and flies 10 km on full batteries. "
-                         "If you get up in the air, it comes down by itself, and it stays afloat at sea until the batteries are empty. "
+                         "An electric helicopter for four. It hovers while you let go of the keys, and flies 9 km on full batteries. "
+                         "If you get up in the air, it comes down by itself, and it floats on the water. In a storm, its rotor keeps "
+                         "it upright there until the batteries are empty. "
                          "To rescue a swimmer, land on the water beside them.",
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
                           axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,
                           **label_keys(["Roll", "Pitch", "Yaw", "Climb/descend"], ["Lights"]))
-    helicopter.add("seat_passenger", (2, 1, 4))
+    for voxel in ((2, 1, 4), (-5, 1, 0), (5, 1, 0)): # two on the floats, within a swimmer's reach
+        helicopter.add("seat_passenger", voxel)
     gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 1))])
     # Emptying batteries weaken the motors. One alone would soon be too weak.
     motors = [helicopter.add("motor_large", (0, 4, 0), Y_AHEAD), helicopter.add("motor_large", (0, 5, 1))]
@@ -375,11 +377,11 @@ def build_helicopter():
     on = helicopter.add("gate_constant_on", (0, 1, 2))
     helicopter.link(on, "On", gyro, "Auto Hover")
     # It leans gently, so that it keeps its height.
-    helicopter.compute("x*0.5", (-2, 1, -4), seat, "Axis 1", (gyro, "Roll"), custom_name="Roll")
-    helicopter.compute("x*0.5", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
-    helicopter.compute("x*0.3", (-1, 1, -4), seat, "Axis 3", (gyro, "Yaw"), custom_name="Yaw")
+    helicopter.compute("x*0.6", (-2, 1, -4), seat, "Axis 1", (gyro, "Roll"), custom_name="Roll")
+    helicopter.compute("x*0.6", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
+    helicopter.compute("x*0.2", (-1, 1, -4), seat, "Axis 3", (gyro, "Yaw"), custom_name="Yaw")
     # Near the ground it sinks slowly, and it stays there until the pilot climbs.
-    clearance = helicopter.add("sensor_distance", (0, 4, -6), UPSIDE_DOWN, custom_name="Clearance")
+    clearance = helicopter.add("sensor_distance", (0, 2, -6), UPSIDE_DOWN, custom_name="Clearance")
     altitude = helicopter.add("sensor_altimeter", (1, 2, -4))
     wanted_climb = helicopter.add("gate_function_3", (2, 2, -4), custom_name="Wanted Climb",
                                   property_text="max(x-clamp(0.32-0.2*min(y,z),0,0.1),0-0.06-0.04*min(y,z))")
@@ -387,7 +389,7 @@ def build_helicopter():
     # little more lift than the weight.
     speed_up, climb = (helicopter.add("sensor_speed", (x, 2, -3), lss_mode=mode, custom_name=name)
                        for x, mode, name in ((1, DIRECTIONAL, "Speed along the Mast"), (0, VERTICAL, "Climb")))
-    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)-0.007", custom_name="Lift")
+    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)+0.002", custom_name="Lift")
     # Without a pilot it comes down. A pilot who has left it at sea, to pick somebody up, finds it on the water.
     climb_key = helicopter.add("gate_switchbox", (-3, 2, -4), custom_name="Pilot or Sink")
     helicopter.link(seat, "Occupied", climb_key, "Switch")
@@ -409,28 +411,36 @@ def build_helicopter():
                              ((clearance, "Distance"), "z")):
         helicopter.link(*source, collective, variable)
     helicopter.link(collective, "Result", rotor, "Collective")
-    # The motors stop once the pilot has left it on the ground, but not on the water, where it would sink.
-    aloft = helicopter.add("gate_threshold", (0, 1, -2), custom_name="Off the Ground",
+    # The motors stop once the pilot has left it on the ground or on calm water. In strong wind, they keep it
+    # upright in the waves.
+    wind = helicopter.add("sensor_wind", (3, 2, 0), custom_name="Wind")
+    height = helicopter.add("gate_function_3", (3, 2, -4), property_text="min(x,max(y,z*0.13))", custom_name="Height")
+    for source, variable in (((clearance, "Distance"), "x"), ((altitude, "Altitude"), "y"), ((wind, "Wind Speed"), "z")):
+        helicopter.link(*source, height, variable)
+    aloft = helicopter.add("gate_threshold", (0, 1, -2), custom_name="In the Air",
                            children=[typed_number("min_threshold", 1.6), typed_number("max_threshold", 1000)])
-    helicopter.link(clearance, "Distance", aloft, "Input")
+    helicopter.link(height, "Result", aloft, "Input")
     running = helicopter.add("gate_or", (3, 1, -4), custom_name="Motor Switch")
     helicopter.link(seat, "Occupied", running, "A")
     helicopter.link(aloft, "Result", running, "B")
     run_while_on(helicopter, running, "Result", motors, (1, 1, -4))
-    helicopter.fill(span((-3, 0, -5), (3, 0, 6)), color=BLUE)
+    for x in (-3, 2): # low, so that it doesn't tip over on the water
+        battery = helicopter.add("battery_large", (x, -1, 0))
+    helicopter.fill(span((-3, 0, -5), (3, 0, 6)) + span((-6, 0, -1), (6, 0, 1)), "float_block", color=BLUE)
+    for x in (-8, 7): # the floats
+        helicopter.fill(span((x, -1, -10), (x + 1, -1, 9)) + span((x, 0, -13), (x + 1, 0, 12)), "float_block", color=DARK)
     # The rotor passes the shaft on to the tail rotor.
     helicopter.fill(span((0, 6, -13), (0, 6, -1)), "trans_straight")
     helicopter.fill([(0, 6, -14)], "trans_omni")
     tail = helicopter.add("tail_rotor", (1, 6, -14), Y_TO_RIGHT)
     helicopter.link(gyro, "Stabilized Yaw", tail, "Pitch")
-    helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), color=BLUE)
-    for x in (-3, 2):
-        battery = helicopter.add("battery_large", (x, 1, 0))
-    add_flight_battery_dial(helicopter, (-2, 3, 7), battery)
+    helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), "float_block", color=BLUE)
+    add_flight_battery_dial(helicopter, (-2, 3, 7), battery, 0.5)
     add_dim_lamp(helicopter, seat, (-1, 1, 6))
     helicopter.fill(span((-2, 0, 7), (0, 0, 8)) + span((-2, 1, 8), (-2, 3, 8)), "float_block", color=DARK)
     helicopter.fill([(0, 2, 0)], color=DARK)
-    helicopter.link(seat, "Hotkey 1", helicopter.add("light_spot", (0, 1, 8), Y_AHEAD), "Light Switch")
+    for voxel, rotation in (((0, 1, 8), Y_AHEAD), ((0, -1, 5), UPSIDE_DOWN)):
+        helicopter.link(seat, "Hotkey 1", helicopter.add("light_spot", voxel, rotation), "Light Switch")
     helicopter.connect_electrics()
     return helicopter
 

@@ -1,10 +1,13 @@
 // The simple vehicles in tests/support/vehicles do their jobs on a server, as a client sees them, and continue after a
 // restart in mid-motion.
+#include "environment/ocean/scene_ocean.h"
+#include "network/requests/world_requests.h"
 #include "server/world/world_session.h"
 #include "support/sample_file.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/propulsion/propulsion_rig.h"
 
+#include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/flight/gyro.h"
 
@@ -165,18 +168,39 @@ TEST_F(sample_vehicles_ashore_slow, helicopter_lifts_off_and_hovers_without_turn
     expect_same_on_client();
 }
 
-// So that a pilot can pick somebody up from the sea alone.
-TEST_F(sample_boat_slow, example_helicopter_settles_on_the_water_without_its_pilot)
+// So that a pilot can pick somebody up from the sea alone, and that a workbench can spawn it in a berth.
+TEST_F(sample_boat_slow, example_helicopter_floats_without_its_pilot)
 {
-    const mm_vec3d start = sea + mm_vec3d{0, 20, 0};
-    teleport_player(start + mm_vec3d{10, 0, 0});
-    id = place_vehicle(placed_at(start), read_example_vehicle("helicopter"));
-    wait_for_vehicle(id);
-    EXPECT_TRUE(run_until([&] { return place_of(on_server()).y < 1; }, 3000)) << place_of(on_server()).y;
-    run(1200);
-    EXPECT_GT(place_of(on_server()).y, -1.5);
-    EXPECT_GT(object_of(on_server()).transform.columns[1].xyz.y, 0.9);
-    EXPECT_LT(vec3d_distance(place_of(on_server()), start), 60);
+    server.settings.mode.infinite_batteries = false;
+    for (const double height : {0.5, 20.0})
+    {
+        SCOPED_TRACE(height);
+        server.ask<c_client_to_server_request_set_weather_parameters>(0.0f, 0.0f, /*wind*/ 0.1f);
+        const mm_vec3d start = sea + mm_vec3d{0, height, 0};
+        teleport_player(start + mm_vec3d{10, 0, 0});
+        id = place_vehicle(placed_at(start), read_example_vehicle("helicopter"));
+        wait_for_vehicle(id);
+        EXPECT_TRUE(run_until([&] { return place_of(on_server()).y < 1; }, 3000)) << place_of(on_server()).y;
+        run(600);
+        const auto& battery = get_component<c_scene_vehicle_component_electric>(on_server(), {2, -1, 0});
+        const float charge = battery.get_charge();
+        run(600);
+        EXPECT_GT(battery.get_charge(), charge - 0.0005f) << "the motors have stopped";
+        for (const float wind : {0.1f, 0.6f})
+        {
+            server.ask<c_client_to_server_request_set_weather_parameters>(0.0f, 0.0f, wind);
+            double uprightness = 1;
+            for (int i = 0; i < 1800; ++i)
+            {
+                run(1);
+                uprightness = std::min(uprightness, object_of(on_server()).transform.columns[1].xyz.y);
+            }
+            EXPECT_GT(uprightness, 0.8) << wind;
+            const mm_vec3d place = place_of(on_server());
+            EXPECT_GT(place.y, scene.ocean->get_surface_height(place) - 1.5) << wind;
+            EXPECT_LT(vec3d_distance(place, start), 100) << wind;
+        }
+    }
 }
 
 TEST_F(sample_vehicles_ashore_slow, crane_lifts_a_crate)
