@@ -151,10 +151,10 @@ bool rolls_over_in_turns(const floating_group& group)
 
 } // namespace
 
-std::optional<c_flotation> predict_flotation(c_scene_vehicle& design)
+std::optional<c_flotation> predict_flotation(c_scene_vehicle& design, bool is_launched)
 {
     const floating_group group = find_heaviest_group(design);
-    if (!group.has_water_propeller)
+    if (group.bodies.empty() || !(group.has_water_propeller || is_launched))
         return std::nullopt;
     c_flotation result;
     result.mass = group.mass;
@@ -166,6 +166,7 @@ std::optional<c_flotation> predict_flotation(c_scene_vehicle& design)
     if (result.sinks())
         return result;
     result.posture = find_posture(group);
-    result.rolls_over_in_turns = result.posture == c_flotation::e_posture::upright && rolls_over_in_turns(group);
+    result.rolls_over_in_turns =
+        group.has_water_propeller && result.posture == c_flotation::e_posture::upright && rolls_over_in_turns(group);
     return result;
 }

@@ -733,7 +733,7 @@ TEST_F(vehicle_panels, warnings_are_noticed_before_spawning_with_every_tool)
     tick();
     EXPECT_FALSE(is_counted());
     const std::string text = vehicle_design().add("rope_hook_winch", {}).to_xml();
-    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(text.data(), text.size()));
     options.toggles[show_editor_warnings] = true;
     using enum e_editor_tool;
     for (const e_editor_tool tool : {place, select, logic, paint, erase})
@@ -755,16 +755,18 @@ TEST_F(vehicle_panels, warnings_are_noticed_before_spawning_with_every_tool)
 TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawning)
 {
     options.toggles[show_editor_warnings] = true;
-    const auto is_warned = [&](const vehicle_design& design, const char* warning = "Won't float")
+    const auto is_warned = [&](const vehicle_design& design, const char* warning = "Won't float", bool is_ashore = true)
     {
         const std::string text = design.to_xml();
-        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        editor.enter({"bench", make_translation({0, is_ashore ? 10.0 : 0, 0}), {8, 8, 8}},
+                     mm_buffer(text.data(), text.size()));
         tick(60);
         const auto labels = find_visible<c_ui_element_text>(*panels->panel);
         return std::ranges::any_of(labels, [&](const auto* label) { return label->text == warning; });
     };
     const vehicle_design raft = vehicle_design().fill({-3, 0, -3}, {3, 0, 3}).add("train_wheels", {0, 1, 0});
     EXPECT_FALSE(is_warned(raft)) << "it isn't made for the sea";
+    EXPECT_TRUE(is_warned(raft, "Won't float", false)) << "it is spawned there";
     EXPECT_TRUE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0})));
     const std::string warning(panels->overlay->flotation_warning.view());
     EXPECT_TRUE(warning.starts_with("Sinks: its mass is 112, but water carries only 80 of it.")) << warning;
@@ -777,9 +779,10 @@ TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawn
     EXPECT_FALSE(is_warned(make_hull(5), "Unstable"));
 }
 
-TEST_F(vehicle_panels, example_vehicles_have_no_warnings)
+TEST_F(vehicle_panels, example_vehicles_have_no_warnings_unless_they_would_sink)
 {
     options.toggles[show_editor_warnings] = true;
+    const std::set<std::string> sinking = {"car", "crane_truck", "mining_truck", "train"};
     for (const auto& file : std::filesystem::directory_iterator("rom/data/vehicles"))
     {
         if (file.path().extension() != ".xml")
@@ -787,9 +790,14 @@ TEST_F(vehicle_panels, example_vehicles_have_no_warnings)
         std::stringstream text;
         text << std::ifstream(file.path()).rdbuf();
         const std::string design = text.str();
-        editor.enter({"bench", {}, {100, 100, 100}}, mm_buffer(design.data(), design.size()));
-        tick(60);
-        EXPECT_EQ(panels->overlay->warning_count, 0u) << file.path();
+        for (const bool is_afloat : {false, true})
+        {
+            editor.enter({"bench", make_translation({0, is_afloat ? 0 : 100.0, 0}), {100, 100, 100}},
+                         mm_buffer(design.data(), design.size()));
+            tick(60);
+            EXPECT_EQ(panels->overlay->warning_count, is_afloat && sinking.contains(file.path().stem().string()))
+                << file.path() << (is_afloat ? " at sea" : " ashore");
+        }
     }
 }
 

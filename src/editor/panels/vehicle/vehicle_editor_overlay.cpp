@@ -417,7 +417,9 @@ void c_ui_vehicle_editor_overlay::update_flotation_warning()
     if (!is_spawn_hovered && parts > max_live_parts)
         return;
     checked_commit = commit;
-    const std::optional<c_flotation> flotation = predict_flotation(*editor.document.vehicle);
+    const c_edit_grid& grid = editor.document.edit_grid;
+    const std::optional<c_flotation> flotation =
+        predict_flotation(*editor.document.vehicle, is_over_water(grid) && !grid.is_static);
     flotation_warning = flotation ? describe_flotation(*flotation) : "";
     is_unstable = flotation && flotation->rolls_over_in_turns;
 }
