@@ -212,6 +212,60 @@ TEST(driver_alerts, name_the_doors_through_which_the_sea_comes_in)
     EXPECT_EQ(get_alerts(ramp, 60), "<3>Door" + advice);
 }
 
+TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
+{
+    constexpr mm_vec3i seat = {0, 5, 0}, hatch = {4, 4, 4}, frame = {6, 4, 4};
+    const std::string block = "01_block", port = "fluid_port", tank = "fluid_spawner";
+    const struct
+    {
+        std::string floor; // a part of it
+        bool has_hatch, is_open;
+        double height;
+        float fill;
+        bool is_flooded;
+    } cases[] = {
+        {block, true, false, -2, 0.6f, true},   {block, true, false, -2, 0.1f, false},
+        {block, true, true, -20, 1, true},      {block, true, true, 5, 0.6f, true},
+        {block, false, false, -2, 0.6f, true},  {port, true, false, -2, 0.6f, true},
+        {port, false, false, -2, 0.6f, false},  {tank, true, false, -2, 0.6f, false},
+        {tank, false, false, -20, 1.0f, false},
+    };
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(&row - cases);
+        propulsion_rig rig;
+        vehicle_design design;
+        if (row.has_hatch)
+            design.add("hatch", hatch);
+        else
+            design.fill({3, 4, 3}, {5, 4, 5});
+        design.add(row.floor, {4, 0, 4})
+            .fill({0, 0, 0}, {8, 0, 8})
+            .fill({0, 4, 0}, {8, 4, 2})
+            .fill({0, 4, 6}, {8, 4, 8});
+        design.fill({0, 4, 3}, {2, 4, 5})
+            .fill({6, 4, 3}, {8, 4, 5})
+            .fill({0, 1, 0}, {8, 3, 0})
+            .fill({0, 1, 8}, {8, 3, 8});
+        design.fill({0, 1, 1}, {0, 3, 7}).fill({8, 1, 1}, {8, 3, 7}).add("seat", seat).make_static();
+        c_scene_vehicle& vehicle = rig.spawn(design, {0, row.height, 0});
+        vehicle.is_editable = false;
+        ASSERT_EQ(vehicle.bodies[0]->simulation.compartments.size(), 1u);
+        c_vehicle_compartment& room = *vehicle.bodies[0]->simulation.compartments[0];
+        const auto get_alerts = [&](float fill)
+        {
+            room.contents.vol[fluid_sea_water] = room.contents.vol_total = fill * room.capacity;
+            room.update_fill();
+            rig.tick(400);
+            return compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat));
+        };
+        if (row.has_hatch)
+            get_component<c_scene_vehicle_component_door>(vehicle, frame).open_input.value = row.is_open;
+        const std::string advice = row.is_open ? "Close the doors, then pump the water out." : "Pump the water out.";
+        EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded\n<0>" + advice : "");
+    }
+}
+
 TEST(driver_alerts, leave_out_the_engine_where_the_keys_only_work_a_winch)
 {
     propulsion_rig rig;

@@ -22,6 +22,7 @@
 #include "vehicle/body/hull/vehicle_door_opening.h"
 #include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
@@ -126,14 +127,18 @@ static const c_scene_vehicle_component_dynamic_base* find_door(const c_scene_veh
     return nullptr;
 }
 
-// Returns the alert of a door that lets the sea in, or an empty string. A hole that no door closes is meant to be open.
+// Returns whether the opening has a door. A hole without one is meant to be open.
+static bool is_closable(const c_scene_vehicle_body& body, const c_vehicle_door_opening& opening)
+{
+    return opening.is_frame_opening ? opening.frame_end != nullptr : find_door(body, opening) != nullptr;
+}
+
+// Returns the alert of a door that lets the sea in, or an empty string.
 static mm_string compose_door_alert(const c_scene_vehicle_body& body, const c_vehicle_door_opening& opening)
 {
-    if (!opening.open || !opening.link || !opening.link->is_leaking())
+    if (!opening.open || !opening.link || !opening.link->is_leaking() || !is_closable(body, opening))
         return {};
     const c_scene_vehicle_component_dynamic_base* const door = find_door(body, opening);
-    if (opening.is_frame_opening ? !opening.frame_end : !door)
-        return {};
     const bool has_name = door && (!opening.is_frame_opening || door->uses_custom_name());
     mm_string text = has_name ? door->get_tooltip_name({}) : "Door";
     propulsion::append_fault(text, "Open: water comes in");
@@ -161,6 +166,76 @@ static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle& vehicle
     return alerts;
 }
 
+// Returns whether an open door below the compartment's water leads outside. Until the compartment is full, the water
+// stands as high as the sea, as in a well.
+static bool is_well(const c_vehicle_hull& hull, const c_vehicle_door_link& link, const c_vehicle_compartment& room)
+{
+    constexpr float max_fill = 0.9f;
+    return link.opening->open && (!link.compartment_a || !link.compartment_b) && room.fill < max_fill &&
+           std::ranges::any_of(
+               link.corner, [&](const mm_vec3& corner)
+               { return (hull.get_world_transform() * vec3d_init_from_vec3(corner)).y < room.get_water_level(); });
+}
+
+// Returns whether the compartment is a tank, a ballast tank that only pumps can fill, or a well.
+static bool is_meant_for_water(const c_scene_vehicle_body& body, const c_vehicle_compartment& room)
+{
+    bool has_door = false, has_port = false;
+    for (const std::unique_ptr<c_vehicle_door_opening>& opening : body.door_openings)
+    {
+        const c_vehicle_door_link* const link = opening->link;
+        if (!link || (link->compartment_a != &room && link->compartment_b != &room))
+            continue;
+        if (is_well(body.simulation, *link, room))
+            return true;
+        has_door = true;
+    }
+    for (c_scene_vehicle_component_dynamic_base* const part : body.dynamic_components)
+        if (const auto* const water = part->as_water(); water && water->compartment == &room)
+        {
+            if (water->get_kind() == e_water_kind::compartment_tank)
+                return true;
+            has_port |= water->get_kind() == e_water_kind::port || water->get_kind() == e_water_kind::port_end;
+        }
+    return has_port && !has_door;
+}
+
+// Returns whether so much of the sea stands in the hull that the vehicle lies clearly deeper.
+static bool is_flooded(const c_scene_vehicle_body& body)
+{
+    constexpr float max_share = 0.1f; // of the hull's volume
+    constexpr float cubic_meters_per_unit = 0.01f;
+    float volume = 0;
+    for (const std::unique_ptr<c_vehicle_compartment>& room : body.simulation.compartments)
+        if (const float water = room->contents.vol[fluid_sea_water]; water > 0 && !is_meant_for_water(body, *room))
+            volume += water * cubic_meters_per_unit;
+    return volume > max_share * body.simulation.get_interior_volume();
+}
+
+// Returns the alert of a flooded hull, or an empty string. The alerts of leaks already say to pump.
+static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
+{
+    if (std::ranges::none_of(vehicle.bodies, [](const auto& body) { return is_flooded(*body); }))
+        return {};
+    bool has_open_door = false;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+    {
+        if (body->breaches.is_leaking())
+            return {};
+        for (const std::unique_ptr<c_vehicle_door_opening>& opening : body->door_openings)
+        {
+            if (!compose_door_alert(*body, *opening).empty())
+                return {};
+            has_open_door |= opening->open && is_closable(*body, *opening);
+        }
+    }
+    mm_string text = "Hull\n<3>Flooded\n<0>";
+    text += has_open_door ? "Close the doors, then pump the water out." : "Pump the water out.";
+    if (vehicle.can_be_returned())
+        text += "\nOr the map can bring it back.";
+    return text;
+}
+
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
 {
     constexpr size_t max_alerts = 4;
@@ -173,6 +248,8 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
             if (const mm_string alert = compose_door_alert(*body, *opening);
                 !alert.empty() && alerts.size() < max_alerts && std::ranges::find(alerts, alert) == alerts.end())
                 alerts.push_back(alert);
+    if (const mm_string alert = compose_flood_alert(*seat.body->vehicle); !alert.empty() && alerts.size() < max_alerts)
+        alerts.push_back(alert);
     const auto add_part = [&](const c_scene_vehicle_component_base& part, mm_string text)
     {
         if (part.damage != 0)

@@ -46,7 +46,7 @@ c_seat_controls* find_operated_controls(const c_scene_object_character& characte
 bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_control_names, mm_string& seat_name,
                         mm_string& lines);
 // Lists the parts that keep the vehicle of a seat with controls from moving, with the faults that their own prompts
-// name. A fire, a torn hull and open doors that let the sea in come first.
+// name. A fire, a torn hull, open doors that let the sea in and a flooded hull come first.
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat);
 // Lists the lines that a driver may have forgotten to detach: moorings, and hoses and cables to something else. A rope
 // to another vehicle tows it.
