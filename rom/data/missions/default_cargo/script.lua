@@ -156,17 +156,21 @@ local function find_keeper(crate, place)
     local _, height = matrix.position(place)
     if height < -10 then return nil end -- sunk
     if matrix.distance(place, get_dock()) < DOCK_RADIUS then return "on the boat yard's dock" end
+    local is_ashore = false
     for vehicle in pairs(get_vehicles()) do
         local vehicle_place, exists = server.getVehiclePos(vehicle)
         if exists and matrix.distance(place, vehicle_place) < 40 then -- half a large ship
-            local name = server.getVehicleName(vehicle)
-            return name == "" and "on a vehicle" or 'on "' .. name .. '"'
+            local data = server.getVehicleData(vehicle)
+            if data.editable then return data.filename == "" and "on a vehicle" or 'on "' .. data.filename .. '"' end
+            if not data.static then return "on a vehicle" end
+            is_ashore = true -- beside a fixture of an island, such as a rail switch
         end
     end
     local left = (g_savedata.delivery.left or {})[crate]
     if left and matrix.distance(place, matrix.translation(left.x, left.y, left.z)) < 10 then
         return "where " .. left.name .. " left the game"
     end
+    return is_ashore and "ashore" or nil
 end
 
 local function count_untouched_minutes()
