@@ -260,7 +260,8 @@ static float measure_camera_clearance(const c_character_context& context, const 
     const mm_vec3d head = character.get_head_position();
     mm_ring_queue<mm_raycast_hit> hits;
     context.physics.raycast_all(
-        {head, head - vec3d_init_from_vec3(player.get_view_direction() * (1.1f * player.camera_distance))}, hits);
+        {head, head - vec3d_init_from_vec3(player.get_view_direction() * (1.1f * player.camera_distance))}, hits,
+        collision::ray_group, character.is_seated() ? collision::fixed : collision::ray_mask); // The load may be close.
     for (const mm_raycast_hit& hit : hits)
     {
         const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;

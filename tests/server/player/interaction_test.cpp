@@ -476,6 +476,34 @@ TEST_F(interaction, binoculars_that_a_script_takes_away_no_longer_zoom)
     EXPECT_TRUE(!view.zoom_view_active && own(ada).third_person_view);
 }
 
+// A load that stood right behind a wagon's seat filled the whole picture.
+TEST_F(interaction, only_what_stands_fast_holds_up_the_camera_behind_a_seat)
+{
+    build(vehicle_design().add("seat", {}));
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_seated(); }, 60));
+    get_difficulty_settings().third_person_vehicle = own(ada).third_person_view = true;
+    c_local_player& view = *ada.application.simulation->game_logic.local_player;
+    view.camera_distance = 4;
+    session.run(60);
+    const auto measure_before = [&](float mass)
+    {
+        const mm_vec3d behind = own(ada).get_head_position() -
+                                vec3d_init_from_vec3(view.get_view_direction() * (0.5f * view.camera_distance));
+        mm_physics_scene& physics = *scene_of(ada).physics;
+        auto* const box = physics.create_box(behind, {0.4f, 0.4f, 0.4f}, mass,
+                                             mass == 0 ? collision::fixed : collision::moving | collision::loose,
+                                             collision::everything, false, true);
+        session.run(2);
+        const float distance = view.view.free_distance;
+        physics.destroy_box(box);
+        session.run(2);
+        return distance;
+    };
+    EXPECT_EQ(measure_before(50), FLT_MAX);
+    EXPECT_LT(measure_before(0), view.camera_distance);
+}
+
 TEST_F(interaction, forbidden_view_from_behind_gives_the_reason_once)
 {
     player.notifications.clear();
