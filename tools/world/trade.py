@@ -169,7 +169,7 @@ local function find_keeper(crate, place)
     if left and matrix.distance(place, matrix.translation(left.x, left.y, left.z)) < 10 then
         return "where " .. left.name .. " left the game"
     end
-    return is_ashore and "ashore" or nil
+    return is_ashore and "near the shore" or nil
 end
 
 local function count_untouched_minutes()

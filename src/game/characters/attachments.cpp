@@ -217,11 +217,12 @@ static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
 {
     if (std::ranges::none_of(vehicle.bodies, [](const auto& body) { return is_flooded(*body); }))
         return {};
-    bool has_open_door = false;
+    bool has_open_door = false, is_torn = false;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
     {
         if (body->breaches.is_leaking())
             return {};
+        is_torn |= !body->breaches.get().empty();
         for (const std::unique_ptr<c_vehicle_door_opening>& opening : body->door_openings)
         {
             if (!compose_door_alert(*body, *opening).empty())
@@ -231,7 +232,7 @@ static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
     }
     mm_string text = "Hull\n<3>Flooded\n<0>";
     text += has_open_door ? "Close the doors, then pump the water out." : "Pump the water out.";
-    if (vehicle.can_be_returned())
+    if (!is_torn && vehicle.can_be_returned()) // A torn hull's alert says so, too.
         text += "\nOr the map can bring it back.";
     return text;
 }

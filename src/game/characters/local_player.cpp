@@ -258,10 +258,11 @@ static float measure_camera_clearance(const c_character_context& context, const 
 {
     const c_local_player& player = context.local_player;
     const mm_vec3d head = character.get_head_position();
+    constexpr int32_t lasting = collision::fixed | collision::rotor; // Clients' trees are in the rotors' group.
     mm_ring_queue<mm_raycast_hit> hits;
-    context.physics.raycast_all(
+    context.physics.raycast_all( // A vehicle's load may be right behind a seat.
         {head, head - vec3d_init_from_vec3(player.get_view_direction() * (1.1f * player.camera_distance))}, hits,
-        collision::ray_group, character.is_seated() ? collision::fixed : collision::ray_mask); // The load may be close.
+        collision::ray_group, character.is_seated() ? lasting : collision::ray_mask);
     for (const mm_raycast_hit& hit : hits)
     {
         const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;

@@ -121,7 +121,7 @@ TEST_F(income_slow, only_lost_crates_are_replaced)
         {"put(-3000, 2, 10)", "on \"Trawler\", 6000 m west of you", false},
         {"for v in pairs(g_savedata.vehicles) do if getVehicleData(v).static then post = v end end "
          "setVehiclePos(post, at(-3000, 1, 2000)) put(-3000, 2, 2010)",
-         "crates ashore, 63", false},
+         "crates near the shore, 63", false},
         {"setVehicleEditable(boat, false) put(-3000, 2, 10)", "crates on a vehicle, 6000 m west of you", false},
         {"g_savedata.delivery.untouched = {} "
          "for _, c in ipairs(g_savedata.delivery.crates) do g_savedata.delivery.untouched[c] = 60 end",
