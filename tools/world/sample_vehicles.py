@@ -379,7 +379,7 @@ def build_helicopter():
     # It leans gently, so that it keeps its height.
     helicopter.compute("x*0.6", (-2, 1, -4), seat, "Axis 1", (gyro, "Roll"), custom_name="Roll")
     helicopter.compute("x*0.6", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
-    helicopter.compute("x*0.2", (-1, 1, -4), seat, "Axis 3", (gyro, "Yaw"), custom_name="Yaw")
+    helicopter.compute("x*0.25", (-1, 1, -4), seat, "Axis 3", (gyro, "Yaw"), custom_name="Yaw")
     # Near the ground it sinks slowly, and it stays there until the pilot climbs.
     clearance = helicopter.add("sensor_distance", (0, 2, -6), UPSIDE_DOWN, custom_name="Clearance")
     altitude = helicopter.add("sensor_altimeter", (1, 2, -4))

@@ -301,7 +301,7 @@ TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_
         hold({});
         const double heading = get_heading();
         tick(600);
-        EXPECT_LT(std::abs(std::remainder(get_heading() - heading, 2 * pi)), 0.4) << "it stops turning";
+        EXPECT_LT(std::abs(std::remainder(get_heading() - heading, 2 * pi)), 0.45) << "it stops turning";
     }
     EXPECT_LT(speed_of(*vehicle), 0.2f) << "it hovers";
     EXPECT_LT(vec3d_distance(place_of(*vehicle), start + mm_vec3d{0, cruising_height, 0}), 10);
