@@ -308,6 +308,26 @@ bool mm_string::is_valid_utf8() const
     return true;
 }
 
+void mm_string::remove_malformed_utf8()
+{
+    const std::string_view text = view();
+    std::string valid;
+    size_t copied = 0; // all before it is in `valid` or malformed
+    for (std::string_view rest = text; !rest.empty();)
+    {
+        const size_t start = text.size() - rest.size();
+        if (take_code_point(rest) != replacement_character)
+            continue;
+        const size_t end = text.size() - rest.size();
+        if (text.substr(start, end - start) == "\uFFFD")
+            continue;
+        valid += text.substr(copied, start - copied);
+        copied = end;
+    }
+    if (copied != 0)
+        *this = valid += text.substr(copied);
+}
+
 uint32_t mm_utf8_iterator::get_code_point() const
 {
     const auto byte = [&](uint32_t i)

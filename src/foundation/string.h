@@ -108,6 +108,7 @@ public:
 
     // Accepts overlong forms; rejects surrogates, stray bytes and truncated sequences.
     bool is_valid_utf8() const;
+    void remove_malformed_utf8(); // overlong forms too, since other programs reject them
 
     template <mm_text text> friend bool operator==(const mm_string& a, const text& b) { return a.equals(b); }
     template <mm_text text> friend std::strong_ordering operator<=>(const mm_string& a, const text& b)

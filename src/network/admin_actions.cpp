@@ -1,6 +1,7 @@
 #include "foundation/log.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
+#include "platform/p2p/account.h"
 
 // Finds a joined remote peer. Peer 0 is the server itself and can't be changed.
 static mm_network_peer* find_remote_peer(mm_network_api& network, uint16_t id)
@@ -9,16 +10,10 @@ static mm_network_peer* find_remote_peer(mm_network_api& network, uint16_t id)
 }
 
 // Also finds a peer that holds a place but is still loading.
-static const mm_network_peer* find_admitted_peer(mm_network_api& network, uint16_t id)
+static mm_network_peer* find_admitted_peer(mm_network_api& network, uint16_t id)
 {
-    const mm_network_peer* const peer = id != 0 ? network.find_peer(id) : nullptr;
+    mm_network_peer* const peer = id != 0 ? network.find_peer(id) : nullptr;
     return peer && peer->state != mm_network_peer::connected ? peer : nullptr;
-}
-
-static void log_removal(const char* action, const mm_network_peer& peer)
-{
-    log_line("%s peer %u, account %s: %s", action, peer.peer_id, std::to_string(peer.steam_id).c_str(),
-             peer.name.c_str());
 }
 
 static void store_lists(mm_network_api& network, mm_file_system& files)
@@ -56,24 +51,52 @@ void mm_network_api::announce(const mm_network_peer& peer, const char* text, boo
 
 void mm_network_api::kick_peer(uint16_t id)
 {
-    const mm_network_peer* const peer = find_admitted_peer(*this, id);
+    mm_network_peer* const peer = find_admitted_peer(*this, id);
     if (!peer || settings.is_admin(peer->steam_id))
         return;
+    peer->leave_reason = e_leave_reason::kicked;
     peers_to_remove.push_back(id);
-    log_removal("Kicked", *peer);
+    log_line("Kicked peer %u, account %s: %s", id, std::to_string(peer->steam_id).c_str(), peer->name.c_str());
     announce(*peer, "Kicked ", false);
 }
 
 void mm_network_api::ban_peer(mm_file_system& files, uint16_t id)
 {
-    const mm_network_peer* const peer = find_admitted_peer(*this, id);
-    if (!peer || settings.is_admin(peer->steam_id))
+    if (const mm_network_peer* const peer = find_admitted_peer(*this, id))
+        ban_account(files, {id, peer->steam_id, peer->name});
+}
+
+void mm_network_api::ban_account(mm_file_system& files, const c_player_account& player)
+{
+    if (settings.is_admin(player.steam_id))
         return;
-    peers_to_remove.push_back(id);
-    settings.blacklist.push_back(peer->steam_id);
+    for (const auto& peer : peers)
+        if (peer->steam_id == player.steam_id && !peer->is_loopback)
+        {
+            peer->leave_reason = e_leave_reason::banned;
+            peers_to_remove.push_back(peer->peer_id);
+        }
+    settings.blacklist.push_back(player.steam_id);
     store_lists(*this, files);
-    log_removal("Banned", *peer);
-    announce(*peer, "[Server] Banned ", false);
+    const std::string account = "account " + std::to_string(player.steam_id);
+    if (player.name.empty())
+        return log_line("Banned %s", account.c_str());
+    log_line("Banned peer %u, %s: %s", player.peer_id, account.c_str(), player.name.c_str());
+    send_to_all<c_server_to_client_event_chat_message>("[Server] Banned " + player.name, mm_string("[Server]"));
+}
+
+std::optional<c_player_account> mm_network_api::find_account(uint64_t number) const
+{
+    const auto is_wanted = [&](const c_player_account& player)
+    { return player.peer_id == number || player.steam_id == number; };
+    for (const auto& peer : peers)
+        if (c_player_account player = {peer->peer_id, peer->steam_id, peer->name};
+            !peer->is_loopback && peer->state != mm_network_peer::connected && is_wanted(player))
+            return player;
+    const auto departed = std::find_if(departed_players.rbegin(), departed_players.rend(), is_wanted);
+    if (departed != departed_players.rend())
+        return *departed;
+    return is_account_id(number) ? std::optional(c_player_account{.steam_id = number}) : std::nullopt;
 }
 
 void mm_network_api::add_admin(mm_file_system& files, uint16_t id)

@@ -4,6 +4,7 @@
 // `host_peer`, which represents the server as it does on a client.
 #pragma once
 
+#include <deque>
 #include <map>
 
 #include "foundation/containers/shared_ptr.h"
@@ -24,11 +25,12 @@ struct c_network_packet_logger;
 
 mm_p2p_service& get_p2p_service();
 
-// Why a player left, as sent to the other players.
-enum class e_leave_reason : uint32_t
+// A player who is or was in this session, or an account of which only the number is known.
+struct c_player_account
 {
-    disconnected = 0,
-    auth_failed = 4
+    uint16_t peer_id = 0;
+    uint64_t steam_id = 0;
+    mm_string name;
 };
 
 enum class e_connection_state : uint32_t
@@ -116,6 +118,10 @@ public:
 
     void kick_peer(uint16_t id);
     void ban_peer(mm_file_system& files, uint16_t id);
+    // Also bans players who aren't here.
+    void ban_account(mm_file_system& files, const c_player_account& player);
+    // Finds a player, who may have left, by their peer id or their account. The name of an unknown account is empty.
+    std::optional<c_player_account> find_account(uint64_t number) const;
     void add_admin(mm_file_system& files, uint16_t id);
     void remove_admin(mm_file_system& files, uint16_t id);
     void add_auth(mm_file_system& files, uint16_t id);
@@ -166,13 +172,16 @@ private:
     uint32_t receive(mm_network_peer& peer, const mm_buffer& payload, uint32_t max_records);
     void receive_from_client(mm_network_peer& peer, const mm_buffer& payload);
     template <class function> void send_queues(mm_network_peer& peer, function post);
+    void send_queues_to_client(mm_network_peer& peer);
     void announce(const mm_network_peer& peer, const char* text, bool send_rights);
 
     mm_p2p_service& service;
     const std::unique_ptr<mm_p2p_packet_carrier> carrier;
     std::map<uint64_t, std::unique_ptr<c_account_budget>> budgets; // by account
     const std::unique_ptr<c_stranger_log> stranger_log;
-    uint64_t connected_server = 0; // the target of the last create_client
+    std::vector<std::pair<uint16_t, uint32_t>> informed_connections; // to be closed at that network tick
+    std::deque<c_player_account> departed_players;                   // in this session, the latest last
+    uint64_t connected_server = 0;                                   // the target of the last create_client
 
     std::mutex lock; // guards `hosts`, `clients` and the network thread's use of their elements
     mm_ring_queue<mm_network_object_host*> hosts;

@@ -13,6 +13,16 @@
 
 class c_pseudo_object;
 
+// Why a player left, as sent to the players.
+enum class e_leave_reason : uint32_t
+{
+    disconnected = 0,
+    poor_network = 3, // this server doesn't send it
+    auth_failed = 4,
+    kicked = 5,
+    banned = 6
+};
+
 // The player data that every process knows. Clients store only this.
 struct mm_network_peer_info
 {
@@ -110,6 +120,7 @@ struct mm_network_peer : mm_network_peer_info
     uint32_t last_request_tick = 0;                // network tick of its last requests, or 0
     std::optional<c_character_input> paused_input; // the controls that were released because it is silent
     uint32_t handshake_count = 0;
+    e_leave_reason leave_reason = e_leave_reason::disconnected; // if the server removes the player
     uint32_t records_before_admission = 0;
     bool has_exceeded_limit = false; // the connection is closing, and its data is discarded
     bool is_host_link = false;

@@ -19,6 +19,8 @@ void mm_network_api::reset_host()
     host = create_host();
     network_tick = 0;
     budgets.clear();
+    informed_connections.clear();
+    departed_players.clear();
     bytes_sent = 0;
     bytes_received = 0;
     session_active = true;
@@ -66,6 +68,8 @@ void mm_network_api::end_session(uint32_t content_mask)
     departed_characters.clear();
     peers_to_remove.clear();
     budgets.clear();
+    informed_connections.clear();
+    departed_players.clear();
     host.reset();
     client.reset();
     if (g_is_server) // a client's session may end on the update thread while the main thread reads the role
@@ -188,14 +192,30 @@ std::string mm_network_api::describe_account(const mm_network_peer& peer) const
 
 void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)
 {
-    if (host)
-        host->post_close_connection(id);
     mm_network_peer* const leaving = find_peer(id);
+    if (leaving && (reason == e_leave_reason::kicked || reason == e_leave_reason::banned))
+    {
+        // Closing the connection discards what hasn't arrived.
+        constexpr uint32_t ticks_to_arrive = 125;
+        send_record<c_network_message_server_to_client_player_disconnected>(leaving->list_queue, id,
+                                                                            static_cast<uint32_t>(reason));
+        send_queues_to_client(*leaving);
+        informed_connections.emplace_back(id, network_tick + ticks_to_arrive);
+    }
+    else if (host)
+        host->post_close_connection(id);
     if (!leaving)
         return;
     service.EndAuthSession(leaving->steam_id);
     if (leaving->character)
         departed_characters.push_back(leaving->character);
+    if (leaving->state != mm_network_peer::connected && !leaving->is_loopback)
+    {
+        constexpr size_t max_departed_players = 1000; // new accounts cost nothing
+        departed_players.push_back({id, leaving->steam_id, leaving->name});
+        if (departed_players.size() > max_departed_players)
+            departed_players.pop_front();
+    }
     if (leaving->state == mm_network_peer::joined)
         for (mm_network_peer* peer : joined_peers)
             if (peer != leaving)
@@ -215,6 +235,8 @@ uint32_t mm_network_api::receive(mm_network_peer& peer, const mm_buffer& payload
     bytes_received += payload.size;
     mm_byte_stream stream(const_cast<mm_buffer&>(payload), false);
     stream.records_left = max_records;
+    // The log, the world's files, the addons and the other players receive what a client sends.
+    stream.has_players_text = !peer.is_host_link;
     serialize_message_list(peer.incoming, stream);
     return max_records - stream.records_left;
 }
@@ -424,19 +446,32 @@ static void move_queues(mm_network_peer& from, mm_network_peer& to)
     }
 }
 
+void mm_network_api::send_queues_to_client(mm_network_peer& peer)
+{
+    send_queues(peer,
+                [&](mm_buffer payload, uint8_t channel)
+                {
+                    if (host)
+                        host->post_send(peer.peer_id, std::move(payload), channel);
+                    return static_cast<bool>(host);
+                });
+}
+
 void mm_network_api::flush_server_queues()
 {
     for (const auto& peer : peers)
         if (!peer->is_loopback)
-            send_queues(*peer,
-                        [&](mm_buffer payload, uint8_t channel)
-                        {
-                            if (host)
-                                host->post_send(peer->peer_id, std::move(payload), channel);
-                            return static_cast<bool>(host);
-                        });
+            send_queues_to_client(*peer);
         else if (host_peer)
             move_queues(*peer, *host_peer);
+    std::erase_if(informed_connections,
+                  [&](const auto& connection)
+                  {
+                      const bool is_due = network_tick >= connection.second;
+                      if (is_due && host)
+                          host->post_close_connection(connection.first);
+                      return is_due;
+                  });
     service.wake_reader();
 }
 

@@ -134,7 +134,7 @@ mm_string clean_chat_line(std::string_view text)
 
 mm_string clean_vehicle_name(std::string_view name, size_t max_length)
 {
-    return truncate(replace(name.substr(0, 2 * max_length), control_characters, ""), max_length);
+    return truncate(replace(truncate(name, 2 * max_length), control_characters, ""), max_length);
 }
 
 mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string>& taken_names)

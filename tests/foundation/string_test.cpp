@@ -174,6 +174,22 @@ TEST(string, knows_valid_utf8)
         EXPECT_FALSE(mm_string(invalid).is_valid_utf8()) << invalid;
 }
 
+TEST(string, loses_only_what_is_malformed)
+{
+    const std::pair<const char*, const char*> rows[] = {
+        {"", ""},
+        {"a\xC3\xA4\xEF\xBF\xBD\xF0\x9F\x98\x80", "a\xC3\xA4\xEF\xBF\xBD\xF0\x9F\x98\x80"},
+        {"\xFF\xFE hidden", " hidden"},
+        {"a\xC0\x80z\xED\xA0\x80", "az"},
+        {"\xC3\xFF\xA4x\xF4\x90\x80\x80y\xE2\x82", "xy"}};
+    for (const auto& [text, valid] : rows)
+    {
+        mm_string cleaned = text;
+        cleaned.remove_malformed_utf8();
+        EXPECT_EQ(cleaned, valid);
+    }
+}
+
 TEST(string, wide_text_and_back_with_malformed_sequences_replaced)
 {
     const mm_string text = "a\xC3\xA4\xE2\x82\xAC\xF0\x9F\x98\x80";

@@ -66,6 +66,8 @@ void mm_byte_stream::serialize_string(mm_string& value)
     failed |= length > bytes_left;
     value.resize(std::min<uint32_t>(length, bytes_left));
     copy(value.data(), value.length());
+    if (has_players_text)
+        value.remove_malformed_utf8();
 }
 
 void mm_byte_stream::serialize_buffer(mm_buffer& value)

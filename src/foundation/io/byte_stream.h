@@ -79,6 +79,7 @@ public:
     bool failed = false;
     uint32_t records_left = UINT32_MAX; // the most records that lists read from this stream may still create
     bool grows = false;                 // if set, the buffer doubles when a written value doesn't fit
+    bool has_players_text = false;      // if set, strings are read without what isn't UTF-8
 
 private:
     bool copy(void* value, uint32_t size)

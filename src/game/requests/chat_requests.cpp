@@ -35,24 +35,42 @@ struct c_command
     }
 };
 
+// Finds the player that a command names. Players who are still loading can be kicked and banned, and those who have
+// left can be banned.
+std::optional<c_player_account> find_named_player(mm_network_api& network, std::string_view command, uint64_t number)
+{
+    if (number == 0)
+        return {};
+    if (command == "?ban")
+        return network.find_account(number);
+    const auto id = static_cast<uint16_t>(number);
+    const mm_network_peer* const peer = id != number         ? nullptr
+                                        : command == "?kick" ? network.find_peer(id)
+                                                             : network.find_joined_peer(id);
+    if (!peer || peer->state == mm_network_peer::connected)
+        return {};
+    return c_player_account{id, peer->steam_id, peer->name};
+}
+
 // Returns why the command can't act on the player that it names, or an empty string.
-std::string find_mistake(const c_command& command, uint16_t& id)
+std::string find_mistake(const c_command& command, c_player_account& player)
 {
     const std::string_view name = command.words[0].view();
-    const std::string_view number = command.words.size() == 2 ? command.words[1].view() : std::string_view();
-    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), id);
-    if (error != std::errc() || end != number.data() + number.size())
+    const std::string_view digits = command.words.size() == 2 ? command.words[1].view() : std::string_view();
+    uint64_t number = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    if (error != std::errc() || end != digits.data() + digits.size())
         return std::string(name) + " needs a player's number, as in \"" + std::string(name) +
                " 2\". The player list shows it.";
     mm_network_api& network = command.session.network;
-    const bool is_removal = name == "?kick" || name == "?ban"; // these also work on players who are still loading
-    const mm_network_peer* const peer = id == 0      ? nullptr
-                                        : is_removal ? network.find_peer(id)
-                                                     : network.find_joined_peer(id);
-    if (!peer || peer->state == mm_network_peer::connected)
-        return "No player has the number " + std::to_string(id) + ".";
-    if (is_removal && network.settings.is_admin(peer->steam_id))
+    const std::optional<c_player_account> found = find_named_player(network, name, number);
+    if (!found)
+        return "No player has the number " + std::to_string(number) + ".";
+    player = *found;
+    if ((name == "?kick" || name == "?ban") && network.settings.is_admin(player.steam_id))
         return "Administrators can't be removed. Use ?remove_admin first.";
+    if (name == "?ban" && std::ranges::count(network.settings.blacklist, player.steam_id) != 0)
+        return "That player's account is already banned.";
     return {};
 }
 
@@ -70,19 +88,22 @@ bool act_on_player(const c_command& command)
     mm_file_system& files = command.session.platform.file_system;
     if (!command.sender.is_admin || !acts_on_player(command))
         return false;
-    uint16_t id = 0;
-    if (const std::string mistake = find_mistake(command, id); !mistake.empty())
+    c_player_account player;
+    if (const std::string mistake = find_mistake(command, player); !mistake.empty())
     {
         command.answer(mistake);
         return true;
     }
-    log_line("%s %u by administrator %s, account %s", command.words[0].c_str(), id, command.sender.name.c_str(),
-             std::to_string(command.sender.steam_id).c_str());
+    const uint16_t id = player.peer_id;
+    log_line("%s %s by administrator %s, account %s", command.words[0].c_str(), command.words[1].c_str(),
+             command.sender.name.c_str(), std::to_string(command.sender.steam_id).c_str());
     if (command.words[0] == "?kick")
         network.kick_peer(id);
     else if (command.words[0] == "?ban")
     {
-        network.ban_peer(files, id);
+        network.ban_account(files, player);
+        if (player.name.empty())
+            command.answer("Account " + std::to_string(player.steam_id) + " is banned.");
         command.answer("To lift the ban, stop the server and delete the player's account from <blacklist> in " +
                        std::string(c_server_settings::file_name) + ".");
     }
@@ -184,11 +205,12 @@ bool explain_commands(const c_command& command)
 {
     if (!command.is("?help", 1))
         return false;
-    const std::string answer = command.sender.is_admin
-                                   ? "?kick N, ?ban N, ?add_auth N, ?remove_auth N, ?add_admin N, "
-                                     "?remove_admin N, ?save NAME, ?reload_scripts. "
-                                     "N is a player's number in the player list."
-                                   : explain_missing_right(command.session.network.settings, command.sender);
+    const std::string answer =
+        command.sender.is_admin
+            ? "?kick N, ?ban N, ?add_auth N, ?remove_auth N, ?add_admin N, "
+              "?remove_admin N, ?save NAME, ?reload_scripts. "
+              "N is a player's number in the player list. ?ban also takes the number of one who has left."
+            : explain_missing_right(command.session.network.settings, command.sender);
     if (!answer.empty())
         command.answer(answer);
     return !answer.empty();

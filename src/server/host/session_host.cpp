@@ -320,7 +320,10 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
             disconnect((*peer)->peer_id, e_leave_reason::auth_failed);
     }
     for (const uint32_t id : mm_ring_queue<uint32_t>(std::move(network.peers_to_remove)))
-        disconnect(static_cast<uint16_t>(id), e_leave_reason::disconnected);
+    {
+        const mm_network_peer* const peer = network.find_peer(static_cast<uint16_t>(id));
+        disconnect(static_cast<uint16_t>(id), peer ? peer->leave_reason : e_leave_reason::disconnected);
+    }
 
     for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
     {

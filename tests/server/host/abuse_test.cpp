@@ -111,11 +111,12 @@ TEST_F(abuse, a_peer_that_never_loads_can_be_kicked_or_banned_and_times_out)
     send_record<c_client_to_server_request_send_chat_message>(admin.requests(),
                                                               "?ban " + std::to_string(silent[1]->get_id()));
     run(5);
-    EXPECT_TRUE(silent[0]->is_disconnected && silent[1]->is_disconnected);
+    EXPECT_FALSE(network.find_peer(silent[0]->get_id()) || network.find_peer(silent[1]->get_id()));
     EXPECT_TRUE(network.settings.blacklist == mm_ring_queue<uint64_t>{12});
 
     network.network_tick += 7480;
     run(5);
+    EXPECT_TRUE(silent[0]->is_disconnected && silent[1]->is_disconnected) << "after the time to read why";
     EXPECT_FALSE(silent[2]->is_disconnected);
     run(15);
     EXPECT_TRUE(silent[2]->is_disconnected);

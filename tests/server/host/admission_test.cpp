@@ -235,8 +235,7 @@ TEST_F(admission, sender_is_the_connection_not_the_claimed_id)
     run(round_trip);
     EXPECT_EQ(count_joined(), 3u);
     send_record<c_client_to_server_request_send_chat_message>(admin.requests(), "?kick  " + other + " ");
-    run(round_trip);
-    EXPECT_TRUE(victim.is_disconnected);
+    EXPECT_TRUE(run_until([&] { return victim.is_disconnected; }, 300)) << "even if the client doesn't leave itself";
     EXPECT_TRUE(get_chat(eve).ends_with("me\n[Server]: Kicked Player 12\n"));
 }
 

@@ -235,7 +235,7 @@ TEST(players, obey_administrators_only)
     ASSERT_TRUE(deputy->prints("chat [Server]: Admin Bob"));
     EXPECT_TRUE(is_listed(server, "admins", bob));
     deputy->say("say ?ban 2");
-    EXPECT_TRUE(guest->prints("disconnected"));
+    EXPECT_TRUE(guest->prints("disconnected: You were banned from the server."));
     EXPECT_TRUE(is_listed(server, "blacklist", eve));
     EXPECT_TRUE(server.program->prints("Banned peer 2, account " + std::to_string(eve.id) + ": Eve"));
     EXPECT_TRUE(server.program->prints("Peer 2 left: Eve"));
@@ -248,6 +248,31 @@ TEST(players, obey_administrators_only)
     ASSERT_TRUE(again->prints(" connected"));
     again->say("say ?save later");
     EXPECT_TRUE(again->prints("chat [Server]: Saving Game.."));
+}
+
+TEST(players, can_be_banned_after_they_have_left)
+{
+    const player_account ada("Ada"), bob("Bob"), mallory("Mallory"), eve("Eve");
+    const running_server server("", id_list("admins", ada.id));
+    const auto admin = ada.enter(server, 1);
+    const auto guest = bob.enter(server, 2);
+    const auto kicked = mallory.enter(server, 3);
+    admin->say("say ?kick 3");
+    EXPECT_TRUE(kicked->prints("disconnected: You were kicked from the server."));
+    guest->say("quit");
+    EXPECT_TRUE(server.program->prints("Peer 2 left: Bob"));
+    const std::pair<std::string, const char*> answers[] = {{"2", "[Server] Banned Bob"},
+                                                           {"2", "already banned"},
+                                                           {"99", "No player has the number 99."},
+                                                           {std::to_string(eve.id), "is banned."},
+                                                           {std::to_string(ada.id), "Administrators can't be removed"}};
+    for (const auto& [number, answer] : answers)
+    {
+        admin->say("say ?ban " + number);
+        EXPECT_TRUE(admin->prints(answer)) << number << admin->output();
+    }
+    for (const player_account* const banned : {&bob, &eve})
+        EXPECT_TRUE(banned->join(server)->prints("refused the connection, for reason 6"));
 }
 
 TEST(players, share_one_world)
