@@ -60,8 +60,11 @@ c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, cons
 
 void clean_up_after_player(const c_scene& scene, mm_network_api& network, const mm_network_peer& leaving)
 {
-    if (leaving.is_loopback || !is_crowded(*scene.dynamics))
+    const bool is_crowd = is_crowded(*scene.dynamics);
+    const bool was_removed = leaving.leave_reason != e_leave_reason::disconnected;
+    if (leaving.is_loopback || (!is_crowd && !was_removed))
         return;
     for (c_pseudo_object* const object : find_loose_objects(*scene.dynamics, network.get_budget(leaving)))
-        object->mark_for_removal();
+        if (is_crowd || object->is_flare() || object->type == e_dynamic_object_type::glow_stick)
+            object->mark_for_removal();
 }

@@ -13,5 +13,6 @@ struct mm_network_peer;
 c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
                                    const mm_mat4d& transform, e_dynamic_object_type type);
 
-// Removes what the player has left lying around, if the world is full of objects.
+// Removes what the player has left lying around, if the world is full of objects. The lights of a player who was kicked
+// or banned always go out, because they can dazzle others for minutes.
 void clean_up_after_player(const c_scene& scene, mm_network_api& network, const mm_network_peer& leaving);

@@ -153,8 +153,10 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
              std::to_string(request.steam_id).c_str(), sender.name.c_str(), std::to_string(sender.steam_id).c_str());
     for (const auto& peer : network.peers) // includes peers that are still loading
     {
-        if (peer->steam_id == request.steam_id && !peer->is_loopback)
-            network.peers_to_remove.push_back(peer->peer_id);
+        if (peer->steam_id != request.steam_id || peer->is_loopback)
+            continue;
+        peer->leave_reason = request.ban ? e_leave_reason::banned : e_leave_reason::kicked;
+        network.peers_to_remove.push_back(peer->peer_id);
     }
     if (!request.ban)
         return;

@@ -56,10 +56,27 @@ static bool purchase_and_announce(const c_session& session, c_pseudo_data_tile* 
     return true;
 }
 
+// Returns whether the player is near a place where the island is offered.
+static bool is_at_purchase_point(const mm_network_peer& sender, const c_pseudo_data_tile* tile)
+{
+    const c_scene_tile_definition* const definition = tile ? tile->get_definition() : nullptr;
+    if (!definition)
+        return false;
+    for (const c_scene_object_interactable& interactable : definition->interactables)
+        if (interactable.interact_type == c_scene_object_interactable::purchase &&
+            is_near(sender, interactable.get_position()))
+            return true;
+    return false;
+}
+
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_purchase_island& request)
 {
     const mm_vec2i index = {request.tile_x, request.tile_y};
+    // Whoever may change the rules can unlock all islands from anywhere.
+    if (!may_ask(sender, e_request_right::world) &&
+        !is_at_purchase_point(sender, session.scene.tiles->find_tile_at_index(index)))
+        return;
     const bool is_free =
         get_game_mode_settings().infinite_money || (request.free_of_charge && may_ask(sender, e_request_right::world));
     if (purchase_and_announce(session, session.scene.tiles->find_tile_at_index(index), is_free))

@@ -208,6 +208,7 @@ struct c_vehicle_spawner::order
         if (vehicle.authors.empty())
             vehicle.authors.push_back({account, player_name}); // players' maps show the first author
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
+        text.remove_malformed_utf8();     // in names and labels; XML character references can make it, too
         body_count = std::max(body_count, text.length() / text_length_per_body);
         file_size = text.length();
         return nullptr;

@@ -63,7 +63,8 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
 {
     c_scene_object* const object = session.scene.dynamics->find_live_object(request.creature_id);
     c_scene_object_creature* const creature = object ? object->as_creature() : nullptr;
-    if (!creature || !creature->has_flag(creature_can_be_petted) || !sender.character)
+    if (!creature || !creature->has_flag(creature_can_be_petted) || !(creature->owner.pseudo_health > 0) ||
+        !sender.character)
         return;
     const e_creature_mode mode = creature->behaviour_mode;
     if (mode != e_creature_mode::idle && mode != e_creature_mode::wander && mode != e_creature_mode::follow)

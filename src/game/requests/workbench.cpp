@@ -57,17 +57,23 @@ c_vehicle_record* find_workbench_vehicle(const c_scene& scene, uint32_t vehicle_
     return is_usable ? record : nullptr;
 }
 
-// Returns the loaded vehicles that overlap the grid.
-std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_scene_object_edit_grid& grid)
+std::vector<c_vehicle_record*> find_records(const c_scene& scene,
+                                            const std::vector<c_vehicle_local_container_entry*>& entries)
 {
     std::vector<c_vehicle_record*> found;
-    for (const c_vehicle_local_container_entry* const entry : find_vehicles_in(*scene.local_vehicles, get_area(grid)))
+    for (const c_vehicle_local_container_entry* const entry : entries)
     {
         if (c_vehicle_record* const record = scene.vehicles->find_record(entry->vehicle_id);
             record && !record->remove_requested)
             found.push_back(record);
     }
     return found;
+}
+
+// Returns the loaded vehicles that overlap the grid.
+std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_scene_object_edit_grid& grid)
+{
+    return find_records(scene, find_vehicles_in(*scene.local_vehicles, get_area(grid)));
 }
 
 void warn(mm_network_peer& player, const mm_string& text)
@@ -372,7 +378,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     // The vehicles may have moved since the player read the prompt.
     const auto refuse = [&](e_text reason) { warn(sender, get_localized_text(reason)); };
     c_vehicle_record* taken = nullptr;
-    for (c_vehicle_record* const record : find_vehicles_on(session.scene, *workbench.grid))
+    for (c_vehicle_record* const record : find_records(session.scene, find_vehicles_at(session.scene, *workbench.grid)))
     {
         const bool is_static = record->entry->vehicle->is_static;
         if (workbench.grid->is_static && !is_static)

@@ -92,14 +92,22 @@ struct island_session
 
 } // namespace
 
-TEST(island_purchase, needs_money_or_the_right_to_change_the_rules)
+TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_the_rules)
 {
+    const island_file file("", R"(<interactables><interactable interact_type="3"/></interactables>)");
     session_in_memory server;
     c_scene& scene = server.session.scene;
     mm_network_peer& player = server.join(1, {});
     mm_network_peer& neighbor = server.join(2, {});
+    scene.files = &server.platform.file_system;
+    scene.tiles->load_tile_library(server.platform.file_system, nullptr);
+    ASSERT_TRUE(scene.tiles->place_tile(scene, {3, -2}, "data/tiles/island12.xml", false));
     scene.tiles->activate_tile({3, -2}, server.network);
     c_pseudo_data_tile& tile = *scene.tiles->find_tile_at_index({3, -2});
+    tile.is_wanted = true;
+    ASSERT_TRUE(poll_until([&] { return tile.is_simulating(); }, [&] { tile.update(scene, true); }));
+    player.has_transform = true;
+    player.world_position = {3040, 0, -2000};
     tile.purchase_cost = 100;
     scene.game_data->currency = 100;
     server.ask<c_client_to_server_request_purchase_island>(player, 3, -2, false); // not for sale
@@ -111,6 +119,8 @@ TEST(island_purchase, needs_money_or_the_right_to_change_the_rules)
     EXPECT_TRUE(take<c_server_to_client_event_purchase_island>(player).empty());
 
     scene.game_data->currency = 100;
+    server.ask<c_client_to_server_request_purchase_island>(neighbor, 3, -2, false); // from afar
+    EXPECT_FALSE(tile.is_purchased);
     for (int attempt = 0; attempt < 2; ++attempt)
         server.ask<c_client_to_server_request_purchase_island>(player, 3, -2, false);
     for (mm_network_peer* const peer : {&player, &neighbor})

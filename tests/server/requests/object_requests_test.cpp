@@ -1,5 +1,6 @@
 #include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "game/requests/object_budget.h"
 #include "network/events/object_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
@@ -64,6 +65,25 @@ TEST_F(object_requests, launch_the_flare_that_is_asked_for_and_keep_no_more_than
     EXPECT_FALSE(first.is_marked_for_removal());
     launch({}, true, false, false);
     EXPECT_TRUE(first.is_marked_for_removal());
+}
+
+TEST_F(object_requests, leave_no_light_of_a_player_who_is_kicked)
+{
+    ask<c_client_to_server_request_launch_flare>(player, mm_vec3d(), mm_vec3(), 0.0f, 0, false, false, false, false,
+                                                 false, false);
+    const c_pseudo_object& flare = newest();
+    ask<c_client_to_server_request_launch_glowstick>(player);
+    const c_pseudo_object& stick = newest();
+    ask<c_client_to_server_request_spawn_grenade>(player, mm_vec3d(), mm_vec3());
+    for (const bool is_kicked : {false, true})
+    {
+        if (is_kicked)
+            network.kick_peer(player.peer_id);
+        clean_up_after_player(scene, network, player);
+        EXPECT_EQ(flare.is_marked_for_removal(), is_kicked);
+        EXPECT_EQ(stick.is_marked_for_removal(), is_kicked);
+        EXPECT_FALSE(newest().is_marked_for_removal());
+    }
 }
 
 TEST_F(object_requests, make_lumps_of_known_materials_only)

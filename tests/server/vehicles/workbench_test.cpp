@@ -402,6 +402,36 @@ TEST_F(workbench, opens_with_the_vehicle_that_stands_on_it)
     EXPECT_EQ(currency, 10000 - 2 * 6);
 }
 
+TEST_F(workbench, takes_the_newest_of_its_vehicles_that_sank)
+{
+    const auto sink = [&](uint32_t id, double x)
+    {
+        spawn(raft);
+        update_world(63);
+        scene.physics->set_transform(scene.local_vehicles->find_vehicle(id)->bodies[0]->physics_object, at(x, -20, 0));
+        update_world(63);
+    };
+    for (const auto& [id, x] : {std::pair{1u, 10.0}, {2u, 10.0}, {3u, 10.0}, {4u, 30.0}})
+        sink(id, x);
+    scene.vehicles->find_record(3)->entry->edit_grid_id = "another";
+    std::vector<bool> taken;
+    for (uint32_t attempt = 0; attempt < 3; ++attempt)
+    {
+        ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+        update_world(63);
+        for (const uint32_t id : {1u, 2u, 3u, 4u})
+            taken.push_back(!scene.vehicles->find_record(id));
+    }
+    EXPECT_THAT(taken, ElementsAre(false, true, false, false, true, true, false, false, true, true, false, false));
+    EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("<body"), testing::HasSubstr("<body"), ""));
+    EXPECT_EQ(currency, 10000 - 2 * 6) << "refunds what it takes";
+
+    spawn(raft);
+    update_world(63);
+    ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+    EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("<body"))) << "a vehicle that floats there";
+}
+
 TEST_F(workbench, leaves_what_is_too_large_or_only_has_it_between_its_parts)
 {
     spawn(vehicle_text({part("01_block", 0) + part("01_block", 40)}));

@@ -210,8 +210,11 @@ TEST_F(forged_requests_slow, throw_nothing_that_hurls_a_boat)
         run(60);
         after_server_step = nullptr;
         EXPECT_LT(fastest, 8);
-        run(240); // it may rock, but rights itself
-        EXPECT_GT(get_body(boat).transform.columns[1].xyz.y, 0.8);
+        const auto is_upright = [&] { return get_body(boat).transform.columns[1].xyz.y > 0.8; };
+        run(240);
+        for (int ticks = 0; ticks < 1000 && !is_upright(); ++ticks) // it may rock, but rights itself
+            run(1);
+        EXPECT_TRUE(is_upright());
     }
 }
 

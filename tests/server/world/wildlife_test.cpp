@@ -500,6 +500,12 @@ TEST_F(wildlife, only_a_calm_dog_can_be_petted)
     EXPECT_FALSE(run_until([&] { return is_petted(pet); }, 30));
 
     pet.set_behaviour_mode(e_creature_mode::idle);
+    const float health = std::exchange(pet.owner.pseudo_health, 0);
+    client->ask<c_client_to_server_request_pet_creature>(player_id, pet_id);
+    EXPECT_FALSE(run_until([&] { return is_petted(pet); }, 30));
+    pet.owner.pseudo_health = health;
+
+    pet.set_behaviour_mode(e_creature_mode::idle);
     client->ask<c_client_to_server_request_pet_creature>(/*claims to be*/ pet_id, pet_id);
     ASSERT_TRUE(is_dog(is_petted));
     EXPECT_EQ(pet.target_id, player_id);
