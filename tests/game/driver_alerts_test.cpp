@@ -85,8 +85,8 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     };
     EXPECT_EQ(get_alerts(), "");
     hull.queue_impact(5000, 0, voxel_to_position(hole, hull.centre_of_mass), {}, false, 0.25f);
-    const std::string advice = "<3>Hull\n<3>Damaged: water comes in\n<0>Repair it with a Welding Torch, then pump the "
-                               "water out.";
+    const std::string advice = "<3>Hull\n<3>Damaged: water comes in\n<0>Dive and repair it with an Underwater "
+                               "Welding Torch.";
     EXPECT_EQ(get_alerts(), advice) << "on a mission's boat";
     vehicle.is_editable = true;
     EXPECT_EQ(get_alerts(), advice + "\nOr the map can bring it back.");
@@ -158,7 +158,8 @@ TEST(driver_alerts, warn_of_missing_coolant_at_once_and_of_heat_long_before_the_
         const auto get_alerts = [&]
         { return compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat)); };
         const auto& part = get_component(vehicle, row.hot_part);
-        const mm_string cold = "<3>" + part.get_name() + row.missing, hot = cold + "\n<3>Overheating";
+        const mm_string cold = "<3>" + part.get_name() + row.missing;
+        const mm_string hot = cold + "\n<3>Overheating\n<0>Reduce the throttle or add a radiator";
         rig.tick(120);
         EXPECT_EQ(get_alerts(), cold);
         ASSERT_TRUE(rig.run_until([&] { return get_alerts() != cold; }, 20000));
@@ -167,7 +168,8 @@ TEST(driver_alerts, warn_of_missing_coolant_at_once_and_of_heat_long_before_the_
         EXPECT_EQ(get_alerts(), hot) << "time to slow down";
         ASSERT_TRUE(rig.run_until([&] { return part.damage != 0; }, 20000));
         rig.tick(2);
-        EXPECT_EQ(get_alerts(), (row.catches_fire ? fire_alert + mm_string("\n") : "") + hot + "\n<3>Needs repair");
+        EXPECT_EQ(get_alerts(), (row.catches_fire ? fire_alert + mm_string("\n") : "") + hot +
+                                    "\n<3>Needs repair with a Welding Torch");
     }
 }
 
@@ -212,6 +214,24 @@ TEST(driver_alerts, name_the_doors_through_which_the_sea_comes_in)
     EXPECT_EQ(get_alerts(ramp, 60), "<3>Door" + advice);
 }
 
+// Adds the walls, the floor at y = 0 and the deck at y = 4 of a hold around what the design already has. One of the two
+// leaves room for a hatch at (4, hatch_height, 4).
+static vehicle_design enclose_hold(vehicle_design design, int32_t hatch_height)
+{
+    for (const int32_t y : {0, 4})
+        if (y == hatch_height)
+            design.fill({0, y, 0}, {8, y, 2})
+                .fill({0, y, 6}, {8, y, 8})
+                .fill({0, y, 3}, {2, y, 5})
+                .fill({6, y, 3}, {8, y, 5});
+        else
+            design.fill({0, y, 0}, {8, y, 8});
+    return design.fill({0, 1, 0}, {8, 3, 0})
+        .fill({0, 1, 8}, {8, 3, 8})
+        .fill({0, 1, 1}, {0, 3, 7})
+        .fill({8, 1, 1}, {8, 3, 7});
+}
+
 TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
 {
     constexpr mm_vec3i seat = {0, 5, 0}, hatch = {4, 4, 4}, frame = {6, 4, 4};
@@ -227,27 +247,17 @@ TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
         {block, true, false, -2, 0.6f, true},   {block, true, false, -2, 0.1f, false},
         {block, true, true, -20, 1, true},      {block, true, true, 5, 0.6f, true},
         {block, false, false, -2, 0.6f, true},  {port, true, false, -2, 0.6f, true},
-        {port, false, false, -2, 0.6f, false},  {tank, true, false, -2, 0.6f, false},
+        {port, false, false, -2, 0.6f, true},   {tank, true, false, -2, 0.6f, false},
         {tank, false, false, -20, 1.0f, false},
     };
     for (const auto& row : cases)
     {
         SCOPED_TRACE(&row - cases);
         propulsion_rig rig;
-        vehicle_design design;
+        vehicle_design design = vehicle_design().add(row.floor, {4, 0, 4}).add("seat", seat);
         if (row.has_hatch)
             design.add("hatch", hatch);
-        else
-            design.fill({3, 4, 3}, {5, 4, 5});
-        design.add(row.floor, {4, 0, 4})
-            .fill({0, 0, 0}, {8, 0, 8})
-            .fill({0, 4, 0}, {8, 4, 2})
-            .fill({0, 4, 6}, {8, 4, 8});
-        design.fill({0, 4, 3}, {2, 4, 5})
-            .fill({6, 4, 3}, {8, 4, 5})
-            .fill({0, 1, 0}, {8, 3, 0})
-            .fill({0, 1, 8}, {8, 3, 8});
-        design.fill({0, 1, 1}, {0, 3, 7}).fill({8, 1, 1}, {8, 3, 7}).add("seat", seat).make_static();
+        design = enclose_hold(design, row.has_hatch ? hatch.y : -1).make_static();
         c_scene_vehicle& vehicle = rig.spawn(design, {0, row.height, 0});
         vehicle.is_editable = false;
         ASSERT_EQ(vehicle.bodies[0]->simulation.compartments.size(), 1u);
@@ -255,6 +265,7 @@ TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
         const auto get_alerts = [&](float fill)
         {
             room.contents.vol[fluid_sea_water] = room.contents.vol_total = fill * room.capacity;
+            room.floodwater = room.contents.vol_total;
             room.update_fill();
             rig.tick(400);
             return compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat));
@@ -263,6 +274,62 @@ TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
             get_component<c_scene_vehicle_component_door>(vehicle, frame).open_input.value = row.is_open;
         const std::string advice = row.is_open ? "Close the doors, then pump the water out." : "Pump the water out.";
         EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded\n<0>" + advice : "");
+        vehicle.is_editable = true;
+        const std::string way_out = (row.floor == block ? "The" : advice + "\nOr the") + " map can bring it back.";
+        EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded\n<0>" + way_out : "");
+    }
+}
+
+TEST(driver_alerts, name_only_what_came_in_through_a_door_that_should_keep_it_out)
+{
+    constexpr mm_vec3i seat = {0, 5, 0}, port = {1, 0, 3}, pump = {1, -1, 1};
+    const auto make_hold = [&](int32_t hatch_height)
+    {
+        const vehicle_design parts = vehicle_design()
+                                         .add("seat", seat)
+                                         .add("hatch", {4, hatch_height, 4})
+                                         .add("fluid_port", port)
+                                         .add("trans_omni", port - mm_vec3i{0, 1, 0})
+                                         .add("fluid_pump", pump)
+                                         .add("fluid_port", pump - mm_vec3i{0, 0, 1})
+                                         .turn("1,0,0,0,0,-1,0,1,0");
+        return enclose_hold(parts, hatch_height).make_static();
+    };
+    constexpr int32_t deck = 4, floor = 0;
+    const std::string flooded = "<3>Hull\n<3>Flooded\n<0>";
+    const struct
+    {
+        const char* room;
+        int32_t hatch_height;
+        bool is_pumped_full; // or else through the hatch
+        std::string while_open, afterwards;
+    } cases[] = {
+        {"hold", deck, false, flooded + "Close the doors, then pump the water out.", flooded + "Pump the water out."},
+        {"ballast tank with an inspection hatch", deck, true, "", ""},
+        {"wet bay of a submarine", floor, false, "", flooded + "Pump the water out."},
+    };
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.room);
+        propulsion_rig rig;
+        c_scene_vehicle& vehicle = rig.spawn(make_hold(row.hatch_height), {0, -10, 0});
+        vehicle.is_editable = false;
+        const c_vehicle_compartment& room = *vehicle.bodies[0]->simulation.compartments[0];
+        auto& hatch = get_component<c_scene_vehicle_component_door>(vehicle, {6, row.hatch_height, 4});
+        const auto get_alerts = [&](const c_scene_vehicle& with_seat)
+        {
+            rig.tick(1000);
+            return std::string(
+                compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(with_seat, seat)).c_str());
+        };
+        EXPECT_EQ(get_alerts(vehicle), "");
+        hatch.open_input.value = !row.is_pumped_full;
+        rig.set_input(vehicle, pump, row.is_pumped_full);
+        ASSERT_TRUE(rig.run_until([&] { return room.fill > 0.95f; }, 100000));
+        EXPECT_EQ(get_alerts(vehicle), row.while_open);
+        hatch.open_input.value = false;
+        EXPECT_EQ(get_alerts(vehicle), row.afterwards);
+        EXPECT_EQ(get_alerts(rig.reload(vehicle)), row.afterwards);
     }
 }
 

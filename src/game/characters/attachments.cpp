@@ -142,8 +142,8 @@ static mm_string compose_door_alert(const c_scene_vehicle_body& body, const c_ve
     const bool has_name = door && (!opening.is_frame_opening || door->uses_custom_name());
     mm_string text = has_name ? door->get_tooltip_name({}) : "Door";
     propulsion::append_fault(text, "Open: water comes in");
-    if (door && door->damage != 0)
-        propulsion::append_fault(text, "Needs repair");
+    if (door)
+        propulsion::append_damage_fault(text, *door);
     return text + "\n<0>Close it, then pump the water out.";
 }
 
@@ -159,69 +159,83 @@ static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle& vehicle
         return alerts;
     mm_string& text = alerts.emplace_back("Hull\n<3>Damaged");
     text += std::ranges::any_of(vehicle.bodies, is_leaking)
-                ? ": water comes in\n<0>Repair it with a Welding Torch, then pump the water out."
+                ? ": water comes in\n<0>Dive and repair it with an Underwater Welding Torch."
                 : "\n<0>Repair it with a Welding Torch.";
     if (vehicle.can_be_returned())
         text += "\nOr the map can bring it back.";
     return alerts;
 }
 
-// Returns whether an open door below the compartment's water leads outside. Until the compartment is full, the water
-// stands as high as the sea, as in a well.
+// Returns whether the compartment's water stands as high as the sea because an open door below it leads outside. A full
+// one has sunk, unless the door is in its floor, as in the wet bay of a submarine.
 static bool is_well(const c_vehicle_hull& hull, const c_vehicle_door_link& link, const c_vehicle_compartment& room)
 {
     constexpr float max_fill = 0.9f;
-    return link.opening->open && (!link.compartment_a || !link.compartment_b) && room.fill < max_fill &&
-           std::ranges::any_of(
-               link.corner, [&](const mm_vec3& corner)
-               { return (hull.get_world_transform() * vec3d_init_from_vec3(corner)).y < room.get_water_level(); });
+    const auto is_under_water = [&](const mm_vec3& corner)
+    { return (hull.get_world_transform() * vec3d_init_from_vec3(corner)).y < room.get_water_level(); };
+    const auto is_low = [&](const mm_vec3& corner) { return corner.y < room.centroid.y; };
+    return link.opening->open && (!link.compartment_a || !link.compartment_b) &&
+           std::ranges::any_of(link.corner, is_under_water) &&
+           (room.fill < max_fill || std::ranges::all_of(link.corner, is_low));
 }
 
-// Returns whether the compartment is a tank, a ballast tank that only pumps can fill, or a well.
+// Returns whether the compartment is a tank or a well.
 static bool is_meant_for_water(const c_scene_vehicle_body& body, const c_vehicle_compartment& room)
 {
-    bool has_door = false, has_port = false;
-    for (const std::unique_ptr<c_vehicle_door_opening>& opening : body.door_openings)
+    const auto is_well_door = [&](const auto& link)
+    { return (link->compartment_a == &room || link->compartment_b == &room) && is_well(body.simulation, *link, room); };
+    const auto is_tank_port = [&](c_scene_vehicle_component_dynamic_base* part)
     {
-        const c_vehicle_door_link* const link = opening->link;
-        if (!link || (link->compartment_a != &room && link->compartment_b != &room))
-            continue;
-        if (is_well(body.simulation, *link, room))
-            return true;
-        has_door = true;
-    }
-    for (c_scene_vehicle_component_dynamic_base* const part : body.dynamic_components)
-        if (const auto* const water = part->as_water(); water && water->compartment == &room)
-        {
-            if (water->get_kind() == e_water_kind::compartment_tank)
-                return true;
-            has_port |= water->get_kind() == e_water_kind::port || water->get_kind() == e_water_kind::port_end;
-        }
-    return has_port && !has_door;
+        const auto* const water = part->as_water();
+        return water && water->compartment == &room && water->get_kind() == e_water_kind::compartment_tank;
+    };
+    return std::ranges::any_of(body.simulation.door_links, is_well_door) ||
+           std::ranges::any_of(body.dynamic_components, is_tank_port);
 }
 
-// Returns whether so much of the sea stands in the hull that the vehicle lies clearly deeper.
+// Returns whether a pump can empty the compartment.
+static bool has_port(const c_scene_vehicle_body& body, const c_vehicle_compartment& room)
+{
+    const auto is_port = [&](c_scene_vehicle_component_dynamic_base* part)
+    {
+        const auto* const water = part->as_water();
+        return water && water->compartment == &room;
+    };
+    return std::ranges::any_of(body.dynamic_components, is_port);
+}
+
+// Returns how much of the sea came into the compartment through doors and holes. Without a port that is all of it, also
+// for players who joined later and haven't seen it come in.
+static float get_floodwater(const c_scene_vehicle_body& body, const c_vehicle_compartment& room)
+{
+    return has_port(body, room) ? room.floodwater : room.contents.vol[fluid_sea_water];
+}
+
+// Returns whether so much of the sea has come into the hull that the vehicle lies clearly deeper. What pumps have
+// brought in is ballast.
 static bool is_flooded(const c_scene_vehicle_body& body)
 {
     constexpr float max_share = 0.1f; // of the hull's volume
     constexpr float cubic_meters_per_unit = 0.01f;
     float volume = 0;
     for (const std::unique_ptr<c_vehicle_compartment>& room : body.simulation.compartments)
-        if (const float water = room->contents.vol[fluid_sea_water]; water > 0 && !is_meant_for_water(body, *room))
+        if (const float water = get_floodwater(body, *room); water > 0 && !is_meant_for_water(body, *room))
             volume += water * cubic_meters_per_unit;
     return volume > max_share * body.simulation.get_interior_volume();
 }
 
-// Returns the alert of a flooded hull, or an empty string. The alerts of leaks already say to pump.
+// Returns the alert of a flooded hull, or an empty string. Leaks have to be closed first, and have their own alerts.
 static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
 {
     if (std::ranges::none_of(vehicle.bodies, [](const auto& body) { return is_flooded(*body); }))
         return {};
-    bool has_open_door = false, is_torn = false;
+    bool has_open_door = false, is_torn = false, can_be_pumped = false;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
     {
         if (body->breaches.is_leaking())
             return {};
+        can_be_pumped |= std::ranges::any_of(body->simulation.compartments,
+                                             [&](const auto& room) { return has_port(*body, *room); });
         is_torn |= !body->breaches.get().empty();
         for (const std::unique_ptr<c_vehicle_door_opening>& opening : body->door_openings)
         {
@@ -231,6 +245,8 @@ static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
         }
     }
     mm_string text = "Hull\n<3>Flooded\n<0>";
+    if (!can_be_pumped && vehicle.can_be_returned())
+        return text + "The map can bring it back.";
     text += has_open_door ? "Close the doors, then pump the water out." : "Pump the water out.";
     if (!is_torn && vehicle.can_be_returned()) // A torn hull's alert says so, too.
         text += "\nOr the map can bring it back.";
@@ -253,8 +269,7 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
         alerts.push_back(alert);
     const auto add_part = [&](const c_scene_vehicle_component_base& part, mm_string text)
     {
-        if (part.damage != 0)
-            propulsion::append_fault(text, "Needs repair");
+        propulsion::append_damage_fault(text, part);
         if (alerts.size() < max_alerts && text != part.get_tooltip_name({}) &&
             std::ranges::find(alerts, text) == alerts.end())
             alerts.push_back(text);

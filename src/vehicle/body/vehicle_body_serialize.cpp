@@ -214,6 +214,8 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             c_vehicle_compartment& room = *simulation.compartments[i];
             archive.serialize(indexed("compartment_", i).c_str(), room.fill);
             archive.serialize(indexed("volume_", i).c_str(), room.contents, context);
+            if (!archive.is_binary()) // Clients count for themselves.
+                archive.serialize(indexed("floodwater_", i).c_str(), room.floodwater);
             room.update_fill();
         }
     }

@@ -53,6 +53,8 @@ struct breach_flow
             amount = std::min(amount, to->capacity - to->contents.vol_total);
         if (!(amount > 0) || from == to)
             return;
+        if (to)
+            to->floodwater += amount;
         if (!from)
             take_from_sea(to->contents, amount);
         else

@@ -6,6 +6,7 @@ void c_vehicle_compartment::update_fill()
 {
     // The capacity can be 0, for example between a door and a wall directly behind it.
     fill = capacity > 0 ? clamped(contents.get_liquid_volume() / capacity, 0.0f, 1.0f) : 0;
+    floodwater = clamped(floodwater, 0.0f, contents.vol[fluid_sea_water]);
 }
 
 void c_vehicle_door_link::record_inflow(float flow)

@@ -9,8 +9,8 @@
 
 struct c_vehicle_compartment
 {
-    // Recomputes `fill`, the fraction of the capacity that liquids use. Gases have no weight and no surface. Call it
-    // after every change of the contents.
+    // Recomputes `fill`, the fraction of the capacity that liquids use. Gases have no weight and no surface. What has
+    // left the compartment no longer counts as floodwater. Call it after every change of the contents.
     void update_fill();
     bool is_dry() const { return fill < 0.001f; }
     // Returns the world height of the water surface, as of the last tick.
@@ -25,7 +25,8 @@ struct c_vehicle_compartment
     float world_max_height = 0;
     c_vehicle_fluid_contents contents;
     float fill = 0;
-    bool solid = false;                                   // the interior is part of the collision shape
+    float floodwater = 0; // the sea water that came in through doors and holes, not through pipes
+    bool solid = false;   // the interior is part of the collision shape
     c_math_blend_value<float> temperature_target{16, 20}; // temperature of the water entering through doors
     std::vector<c_voxel_face> faces;                      // wall faces, sorted
     std::vector<c_voxel_run> interior;                    // sorted

@@ -90,6 +90,7 @@ float flow_in(c_vehicle_compartment& room, const doorway& door, float sea_level,
     if (!(flow > 0))
         return 0;
     contents.vol[fluid_sea_water] += flow;
+    room.floodwater += flow;
     const float oil = std::min(flow, surroundings.oil_spill.get_oil_amount(door.center) * flow / 20);
     if (oil > 0)
         contents.vol[fluid_oil] -= surroundings.oil_spill.add_oil(-oil, surroundings.vehicle_id, door.center);
@@ -114,6 +115,7 @@ void flow_between(c_vehicle_compartment& giver, c_vehicle_compartment& receiver,
     if (!(flow > 0))
         return;
     const float share = flow / from.vol_total;
+    receiver.floodwater += flow;
     for (uint32_t i = 0; i < fluid_type_count; ++i)
         to.vol[i] += from.vol[i] * share;
     scale(from, 1 - share);

@@ -57,8 +57,9 @@ mm_string get_axis_prompt(uint32_t axis, bool use_name)
 mm_string name_input(c_scene_vehicle_component_base& part, const c_logic_node_definition& node)
 {
     const auto index = static_cast<uint32_t>(&node - part.get_logic_nodes().data());
-    return part.get_name() + ": " +
-           (part.as_microprocessor() ? node.label : get_localised_label(part.definition->name, index));
+    const mm_string label = part.as_microprocessor() ? node.label : get_localised_label(part.definition->name, index);
+    // "Pump: On" would read as the pump's state.
+    return label == get_localized_text(e_text::on) ? part.get_name() : part.get_name() + ": " + label;
 }
 
 const c_vehicle_slot_base* find_output_of_block(c_scene_vehicle_component_base& part)

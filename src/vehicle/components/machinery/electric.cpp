@@ -6,6 +6,7 @@
 #include "foundation/math/values.h"
 #include "scene/world_clock.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -164,9 +165,13 @@ mm_string c_scene_vehicle_component_electric::get_tooltip_text(const mm_vec3& po
 {
     constexpr float weak_supply = 0.3f; // A vehicle that a motor drives has become slow.
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
-    if (get_kind() == e_electric_kind::motor && uses_power() && !lacks_power() &&
-        electrics[0].get_power_factor() < weak_supply)
-        propulsion::append_fault(text, "Low power");
+    if (get_kind() == e_electric_kind::motor && uses_power() && electrics[0].get_power_factor() < weak_supply)
+    {
+        if (!lacks_power())
+            propulsion::append_fault(text, "Low power");
+        if (body->vehicle->can_be_returned())
+            text += "\n<0>The map can bring it back, charged.";
+    }
     if (!is_battery() || number_outputs.empty() || detail > 1) // Above that, the values of its nodes show it.
         return text;
     return text + mm_string::from_float(number_outputs[0].value * 100, "\n%.0f%%");

@@ -175,6 +175,12 @@ void append_fault(mm_string& tooltip, const char* fault)
     tooltip += mm_string("\n<3>") + fault;
 }
 
+void append_damage_fault(mm_string& tooltip, const component& part)
+{
+    if (part.damage != 0)
+        append_fault(tooltip, "Needs repair with a Welding Torch");
+}
+
 void append_start_hint(mm_string& tooltip, float throttle, bool is_starter_on, float min_throttle)
 {
     const bool needs_throttle = !(throttle >= min_throttle);
@@ -182,6 +188,13 @@ void append_start_hint(mm_string& tooltip, float throttle, bool is_starter_on, f
         tooltip += mm_string("\n<0>Needs ") + (!needs_throttle ? "starter"
                                                : is_starter_on ? "throttle"
                                                                : "throttle, then starter");
+}
+
+void append_heat_fault(mm_string& tooltip, bool is_running)
+{
+    append_fault(tooltip, "Overheating");
+    if (is_running)
+        tooltip += "\n<0>Reduce the throttle or add a radiator";
 }
 
 bool is_damaged_by_heat()

@@ -141,8 +141,12 @@ void pass_fluid(c_vehicle_fluid_slot& a, c_vehicle_fluid_slot& b, const mm_vec3d
 
 // Adds a colored line to a component's tooltip that names why it doesn't work.
 void append_fault(mm_string& tooltip, const char* fault);
+// Says what repairs the component if it is damaged.
+void append_damage_fault(mm_string& tooltip, const component& part);
 // Adds a line that names the controls that a stopped engine waits for, if any.
 void append_start_hint(mm_string& tooltip, float throttle, bool is_starter_on, float min_throttle = 0.1f);
+// Adds the fault of an engine that is too hot and, while it runs, what cools it.
+void append_heat_fault(mm_string& tooltip, bool is_running);
 // Returns whether the world's rules let engines and power plants take damage when they are too hot.
 bool is_damaged_by_heat();
 

@@ -320,8 +320,10 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
 {
     constexpr auto number = e_logic_node_type::number;
     constexpr mm_vec3i axis_2 = {-1, 0, -1}, axis_3 = {-1, 0, 0}, rudder = {4, 0, 0}, limiter = {6, 0, 0},
-                       endless = {8, 0, 0}, input = {0, 0, 1}, engine = {12, 0, 0};
+                       endless = {8, 0, 0}, input = {0, 0, 1}, engine = {12, 0, 0}, second_seat = {16, 0, 0},
+                       pump = {20, 0, 0};
     vehicle_rig rig;
+    fill_localization_table(rig.files);
     const c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
                                                    .add("seat", {})
                                                    .add("rudder", rudder)
@@ -334,6 +336,9 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
                                                    .link(axis_3, endless + input, number)
                                                    .link(endless, endless + input, number)
                                                    .link({}, engine, e_logic_node_type::on_off)
+                                                   .add("seat", second_seat)
+                                                   .add("fluid_pump", pump, "custom_name='Drain'")
+                                                   .link(second_seat, pump, e_logic_node_type::on_off)
                                                    .make_static());
     auto& seat = get_component<crew_seat>(vehicle, {});
     const auto name_input = [&](const mm_vec3i& part, uint32_t node)
@@ -350,6 +355,7 @@ TEST(seat, controls_without_labels_are_named_after_what_they_drive)
     seat.control_labels[crew_seat::first_hotkey_label] = "Start";
     EXPECT_EQ(seat.get_hotkey_hint(0, false), "[1] Start");
     EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] " + name_input(rudder, 0)) << "a label hides no other key";
+    EXPECT_EQ(get_component<crew_seat>(vehicle, second_seat).get_hotkey_hint(0, false), "[1] Drain") << "not \"On\"";
 }
 
 TEST(seat, settings_name_the_keys_of_each_control)

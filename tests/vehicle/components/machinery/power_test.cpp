@@ -208,7 +208,7 @@ TEST_F(power, plants_name_what_they_lack)
     drum.contents.clear();
     drum.contents.temp = 500;
     tick();
-    expect_faults(boiler, "\n<3>No water\n<3>Overheating");
+    expect_faults(boiler, "\n<3>No water\n<3>Overheating\n<0>Switch the firebox off");
     expect_faults(rod, "\n<3>No water\n<3>Overheating");
 }
 
@@ -317,12 +317,12 @@ TEST_F(power, port_whose_opening_faces_a_pipe_says_so)
 TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
 {
     const mm_vec3i battery = {}, lamp = {3, 0, 0};
-    const c_scene_vehicle& vehicle = spawn(vehicle_design()
-                                               .add("battery_small", battery)
-                                               .add("motor_small", lamp)
-                                               .link(battery, lamp, e_logic_node_type::electric)
-                                               .make_static(),
-                                           above_the_sea);
+    c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                         .add("battery_small", battery)
+                                         .add("motor_small", lamp)
+                                         .link(battery, lamp, e_logic_node_type::electric)
+                                         .make_static(),
+                                     above_the_sea);
     auto& part = get_component<c_scene_vehicle_component_electric>(vehicle, battery);
     const auto& motor = get_component<c_machinery_component>(vehicle, lamp);
     const c_vehicle_electric_slot& user = motor.electrics[0];
@@ -337,6 +337,10 @@ TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
     tick(2);
     EXPECT_EQ(motor.get_tooltip_text({}, 1), motor.get_name() + "\n<3>No power" + open_shaft)
         << "with an empty battery";
+    vehicle.is_editable = get_difficulty_settings().teleport_vehicle = true;
+    EXPECT_EQ(motor.get_tooltip_text({}, 1),
+              motor.get_name() + "\n<3>No power" + open_shaft + "\n<0>The map can bring it back, charged.");
+    vehicle.is_editable = false;
     part.set_charge(1);
     get_component(vehicle, battery).set_damage(2);
     tick(2);

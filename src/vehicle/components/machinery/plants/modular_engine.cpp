@@ -131,7 +131,7 @@ mm_string c_scene_vehicle_component_modular_engine::get_tooltip_text(const mm_ve
     if (lacks_supply())
         propulsion::append_fault(text, get_module() == e_engine_module::air_intake ? "No air" : "No diesel");
     if (is_overheating())
-        propulsion::append_fault(text, "Overheating");
+        propulsion::append_heat_fault(text, engine_island && engine_island->rps > starter_rps);
     append_start_hint(text);
     return text;
 }

@@ -459,7 +459,7 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
             std::ranges::none_of(couplings, [](const auto& slot) { return slot.partner != nullptr; }))
             propulsion::append_fault(text, "No heat");
         if (temperature > max_boiler_temperature)
-            propulsion::append_fault(text, "Overheating");
+            propulsion::append_fault(text, "Overheating\n<0>Switch the firebox off");
         break;
     case e_steam_kind::turbine:
     case e_steam_kind::piston:

@@ -339,7 +339,7 @@ mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& poin
     if (lacks_air)
         append_fault(text, "No air");
     if (is_overheating())
-        append_fault(text, "Overheating");
+        append_heat_fault(text, rps > cranking_rps);
     const size_t harmless_faults = lacks_coolant_pipes() + !power_slot.network; // It starts nevertheless.
     const bool can_start = damage < seized_damage && !lacks_power() && !lacks_diesel && !lacks_air &&
                            list_build_faults().size() == harmless_faults;
