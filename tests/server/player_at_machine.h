@@ -74,7 +74,7 @@ struct player_at_machine : session_in_memory
                     simulation.game_logic.handle_game_to_logic_event(session, *event);
                 asked.push_back(std::move(event));
             }
-            application.apply_logic_to_game_events(application_data);
+            application.apply_logic_to_game_events();
             application.menus->update_interface(now_ms += mm_ui::step_ms + 1);
         }
     }

@@ -403,6 +403,15 @@ void update_character_survival(const c_character_context& context, c_scene_objec
         send_character_health(context, character);
 }
 
+void end_conditions(const c_character_context& context, c_scene_object_character& character)
+{
+    if (std::exchange(character.record->pseudo_debuffs, 0) == 0)
+        return;
+    character.wetness = character.cold = 0;
+    if (character.is_local)
+        c_survival_step(context, character).show_health();
+}
+
 void report_death(const c_character_context& context, c_scene_object_character& character)
 {
     const c_pseudo_object& record = *character.record;
@@ -420,7 +429,7 @@ void report_death(const c_character_context& context, c_scene_object_character& 
 void update_unreported_survival(const c_character_context& context, c_scene_object_character& character)
 {
     if (!get_difficulty_settings().player_damage)
-        return;
+        return end_conditions(context, character);
     c_survival_step step(context, character);
     step.rest_in_seat();
     step.breathe();

@@ -16,6 +16,7 @@
 #include "vehicle/components/crew/monitor.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
@@ -23,6 +24,60 @@
 #include "wildlife/creatures/creature.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/ropes/ropes.h"
+
+// Returns whether the part opens and closes, and only its inputs can make it. Others of its kind have a handle.
+static bool opens_by_signal(c_scene_vehicle_component_dynamic_base& part)
+{
+    return part.as_door() || part.as_multibody() ||
+           (part.as_water() && part.as_water()->get_kind() == e_water_kind::valve);
+}
+
+// Names the buttons that control the part or, without any, the seats, also by way of logic blocks and microcontrollers.
+static mm_string describe_controls(c_scene_vehicle_component_dynamic_base& part)
+{
+    constexpr size_t max_inputs = 256; // of large circuits, only the nearest part is searched
+    std::vector<const c_vehicle_slot_base*> inputs;
+    const auto add_inputs = [&](c_scene_vehicle_component_dynamic_base& component)
+    {
+        for (uint32_t i = 0; i < component.get_logic_slot_count(); ++i)
+            if (component.get_logic_slot(i)->mode == e_logic_node_mode::input)
+                inputs.push_back(component.get_logic_slot(i));
+    };
+    add_inputs(part);
+    if (inputs.empty())
+        return {};
+    std::vector<c_scene_vehicle_component_base*> sources;
+    for (size_t i = 0; i < min(inputs.size(), max_inputs); ++i)
+        for (const c_vehicle_logic_node_link& link : part.body->vehicle->logic_node_links)
+        {
+            if (link.slot_1 != inputs[i])
+                continue;
+            c_scene_vehicle_component_base* const source =
+                part.body->vehicle->find_component_at_voxel(link.voxel_pos_0);
+            if (!source || std::ranges::find(sources, source) != sources.end())
+                continue;
+            sources.push_back(source);
+            if (source->as_logic_gate() || source->as_microprocessor())
+                add_inputs(*source->as_dynamic());
+        }
+    if (sources.empty())
+        return "Nothing is linked to its inputs";
+    const auto name_all = [&](auto is_named)
+    {
+        constexpr size_t max_names = 3;
+        std::vector<mm_string> names;
+        for (c_scene_vehicle_component_base* const source : sources)
+            if (is_named(*source) && std::ranges::find(names, source->get_name()) == names.end())
+                names.push_back(source->get_name());
+        mm_string text;
+        for (size_t i = 0; i < min(names.size(), max_names); ++i)
+            text += (i == 0 ? "Controlled by: " : ", ") + names[i];
+        return names.size() > max_names ? text + " and others" : text;
+    };
+    const mm_string buttons = name_all([](auto& source) { return source.as_button() != nullptr; });
+    const mm_string seats = name_all([](auto& source) { return source.as_seat() != nullptr; });
+    return !buttons.empty() ? buttons : !seats.empty() ? seats : "Works by itself";
+}
 
 void c_prompt_composer::describe_component(c_scene_vehicle_component_base& component)
 {
@@ -36,6 +91,9 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
     {
         tooltip.can_interact = false;
         append_tail(*dynamic);
+        if (const mm_string controls = opens_by_signal(*dynamic) ? hint(describe_controls(*dynamic)) : mm_string();
+            !controls.empty())
+            append_line("<0>" + controls); // not in the color of the faults above
     }
     else if (component.as_handle())
         describe_handle(*dynamic);
@@ -62,13 +120,13 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
         text = hint(both_keys + word(e_text::use) + "\n") + dynamic->get_tooltip_text(state.target_point, detail);
     else
         describe_control(*dynamic);
-    if (dynamic && dynamic->damage != 0 && !text.empty())
-        propulsion::append_fault(text, "Needs repair with a Welding Torch");
+    if (dynamic && !text.empty())
+        propulsion::append_damage_fault(text, *dynamic);
 }
 
-static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry)
+static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry,
+                                  double max_distance)
 {
-    constexpr double max_distance = 250;
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(entry.edit_grid_position);
     if (!tile || entry.edit_grid_id.empty())
         return false;
@@ -81,12 +139,19 @@ static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_co
 // A plain block shows what a script has set, or offers those who may edit to take the vehicle back into its workbench.
 void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
 {
+    constexpr double max_distance = 250;
+    constexpr double max_refusal_distance = 30; // further out, nobody on deck has editing in mind
     const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(vehicle_id);
     text = entry.custom_tooltip;
     if (!text.empty() || entry.map_mode != e_vehicle_map_mode::shown || entry.vehicle->is_static ||
-        !entry.vehicle->is_editable || !is_near_its_workbench(context.scene, entry) || !get_editing_refusal().empty())
+        !entry.vehicle->is_editable || !is_near_its_workbench(context.scene, entry, max_distance) ||
+        !get_editing_refusal().empty())
         return;
-    const auto refuse_vehicle = [&](e_text reason) { refuse(get_localized_text_arg(reason, word(e_text::vehicle))); };
+    const auto refuse_vehicle = [&](e_text reason)
+    {
+        if (is_near_its_workbench(context.scene, entry, max_refusal_distance))
+            refuse(get_localized_text_arg(reason, word(e_text::vehicle)));
+    };
     if (entry.vehicle->has_occupant())
         refuse_vehicle(e_text::cannot_edit_with_passengers);
     else if (is_carrying_someone(character))

@@ -11,6 +11,8 @@
 #include "serialisation/characters/item_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_queries.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/crew/ladder.h"
@@ -133,8 +135,8 @@ bool can_place_carried_in(const c_scene_object_character& character, const c_sce
 bool can_be_petted(const c_scene_object_creature& creature)
 {
     const e_creature_mode mode = creature.behaviour_mode;
-    return creature.has_flag(creature_can_be_petted) && !creature.carrier && !creature.seat &&
-           creature.ground_contact &&
+    return creature.has_flag(creature_can_be_petted) && creature.owner.pseudo_health > 0 && !creature.carrier &&
+           !creature.seat && creature.ground_contact &&
            (mode == e_creature_mode::idle || mode == e_creature_mode::wander || mode == e_creature_mode::follow);
 }
 
@@ -215,6 +217,29 @@ find_absent_players_seat(mm_network_api& network, c_scene_vehicle_component_base
     if (const c_scene_object_character* const occupant = hovered ? hovered->as_character() : nullptr; occupant && !seat)
         seat = occupant->seat;
     return seat && seat->character && is_player_absent(network, *seat->character->record) ? seat : nullptr;
+}
+
+std::vector<c_vehicle_local_container_entry*> find_vehicles_at(const c_scene& scene,
+                                                               const c_scene_object_edit_grid& zone)
+{
+    constexpr double max_depth = 100; // meters below the zone
+    mm_vec3d half_size = vec3d_init_from_vec3(zone.size / 2);
+    std::vector<c_vehicle_local_container_entry*> found =
+        find_vehicles_in(*scene.local_vehicles, {zone.transform, {-half_size, half_size}});
+    if (!found.empty() || zone.is_static)
+        return found;
+    mm_mat4d below = zone.transform;
+    below.columns[3].xyz = zone.transform * mm_vec3d{0, -max_depth / 2, 0};
+    half_size.y += max_depth / 2;
+    found = find_vehicles_in(*scene.local_vehicles, {below, {-half_size, half_size}});
+    std::erase_if(found,
+                  [&](const c_vehicle_local_container_entry* entry)
+                  {
+                      return entry->edit_grid_id != zone.id || !entry->vehicle->is_editable ||
+                             entry->vehicle->is_static || entry->vehicle->has_occupant() || entry->remove_requested;
+                  });
+    const auto newest = std::ranges::max_element(found, {}, &c_vehicle_local_container_entry::vehicle_id);
+    return newest != found.end() ? std::vector{*newest} : found;
 }
 
 const char* find_editing_obstacle(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& zone)

@@ -15,6 +15,7 @@ class c_scene_vehicle;
 class c_scene_vehicle_component_base;
 class c_scene_vehicle_component_inventory;
 class c_scene_vehicle_component_seat;
+struct c_vehicle_local_container_entry;
 struct c_character_inventory;
 
 // Where a picked-up item goes.
@@ -85,6 +86,11 @@ bool is_short_enough_to_detach(const c_rope& rope);
 
 // Returns whether the tile has to be bought before the interactable can be used.
 bool needs_purchase(const c_pseudo_data_tile& tile, const c_scene_object_interactable& interactable);
+
+// Returns the vehicles in the zone of a workbench. A boat that can't float leaves it within a second, so an empty zone
+// has the newest of its vehicles that lie below it.
+std::vector<c_vehicle_local_container_entry*> find_vehicles_at(const c_scene& scene,
+                                                               const c_scene_object_edit_grid& zone);
 
 // Returns why the zone's workbench can't take the vehicle, or null.
 const char* find_editing_obstacle(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& zone);

@@ -144,12 +144,10 @@ void c_prompt_composer::describe_interactable(const c_scene_object_interactable&
 
 void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
 {
-    const mm_vec3d half_size = vec3d_init_from_vec3(zone.size / 2);
-    const mm_oriented_box box = {zone.transform, {-half_size, half_size}};
     uint32_t editable_count = 0;
     const char* obstacle = nullptr;
     bool is_blocked = false;
-    for (const c_vehicle_local_container_entry* const entry : find_vehicles_in(*context.scene.local_vehicles, box))
+    for (const c_vehicle_local_container_entry* const entry : find_vehicles_at(context.scene, zone))
     {
         if (entry->vehicle->is_editable && (zone.is_static || !entry->vehicle->is_static) && ++editable_count == 1)
             obstacle = find_editing_obstacle(*entry->vehicle, zone);
@@ -173,9 +171,11 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
 
 void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)
 {
-    if (!drill_rod_can_grab_at(movable, state.hover_hit_position.z) || !can_take_from(context.network, movable.carrier))
+    if (!can_take_from(context.network, movable.carrier))
         return;
     const c_pseudo_object& record = *context.scene.dynamics->find_object(state.hover_object_id);
+    if (!drill_rod_can_grab_at(movable, state.hover_hit_position.z))
+        return refuse(get_name(record));
     const bool is_christmas = get_seasonal_flags() & seasonal_flag_christmas;
     if (is_loot_type(movable.type))
         text = hint(both_keys) + word(is_christmas ? e_text::collect_present : e_text::collect_loot);

@@ -13,6 +13,7 @@
 #include "serialisation/game_settings.h"
 #include "vehicle/framework/component_base.h"
 #include "wildlife/creatures/creature.h"
+#include "world_objects/movables/movable_type.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 static constexpr uint32_t full_tooltip_detail = 3;
@@ -93,6 +94,13 @@ mm_string c_prompt_composer::get_name(const c_pseudo_object& movable)
         return movable.weapon_cartridge_spent ? "Cartridge Case" : "Cartridge";
     case e_dynamic_object_type::volcanic_rock:
         return "Volcanic Rock";
+    case e_dynamic_object_type::drill_rod:
+        if (movable.drill_segments > 1) // players see that their weld holds
+            return get_dynamic_object_type_name(movable.type) +
+                   mm_string::from_float(static_cast<float>(movable.drill_segments) *
+                                             movable_type_size(e_movable_type::drill_rod).z,
+                                         ", %.0f m");
+        return get_dynamic_object_type_name(movable.type);
     default:
         return get_dynamic_object_type_name(movable.type);
     }
@@ -118,14 +126,30 @@ mm_string c_prompt_composer::get_editing_refusal() const
     return is_local_player_authorized(context.network) ? mm_string() : word(e_text::workbench_needs_authorization);
 }
 
+// There is only one slot for large items, and one for outfits, whatever else is free.
+mm_string c_prompt_composer::name_item_to_put_down(const c_item_data& item) const
+{
+    const e_item_category category = get_item_definition(item.item).category;
+    const c_item_data& large = inventory.slots[c_character_inventory::large_slot];
+    const c_item_data& outfit = inventory.slots[c_character_inventory::outfit_slot];
+    if (category == e_item_category::large && large.item != c_item_data::inventory_none)
+        return "Drop the " + get_name(large) + " first";
+    if (category == e_item_category::outfit && outfit.item != c_item_data::inventory_none)
+        return "Take off the " + get_name(outfit) + " first";
+    return {};
+}
+
 // Describes an item in a locker or on the ground.
 void c_prompt_composer::offer_item(const c_item_data& item)
 {
-    if (const c_free_slot slot(inventory, item); slot)
+    const c_free_slot slot(inventory, item);
+    if (slot)
         text = hint(both_keys) + word(slot.is_restock ? e_text::restock : e_text::equip) + " " + get_name(item);
     else
         refuse(item.item == c_item_data::inventory_none ? get_name(item) : "[Inventory Full] " + get_name(item));
     append_line(get_item_status_text(item));
+    if (!slot)
+        append_line(name_item_to_put_down(item));
 }
 
 void compose_interaction_prompt(const c_character_context& context, const c_scene_object_character& character,

@@ -13,6 +13,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/slots/fluid_contents.h"
+#include "world_objects/movables/movable_type.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -71,6 +72,17 @@ mm_string describe_fuel_station(const c_map_fuel_station& station)
     return "<1>" + get_localized_text(station.is_sell ? e_text::sell : e_text::buy) + " <0>" +
            get_localized_text(fluid) + "\n$" + mm_string::from_float(price, "%.2f") + "<1>/" +
            get_localized_text(e_text::liter);
+}
+
+// A drill rod that stands on the ground above the deposit is deep enough.
+mm_string describe_depth(const c_scene& scene, const c_scene_oil_deposit& deposit)
+{
+    constexpr double height_of_well_head = 2; // above the sea
+    const double top =
+        max(deposit.pos.y + deposit.radius, static_cast<double>(scene.tiles->compute_sea_floor_height(deposit.pos)));
+    const double rods = std::ceil((height_of_well_head - top) / movable_type_size(e_movable_type::drill_rod).z);
+    return mm_string::from_float(static_cast<float>(-top), "%.0f m deep in the middle\n") +
+           mm_string::from_float(static_cast<float>(rods), "%.0f drill rods reach it");
 }
 } // namespace
 
@@ -189,7 +201,8 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
     {
         const c_scene_oil_deposit& deposit = scene.env_data->oil_deposits[i];
         if (deposit.oil > 0 && is_hit(deposit.pos) && revealed.contains(world_to_tile_index(deposit.pos)))
-            return make_hover(map_hover_label, deposit.pos, get_localized_text(e_text::crude_oil));
+            return make_hover(map_hover_label, deposit.pos, get_localized_text(e_text::crude_oil),
+                              describe_depth(scene, deposit));
     }
     return {};
 }

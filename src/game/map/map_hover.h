@@ -19,7 +19,7 @@ enum e_map_hover_kind : int32_t
     map_hover_for_sale = 10, // value: the cost; the tile's stock as for fast travel.
     map_hover_player = 11,   // title; values[0] and values[1]: the account, low word first.
     map_hover_fuel = 12,     // text
-    map_hover_label = 13,    // title
+    map_hover_label = 13,    // title; text
     map_hover_object = 14    // title; text; value_2: its id; flag_1: it is a mission's goal, not only a place.
 };
 

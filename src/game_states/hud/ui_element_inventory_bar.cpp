@@ -215,19 +215,30 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
     selected_index = index;
     for (uint32_t i = 1; i < slot_count; ++i)
         slots[i]->background->color = i == index ? ui_color::dark_orange : ui_color::backdrop;
+    write_hint(ui);
+    restart_fade(ui);
+}
+
+void c_ui_element_inventory_bar::write_hint(mm_ui_draw_context& ui)
+{
     mm_string name;
-    if (index != 0)
+    if (selected_index != 0)
     {
-        const c_item_data& item = slots[index]->item;
+        const c_item_data& item = slots[selected_index]->item;
         name = item.get_display_name(get_item_display_name(item.item));
         const mm_string detail = expand_action_placeholders(item.get_detail_text(get_description(item)));
         if (show_description && !detail.empty())
             name += "\n" + detail;
         const auto holds_other_equipment = [&](const c_ui_element_inventory_slot* slot)
-        { return slot != slots[index] && slot->item.item != c_item_data::inventory_none; };
+        { return slot != slots[selected_index] && slot->item.item != c_item_data::inventory_none; };
         if (show_description && std::any_of(slots + 1, slots + slot_count - 1, holds_other_equipment))
-            name +=
-                (name.empty() ? "" : "\n") + expand_action_placeholders("[$[action_equipment_cycle_next]] Next item");
+        {
+            // In a seat, the wheel may move the camera instead.
+            const bool has_wheel = hint_place == e_item_hint_place::above_slots;
+            name += (name.empty() ? "" : "\n") +
+                    expand_action_placeholders(has_wheel ? "[$[action_equipment_cycle_next] or wheel] Next item"
+                                                         : "[$[action_equipment_cycle_next]] Next item");
+        }
     }
     name_text->set_text(ui, name);
     // The sprite fills 0.7 of its height, so its transparent rim grows with the capsule.
@@ -236,7 +247,15 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
     name_capsule->set_width(name_text->get_text_width() + name_capsule->size.y);
     // Longer texts grow upwards, away from the slots.
     name_capsule->position.y = name_text->position.y = 0.16f + name_capsule->size.y / 2;
-    restart_fade(ui);
+}
+
+void c_ui_element_inventory_bar::place_hint(mm_ui_draw_context& ui, e_item_hint_place place)
+{
+    constexpr float right_margin = 0.25f; // leaves the column of the status icons free
+    if (std::exchange(hint_place, place) != place)
+        write_hint(ui);
+    name_capsule->position.x = name_text->position.x =
+        place == e_item_hint_place::right_side ? (parent->size.x - name_capsule->size.x) / 2 - right_margin : 0;
 }
 
 void c_ui_element_inventory_bar::set_compass_heading(mm_ui_draw_context& ui, int32_t degrees)
@@ -264,7 +283,8 @@ void c_ui_element_inventory_bar::set_visible(mm_ui_draw_context& ui, uint8_t new
     const uint8_t effective = combine_opacities(fade, opacity);
     const auto pulse = static_cast<uint8_t>(128 + (std::cos(pulse_counter / 100.0) + 1) * 0.25 * 255);
     shelf->set_visible(ui, effective);
-    set_all_visible(ui, name_text->text.empty() ? 0 : effective, {name_capsule, name_text});
+    set_all_visible(ui, name_text->text.empty() || hint_place == e_item_hint_place::hidden ? 0 : effective,
+                    {name_capsule, name_text});
     for (uint32_t i = 1; i < slot_count; ++i)
         slots[i]->apply_opacity(ui, effective, pulse);
     is_visible = effective != 0;

@@ -12,6 +12,13 @@ class c_ui_element_text;
 // Returns the item's sprite, or the slot's placeholder for no item or an unknown one.
 mm_string get_item_icon_name(c_item_data::e_item item, uint32_t slot_index);
 
+enum class e_item_hint_place
+{
+    above_slots,
+    right_side, // clear of the instruments in front of a seat
+    hidden
+};
+
 class c_ui_element_inventory_bar final : public c_ui_element_composite_ext
 {
 public:
@@ -47,6 +54,8 @@ public:
     void set_slot_item(mm_ui_draw_context& ui, uint32_t index, const c_item_data& item);
     void select_slot(mm_ui_draw_context& ui, uint32_t index);
     void set_compass_heading(mm_ui_draw_context& ui, int32_t degrees);
+    // Call before each update: the right side depends on the size of the screen.
+    void place_hint(mm_ui_draw_context& ui, e_item_hint_place place);
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
@@ -58,12 +67,14 @@ public:
 
 private:
     void restart_fade(mm_ui_draw_context& ui);
+    void write_hint(mm_ui_draw_context& ui);
 
     c_ui_element_capsule* name_capsule = nullptr;
     c_ui_element_text* name_text = nullptr;
     c_ui_element_composite_ext* shelf = nullptr;
     int32_t compass_heading = 0;
     uint32_t selected_index = 0;
+    e_item_hint_place hint_place = e_item_hint_place::above_slots;
     uint8_t opacity = 255, fade = 255;
     uint32_t display_timer = 0; // Updates until the fade starts.
     uint32_t pulse_counter = 0;

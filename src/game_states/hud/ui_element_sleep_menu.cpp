@@ -29,8 +29,7 @@ void c_ui_element_sleep_menu::init(mm_ui_draw_context& ui)
     };
     wake_button = add_button("wake", e_text::wake, wake_action, -inset);
     sleep_button = add_button("snooze", e_text::sleep, sleep_action, -inset - ui_size::button);
-    sleep_hint = &add<c_ui_element_text>(ui, {0, 0.1f}, {size.x, ui_size::row}, top,
-                                         get_localized_text(e_text::all_players_must_sleep),
+    sleep_hint = &add<c_ui_element_text>(ui, {0, 0.1f}, {size.x, ui_size::row}, top, "",
                                          ui_look::plain(centre, ui_color::orange));
     const float x = time_and_date->size.x + inset;
     key_prompt = &add<c_ui_element_text>(ui, {x, 0}, {size.x - x - inset - 2 * ui_size::button, size.y}, left, "",
@@ -43,6 +42,8 @@ void c_ui_element_sleep_menu::set_sleeping(mm_ui_draw_context& ui, bool is_sleep
 {
     wake_button->set_enabled(ui, is_sleeping);
     sleep_button->set_enabled(ui, !is_sleeping);
+    sleep_hint->set_text(ui, mm_string(is_sleeping ? "You are asleep " : "Click the moon to sleep ") +
+                                 get_localized_text(e_text::all_players_must_sleep));
 }
 
 void c_ui_element_sleep_menu::update_key_prompt(mm_ui_draw_context& ui)

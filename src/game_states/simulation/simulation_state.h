@@ -96,6 +96,7 @@ public:
     bool death_screen_active = false;
     bool rogue_mode_ended = false;
     bool creative_menu_visible = false;
+    bool is_interface_covered = false; // By a page of the pause menu or a notice. Set by their owner.
     bool in_bed = false;
     bool pilot_seat_labels_visible = false;
     bool photo_mode_free_camera = false; // The photo mode's panel is hidden.
@@ -130,12 +131,14 @@ private:
     bool handle_keypad_key(const c_game_state_context& context, int32_t key, int32_t action);
     void handle_binding(const c_game_state_context& context, const c_input_control& control, bool is_press);
     void end_forbidden_flights(const c_game_state_context& context);
+    void wake_at_sunrise();
     c_camera_parameters get_camera_parameters() const;
     void build_frame(const c_application_data& application_data, const c_render_resource_set& resources);
     void draw_debug_views(mm_platform& platform);
 
     std::unique_ptr<c_video_surface_renderer> monitors; // Null on a dedicated server.
     std::unique_ptr<c_draw_list_set> current_frame;
+    float days_since_sunrise = 0;               // At the last update.
     uint64_t frame_step = 0;                    // The logic step that current_frame was built in.
     uint64_t drawn_step = 0, previous_step = 0; // By step_timing, in current_frame and in the frame before it.
     mm_mat4d current_anchor, previous_anchor;   // The camera's, in current_frame and in the frame before it.

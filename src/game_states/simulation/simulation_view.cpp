@@ -5,6 +5,8 @@
 #include "foundation/threads/world_access.h"
 #include "game/characters/local_player.h"
 #include "game_states/creative_menu/ui_creative_menu.h"
+#include "game_states/hud/ui_element_hud_interface.h"
+#include "game_states/hud/ui_element_inventory_bar.h"
 #include "game_states/hud/ui_network_hud.h"
 #include "game_states/hud/ui_tutorial_popup_interface.h"
 #include "game_states/simulation/simulation_interface.h"
@@ -15,6 +17,7 @@
 #include "render/base/ui/ui_drawer.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/scene.h"
+#include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/panels/ui_driving_controls.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
@@ -67,13 +70,28 @@ void c_game_state_simulation::end_forbidden_flights(const c_game_state_context& 
         post_event(context.game_to_logic, c_event_game_to_logic_set_is_photo_mode{false});
 }
 
+// The world runs fast until somebody wakes up, so the sleeper does so when the sun rises.
+void c_game_state_simulation::wake_at_sunrise()
+{
+    const float time = game_logic.scene.clock->get_day_fraction() - get_game_mode_settings().sunrise;
+    const float since_sunrise = time - std::floor(time); // in days
+    const float previous = std::exchange(days_since_sunrise, since_sunrise);
+    if (in_bed && previous - since_sunrise > 0.5f) // The clock may also be set back a little.
+        set_sleeping(false);
+}
+
 void c_game_state_simulation::update_interface(const c_game_state_context& context, uint32_t now_ms)
 {
     c_simulation_interface& view = *interface;
+    view.hud->inventory_bar->place_hint(view.hud_root.context, !is_world_ready() ? e_item_hint_place::hidden
+                                                               : player_camera.parameters.is_in_seat
+                                                                   ? e_item_hint_place::right_side
+                                                                   : e_item_hint_place::above_slots);
     if (!is_world_ready()) // Only the HUD and the popups are drawn over the map.
     {
         const mm_ticket_lock world(world_lock);
-        view.hud_root.update(now_ms);
+        if (!is_interface_covered)
+            view.hud_root.update(now_ms);
         place_popups(view, player_camera.view_camera, game_logic.scene, step_timing.get_step(), 1);
         for (c_ui_tutorial_popup_interface* popup : view.popups)
             popup->is_visible &= !popup->is_in_world; // The map covers the places that they label.
@@ -87,6 +105,7 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
 
     const mm_ticket_lock world(world_lock);
     end_forbidden_flights(context);
+    wake_at_sunrise();
     if (std::exchange(view.creative_menu->is_visible, creative_menu_visible) != creative_menu_visible)
     {
         view.interface_root.clear_interaction();
@@ -102,7 +121,8 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
     if (photo_mode_active && view.photo_mode->override_time_selector->selector->get_value())
         player.photo_mode_environment_step = view.photo_mode->time_of_day_slider->slider->get_value();
     view.interface_root.update(now_ms);
-    if (!photo_mode_active) // Notifications don't expire while they are hidden.
+    // Notifications don't expire while they are hidden.
+    if (!photo_mode_active && !is_interface_covered)
         view.hud_root.update(now_ms);
     dispatch_ui_actions(context, view.ui.actions);
     dispatch_ui_actions(context, view.developer_panel.root.resources.actions);

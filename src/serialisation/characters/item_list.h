@@ -29,8 +29,8 @@
     row(inventory_equipment_strobe_light, "Strobe Light", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \
     row(inventory_equipment_strobe_light_infrared, "Strobe Light (Infrared)", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \
     row(inventory_equipment_transponder, "Transponder", small, .full_amount = 100, .duration = 1800, .flags = item_works_when_put_away) \
-    row(inventory_equipment_underwater_welding_torch, "Underwater Welding Torch", large, .full_amount = 100, .duration = 100) \
-    row(inventory_equipment_welding_torch, "Welding Torch", large, .full_amount = 100, .duration = 100, .description = "Hold [$[action_equipment_use]] to repair. Not while you stand in water") \
+    row(inventory_equipment_underwater_welding_torch, "Underwater Welding Torch", large, .full_amount = 100, .duration = 100, .description = "Hold [$[action_equipment_use]] to repair, or to join and cut drill rods") \
+    row(inventory_equipment_welding_torch, "Welding Torch", large, .full_amount = 100, .duration = 100, .description = "Hold [$[action_equipment_use]] to repair, or to join and cut drill rods\nNot while you stand in water") \
     row(inventory_equipment_coal, "Coal", small) \
     row(inventory_outfit_hazmat, "Hazmat Outfit", outfit) \
     row(inventory_equipment_geiger_counter, "Radiation Detector", small, .full_amount = 100, .duration = 1800, .description = "[$[action_equipment_use]] Switch on/off") \

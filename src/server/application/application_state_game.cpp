@@ -248,7 +248,7 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
         if (game_states->current)
             game_states->current->main_thread_update(context);
     }
-    apply_logic_to_game_events(application_data);
+    apply_logic_to_game_events();
     if (menus->ui)
     {
         input->release_removed_gamepads();
@@ -304,7 +304,7 @@ void c_application_state_game::logic_step()
         deferred_resources->discard(*resource_manager);
 }
 
-void c_application_state_game::apply_logic_to_game_events(const c_application_data& application_data)
+void c_application_state_game::apply_logic_to_game_events()
 {
     for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
     {
@@ -318,7 +318,7 @@ void c_application_state_game::apply_logic_to_game_events(const c_application_da
         if (event->is<c_event_logic_to_game_save_persistent_data>())
             store_player_settings();
         if (event->is<c_event_logic_to_game_chat_message>())
-            menus->show_new_chat_message(application_data);
+            menus->show_new_chat_message();
     }
 }
 
@@ -337,8 +337,8 @@ void c_application_state_game::switch_game_state(const c_game_state_context& con
     game_states->current_index = requested;
     if (menus->mission_map && is_editor(requested))
         menus->mission_map->close(); // It isn't drawn over an editor, but would take its input.
-    if (menus->pause_menu && is_editor(requested) && menus->pause_menu->get_state() != e_pause_menu_state::main_page)
-        menus->pause_menu->chat_fade_timer = 0;
+    if (is_editor(requested))
+        menus->hide_chat();
     post_game_to_logic_set_audio_volumes(context.application_data);
     context.application_data.state_flags.in_vehicle_editor = requested == e_game_state::vehicle_editor;
     if (requested == e_game_state::simulation && use_update_thread)

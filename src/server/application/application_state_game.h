@@ -65,7 +65,7 @@ public:
     // Applies a change of the settings that aren't read in every frame, and stores all settings. Hold the world lock.
     // Returns false if they can't be written.
     [[nodiscard]] bool apply_player_settings();
-    void apply_logic_to_game_events(const c_application_data& application_data); // called by tick
+    void apply_logic_to_game_events(); // called by tick
 
     // Waits for the update thread's current step and keeps the next one from starting. The main thread may access the
     // scene, the network API and the game settings only under this lock. Hold it briefly, and never around tick, leave

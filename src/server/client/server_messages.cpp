@@ -72,9 +72,19 @@ const char* get_refusal_text(uint32_t reason)
 
 mm_string get_own_disconnect_text(uint32_t reason)
 {
-    return get_localized_text(reason == 3   ? e_text::disconnected_by_poor_network
-                              : reason == 4 ? e_text::disconnected_without_authorization
-                                            : e_text::disconnected);
+    switch (static_cast<e_leave_reason>(reason))
+    {
+    case e_leave_reason::poor_network:
+        return get_localized_text(e_text::disconnected_by_poor_network);
+    case e_leave_reason::auth_failed:
+        return get_localized_text(e_text::disconnected_without_authorization);
+    case e_leave_reason::kicked:
+        return "You were kicked from the server.";
+    case e_leave_reason::banned:
+        return "You were banned from the server.";
+    default:
+        return get_localized_text(e_text::disconnected);
+    }
 }
 
 void add_players(const c_session& session, const c_network_message_server_to_client_connected_players& message)

@@ -101,6 +101,7 @@ void c_menu_controller::update_interface(uint32_t now_ms)
     }
     const c_game_state* const state = application.game_states->current;
     version_label->is_visible = !state || state->is_interface_shown();
+    hold_hidden_messages();
     if (application.simulation->interface)
         pause_menu->controls_top = application.simulation->interface->driving_controls->get_top();
     ui->update(now_ms);
@@ -268,14 +269,31 @@ mm_string c_menu_controller::end_chat_entry()
     return pause_menu->chat_box->take_line(ui->context);
 }
 
-void c_menu_controller::show_new_chat_message(const c_application_data& application_data)
+void c_menu_controller::show_new_chat_message()
+{
+    has_unseen_chat |= session.application_data.settings.show_new_chat_messages;
+}
+
+void c_menu_controller::hide_chat()
 {
     if (!pause_menu || pause_menu->get_state() == e_pause_menu_state::main_page)
         return;
-    const bool would_obstruct =
-        is_editor(application.game_states->current_index) || application.simulation->photo_mode_active ||
-        application.simulation->creative_menu_visible || application.simulation->is_player_list_open();
-    if (!would_obstruct && application_data.settings.show_new_chat_messages)
+    has_unseen_chat |= pause_menu->chat_fade_timer != 0;
+    pause_menu->chat_fade_timer = 0;
+}
+
+void c_menu_controller::hold_hidden_messages()
+{
+    const e_pause_menu_state page = pause_menu->get_state();
+    c_game_state_simulation& simulation = *application.simulation;
+    simulation.is_interface_covered = simulation.widgets.multiplayer_waiting->is_open() ||
+                                      (page != e_pause_menu_state::closed && page != e_pause_menu_state::chat_entry);
+    const bool is_chat_hidden = simulation.is_interface_covered || is_editor(application.game_states->current_index) ||
+                                simulation.photo_mode_active || simulation.creative_menu_visible ||
+                                simulation.is_player_list_open();
+    if (page == e_pause_menu_state::main_page) // It shows the chat by itself.
+        has_unseen_chat = false;
+    else if (!is_chat_hidden && std::exchange(has_unseen_chat, false))
         pause_menu->chat_fade_timer = c_ui_pause_menu_interface::chat_shown_updates;
 }
 

@@ -34,8 +34,9 @@ public:
     void enter_photo_mode();     // does nothing if it isn't available
     void toggle_creative_menu(); // does nothing if it isn't available
     void begin_chat_entry();
-    mm_string end_chat_entry(); // returns the typed line
-    void show_new_chat_message(const c_application_data& application_data);
+    mm_string end_chat_entry();   // returns the typed line
+    void show_new_chat_message(); // waits until no other screen hides the chat
+    void hide_chat();             // in an editor; messages that are still shown return afterwards
     void handle_ui_actions();
 
     std::unique_ptr<mm_ui> ui;                       // null on a dedicated server
@@ -45,6 +46,7 @@ public:
 
 private:
     bool can_open_overlay() const; // the condition shared by photo mode and the creative menu
+    void hold_hidden_messages();   // new chat lines and notifications wait until the player can see them
     void refresh_pause_menu_entries(const mm_network_api& network);
     void open_pause_menu(const mm_network_api& network);
     void close_pause_menu();
@@ -58,4 +60,5 @@ private:
     c_application_state_game& application;
     const c_session& session;
     mm_ui_element* version_label = nullptr; // owned by `ui`
+    bool has_unseen_chat = false;
 };

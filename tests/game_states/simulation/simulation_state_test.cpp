@@ -30,6 +30,7 @@
 #include "scene/events/logic_to_game_events.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
+#include "scene/world_clock.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
 #include "support/interface_on_screen.h"
@@ -318,6 +319,21 @@ TEST_F(in_game, new_mission_wakes_the_sleeper_and_cards_leave_in_order)
     EXPECT_TRUE(cards.empty());
 }
 
+TEST_F(in_game, sleeper_wakes_at_sunrise_but_not_when_the_clock_is_set_back_a_little)
+{
+    c_world_clock& clock = *scene.clock;
+    clock.prepare();
+    apply(c_event_logic_to_game_set_is_in_bed{true});
+    const float sunrise = get_game_mode_settings().sunrise;
+    for (const float time : {0.9f, 0.98f, 0.02f, sunrise - 0.01f, sunrise - 0.02f, sunrise + 0.03f, 0.6f})
+    {
+        clock.set_time_from_fraction(time);
+        wait(1);
+        EXPECT_EQ(take_requests<c_client_to_server_request_set_sleep>().size(), time == sunrise + 0.03f ? 1u : 0u)
+            << time;
+    }
+}
+
 TEST_F(in_game, notification_without_space_waits_for_older_ones)
 {
     for (int i = 0; i < 6; ++i)
@@ -352,14 +368,17 @@ TEST_F(in_game, equal_warnings_share_a_card_that_counts_them_but_rewards_do_not)
     EXPECT_EQ(get_titles(), (std::vector<std::string>{"PAID", "SURVIVOR (3)", "PAID"}));
 }
 
-TEST_F(in_game, notification_expires_over_the_map_but_not_while_photo_mode_hides_it)
+TEST_F(in_game, notification_expires_over_the_map_but_not_while_it_is_hidden)
 {
     const auto& cards = view().hud->notifications->get_cards();
     apply(c_event_logic_to_game_notification{"Mission", "", 7});
-    state.photo_mode_active = true;
-    wait(600);
-    ASSERT_EQ(cards.size(), 1u);
-    state.photo_mode_active = false;
+    for (bool* const cover : {&state.photo_mode_active, &state.is_interface_covered})
+    {
+        *cover = true;
+        wait(600);
+        ASSERT_EQ(cards.size(), 1u);
+        *cover = false;
+    }
     state.game_logic.is_map_minimised = false;
     wait(490);
     EXPECT_EQ(cards.size(), 1u);
@@ -430,6 +449,24 @@ TEST_F(in_game, items_offer_only_what_they_can_do_now)
                                       { return shown->text.view().find(text) != std::string_view::npos; }),
                   is_offered)
             << text << uses << is_active;
+    }
+}
+
+TEST_F(in_game, hint_for_the_held_item_leaves_the_instruments_in_front_of_a_seat_visible)
+{
+    c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = 2};
+    event.items[2] = {.item = c_item_data::inventory_equipment_rope};
+    apply(event);
+    for (const bool is_seated : {false, true, false})
+    {
+        state.player_camera.parameters.is_in_seat = is_seated;
+        wait(1);
+        const std::vector<c_ui_element_text*> texts = find_visible<c_ui_element_text>(*view().hud->inventory_bar);
+        const auto hint = std::ranges::find_if(texts, [](const c_ui_element_text* text)
+                                               { return text->text.view().find("Drop") != std::string_view::npos; });
+        ASSERT_NE(hint, texts.end());
+        const float left_end = (*hint)->position.x - (*hint)->get_text_width() / 2; // from the center of the screen
+        EXPECT_EQ(left_end > 0.5f, is_seated);
     }
 }
 

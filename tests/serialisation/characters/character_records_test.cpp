@@ -115,9 +115,9 @@ TEST(item_description, tells_how_to_use_the_item)
         {inventory_equipment_fire_extinguisher,
          "Hold [$[action_equipment_use]] to spray\n[$[action_equipment_drop]] Drop"},
         {inventory_equipment_underwater_welding_torch,
-         "Hold [$[action_equipment_use]] to repair\n[$[action_equipment_drop]] Drop"},
-        {inventory_equipment_welding_torch,
-         "Hold [$[action_equipment_use]] to repair. Not while you stand in water\n[$[action_equipment_drop]] Drop"},
+         "Hold [$[action_equipment_use]] to repair, or to join and cut drill rods\n[$[action_equipment_drop]] Drop"},
+        {inventory_equipment_welding_torch, "Hold [$[action_equipment_use]] to repair, or to join and cut drill "
+                                            "rods\nNot while you stand in water\n[$[action_equipment_drop]] Drop"},
         {inventory_equipment_rope, "[$[action_equipment_use]] Attach\n[$[action_equipment_secondary]] Change "
                                    "length\n[$[action_equipment_drop]] Drop"},
         {inventory_equipment_coal, ""},

@@ -1,3 +1,4 @@
+#include "game/characters/survival.h"
 #include "network/events/character_events.h"
 #include "network/events/object_events.h"
 #include "serialisation/characters/item_definition.h"
@@ -581,6 +582,19 @@ TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
     session.run(10);
     for (simulated_machine* const machine : {&session.server, &ada, &again})
         EXPECT_FALSE(copy_on(*machine, id).is_held());
+}
+
+TEST_F(survivors, conditions_end_when_the_players_switch_damage_off)
+{
+    for (const bool is_damage_on : {true, false})
+    {
+        for (simulated_machine* const machine : machines)
+            machine->settings.difficulty.player_damage = is_damage_on;
+        if (is_damage_on)
+            own(ada).record->pseudo_dryness = 0;
+        session.run(60);
+        EXPECT_EQ((own(ada).record->pseudo_debuffs & debuff_wet) != 0, is_damage_on);
+    }
 }
 
 TEST_F(survivors, scripts_learn_of_a_death_that_they_cause_even_without_damage)

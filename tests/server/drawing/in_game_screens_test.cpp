@@ -283,7 +283,7 @@ TEST(in_game_events, all_kinds_change_the_interface_and_leave_nothing_behind)
 #define POST_EVENT(id, type) post(type{});
         LOGIC_TO_GAME_EVENTS(POST_EVENT)
 #undef POST_EVENT
-        player.application.apply_logic_to_game_events(player.application_data);
+        player.application.apply_logic_to_game_events();
 
         std::vector<std::pair<int32_t, int>> posted;
         for (std::unique_ptr<c_event_game_to_logic> event; player.application.game_to_logic_queue.pop(event);)

@@ -616,6 +616,46 @@ TEST_F(menus, show_the_chat_for_five_seconds_after_a_message)
     EXPECT_TRUE(shows("psst")) << "the menu shows all that was said";
 }
 
+TEST_F(menus, hold_messages_back_while_another_screen_hides_them)
+{
+    e_game_state& current = application.game_states->current_index;
+    const struct
+    {
+        const char* name;
+        std::function<void()> open, close;
+    } screens[] = {{"editor",
+                    [&]
+                    {
+                        current = e_game_state::vehicle_editor;
+                        application.menus->hide_chat();
+                    },
+                    [&] { current = e_game_state::simulation; }},
+                   {"creative menu", [&] { application.menus->toggle_creative_menu(); },
+                    [&] { application.menus->toggle_creative_menu(); }},
+                   {"photo mode", [&] { tell(c_event_logic_to_game_set_is_photo_mode{true}); },
+                    [&] { tell(c_event_logic_to_game_set_is_photo_mode{false}); }},
+                   {"settings",
+                    [&]
+                    {
+                        escape();
+                        click_button(pause_action_settings);
+                    },
+                    [&] { escape(); }}};
+    for (const auto& screen : screens)
+    {
+        screen.open();
+        hear("Ada", screen.name);
+        wait(400);
+        EXPECT_FALSE(shows(screen.name)) << screen.name;
+        EXPECT_EQ(simulation.is_interface_covered, page() != closed) << screen.name;
+        screen.close();
+        wait(200);
+        EXPECT_TRUE(shows(screen.name)) << screen.name;
+        wait(200);
+        EXPECT_EQ(count_drawings(), 0u) << screen.name;
+    }
+}
+
 TEST_F(menus, keep_the_newest_chat_messages_in_sight)
 {
     for (int32_t i = 1; i <= 130; ++i)

@@ -430,11 +430,14 @@ TEST_F(carrying_slow, welding_torch_joins_two_rods_and_cuts_them_again)
         [&] { player.key(action_equipment_cycle_next, true, 10); }, 20));
 
     player.look_at(origin + mm_vec3d{0.1, 0.2, 1.2});
-    for (const std::vector<uint32_t>& expected : {std::vector{2u}, {1u, 1u}})
+    const std::pair<std::vector<uint32_t>, std::string> cases[] = {{{2}, "Drill Rod, 20 m"},
+                                                                   {{1, 1}, player.keys + "Pick Up Drill Rod"}};
+    for (const auto& [expected, prompt] : cases)
     {
         player.key(action_equipment_use, true, 200); // holding the key doesn't cut the new joint
         player.key(action_equipment_use, false, 30);
         for (simulated_machine* const machine : machines)
             EXPECT_EQ(get_lengths(*machine), expected);
+        EXPECT_EQ(player.tooltip.text, prompt);
     }
 }

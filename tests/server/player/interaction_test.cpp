@@ -105,6 +105,41 @@ TEST_F(interaction, prompt_names_damage_until_it_is_repaired)
     }
 }
 
+TEST_F(interaction, prompt_of_a_door_that_no_hand_opens_names_what_does)
+{
+    constexpr mm_vec3i hatch = {0, 0, 0}, hatch_frame = {2, 0, 0}, hatch_corner = {-2, 0, -2}, button = {0, 0, 8},
+                       gate = {2, 0, 8}, helm = {6, 0, 8}, valve = {-4, 0, 0}, loose_valve = {-6, 0, 0},
+                       automatic_valve = {4, 0, 0}, lamp = {6, 0, 0}, shared_valve = {8, 0, 0};
+    vehicle_design design;
+    design.add("fluid_valve", shared_valve);
+    for (int32_t i = 0; const char* const name : {"Bow", "Bow", "Stern", "Bridge", "Engine Room"})
+    {
+        const mm_vec3i place = {8, 0, 4 + 2 * i++};
+        design.add("button_toggle", place, std::string("custom_name='") + name + "'")
+            .link(place, shared_valve, e_logic_node_type::on_off);
+    }
+    build(design.add("hatch", hatch)
+              .add("button_toggle", button, "custom_name='Deck'")
+              .add("gate_not", gate)
+              .add("seat", helm, "custom_name='Helm'")
+              .add("fluid_valve", valve)
+              .add("fluid_valve", loose_valve)
+              .add("fluid_valve", automatic_valve)
+              .add("gate_not", {4, 0, 8})
+              .add("light_small", lamp)
+              .link(button, gate + mm_vec3i{0, 0, 1}, e_logic_node_type::on_off)
+              .link(gate, hatch_corner, e_logic_node_type::on_off)
+              .link(helm, valve, e_logic_node_type::on_off)
+              .link({4, 0, 8}, automatic_valve, e_logic_node_type::on_off)
+              .link(button, lamp, e_logic_node_type::on_off));
+    EXPECT_THAT(look_at(hatch_frame), testing::EndsWith("\n<0>Controlled by: Deck"));
+    EXPECT_THAT(look_at(valve), testing::EndsWith("\n<0>Controlled by: Helm"));
+    EXPECT_THAT(look_at(automatic_valve), testing::EndsWith("\n<0>Works by itself"));
+    EXPECT_THAT(look_at(loose_valve), testing::EndsWith("\n<0>Nothing is linked to its inputs"));
+    EXPECT_THAT(look_at(shared_valve), testing::EndsWith("\n<0>Controlled by: Bow, Stern, Bridge and others"));
+    EXPECT_THAT(look_at(lamp), testing::Not(testing::HasSubstr("Controlled")));
+}
+
 TEST_F(interaction, opens_a_sliding_hatch)
 {
     constexpr mm_vec3i frame = {2, 0, 0};
@@ -149,6 +184,21 @@ TEST_F(interaction, drags_a_lever)
     player.key(action_interact_right, false, 15);
     EXPECT_FALSE(lever.is_pressed);
     EXPECT_EQ(lever.values[0], 1);
+}
+
+TEST_F(interaction, locker_names_the_item_that_takes_the_only_slot)
+{
+    constexpr mm_vec3i rope = {-5, 0, 0}, outfit = {0, 0, 0}, first_aid = {5, 0, 0};
+    build(vehicle_design()
+              .add("inventory_equipment_rope", rope)
+              .add("inventory_outfit_parachute", outfit)
+              .add("inventory_equipment_first_aid", first_aid));
+    c_character_inventory& inventory = own(ada).record->inventory;
+    inventory.slots[c_character_inventory::large_slot].item = c_item_data::inventory_equipment_rifle;
+    inventory.slots[c_character_inventory::outfit_slot].item = c_item_data::inventory_outfit_arctic;
+    EXPECT_EQ(look_at(rope), "[Inventory Full] Rope\nDrop the Rifle first");
+    EXPECT_THAT(look_at(outfit), testing::EndsWith("\nTake off the Thermal Clothing first"));
+    EXPECT_THAT(look_at(first_aid), testing::StartsWith(player.keys + "Equip First Aid Kit"));
 }
 
 TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)

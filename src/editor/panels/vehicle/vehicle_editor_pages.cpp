@@ -2,6 +2,7 @@
 
 #include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
 #include "ui/widgets/containers/ui_element_tab_button_group.h"
@@ -126,9 +127,15 @@ void c_ui_vehicle_editor_pages::init(mm_ui_draw_context& ui)
     save_name_box = &add_name_page(ui, save_name, e_text::save_vehicle, to_id(id::save_as));
     export_name_box = &add_name_page(ui, export_name, e_text::export_vehicle, to_id(id::export_mesh));
     export_name_box->content->accepted_characters += "/-.";
-    c_ui_screen_part& workshop = add_page(ui, workshop_upload, {1.2f, 0.5f}, get_localized_text(e_text::workshop));
-    workshop.add<c_ui_element_text>(ui, {0, -0.2f}, {1.2f, ui_size::row}, e_ui_anchor::top_left,
-                                    "This game has no connection to a workshop.", ui_look::plain(e_ui_anchor::left));
+    c_ui_screen_part& workshop = add_page(ui, workshop_upload, {1.6f, 0.8f}, get_localized_text(e_text::workshop));
+    mm_string folder;
+    folder.assign_wstring(get_user_data_folder());
+    workshop.add<c_ui_element_text>(ui, {0, -0.2f}, {1.6f, ui_size::row}, e_ui_anchor::top_left,
+                                    "This game has no connection to a workshop. To give a saved vehicle to another "
+                                    "player, send them its file from this folder. In the same folder on their "
+                                    "computer, it appears under LOAD.\n\n" +
+                                        escape_style_tags(folder + "data/vehicles/"),
+                                    ui_look::wrapped(e_ui_anchor::top_left));
     for (const e_editor_page page : {e_editor_page::load, e_editor_page::save, workshop_upload})
         add_icon_button(static_cast<c_ui_element_composite_ext&>(*pages[page]), ui, "arrow_left", e_text::back,
                         to_id(id::close_page), e_ui_anchor::bottom_left, {});
