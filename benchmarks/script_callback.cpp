@@ -7,7 +7,7 @@
 
 int main()
 {
-    const char* const source = "function onEmpty() end";
+    const char* const source = "function onTick() end";
     c_playlist_lua_script script;
     script.start(source);
     lua_State* const lua = luaL_newstate();
@@ -15,13 +15,13 @@ int main()
 
     ratio_report report;
     report.compare(
-        "an empty script callback / lua_pcall", 3, [&] { script.call_callback("onEmpty", {}); },
+        "an empty script callback / lua_pcall", 3, [&] { script.call_callback("onTick", {}); },
         [&]
         {
-            lua_getglobal(lua, "onEmpty");
+            lua_getglobal(lua, "onTick");
             has_failed |= lua_pcall(lua, 0, 0, 0) != LUA_OK;
         });
-    has_failed |= !script.errors.empty() || lua_getglobal(script.get_state(), "onEmpty") != LUA_TFUNCTION;
+    has_failed |= !script.errors.empty() || lua_getglobal(script.get_state(), "onTick") != LUA_TFUNCTION;
     lua_close(lua);
     return has_failed ? 1 : report.exit_code();
 }

@@ -36,14 +36,14 @@ int main()
                 if not is_found or transform[15] ~= 3 then fail() end
             end
         end
-        function ours() repeat_call(server.getVehiclePos) end
-        function theirs() repeat_call(bare) end
+        function onCreate() repeat_call(server.getVehiclePos) end
+        function onDestroy() repeat_call(bare) end
     )lua");
     lua_register(script.get_state(), "bare", get_bare_position);
 
     ratio_report report;
     report.compare(
-        "server.getVehiclePos / a bare C function", 1.5, [&] { script.call_callback("ours", {}); },
-        [&] { script.call_callback("theirs", {}); });
+        "server.getVehiclePos / a bare C function", 1.5, [&] { script.call_callback("onCreate", {}); },
+        [&] { script.call_callback("onDestroy", {}); });
     return script.errors.empty() ? report.exit_code() : 1;
 }

@@ -13,8 +13,8 @@ static constexpr const char* comparing = R"lua(
         end
         return true
     end
-    function keep() before = g_savedata end
-    function compare() if not (covers(before, g_savedata, 1) and covers(g_savedata, before, 1)) then differ() end end
+    function onCreate() before = g_savedata end
+    function onDestroy() if not (covers(before, g_savedata, 1) and covers(g_savedata, before, 1)) then differ() end end
 )lua";
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size)
@@ -23,10 +23,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size)
     script.start(comparing);
     if (script.load_savedata(std::string_view(reinterpret_cast<const char*>(bytes), size)))
     {
-        script.call_callback("keep", {});
+        script.call_callback("onCreate", {});
         mm_string saved;
         require(script.save_savedata(saved) && script.load_savedata(saved));
-        script.call_callback("compare", {});
+        script.call_callback("onDestroy", {});
     }
     require(script.errors.empty() && lua_gettop(script.get_state()) == 0);
     return 0;
