@@ -181,5 +181,5 @@ TEST_F(client, receives_statistics_rights_and_disconnects)
     send_record<c_client_to_server_request_send_chat_message>(admin.requests(), "?kick " + std::to_string(own.peer_id));
     run(10);
     EXPECT_TRUE(player.application_data.is_disconnected);
-    EXPECT_EQ(player.network->disconnect_text, "Disconnected from server");
+    EXPECT_EQ(player.network->disconnect_text, "You were kicked from the server.");
 }

@@ -3,7 +3,7 @@
 #include "network/events/map_events.h"
 #include "network/events/tile_events.h"
 #include "scene/objects/light_objects.h"
-#include "scene/track_graph.h"
+#include "support/railway.h"
 #include "tile_world.h"
 #include "tiles/streaming/sea_floor.h"
 #include "tiles/tile_grid.h"
@@ -266,25 +266,7 @@ TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
     };
     const mm_vec2i harbor = find_stop("island_harbor_station"), depot = find_stop("mainland_container_depot");
     EXPECT_LT(vec3d_length(tile_index_to_world(harbor)), 10000);
-    const auto is_on = [&](uint32_t node, const mm_vec2i& tile)
-    { return world_to_tile_index(nodes[node].position) == tile; };
-    std::vector<uint32_t> reached;
-    std::vector<bool> is_known(nodes.size());
-    for (uint32_t i = 0; i < nodes.size() && reached.empty(); ++i)
-    {
-        if (is_on(i, harbor))
-            reached.push_back(i);
-    }
-    for (size_t i = 0; i < reached.size(); ++i)
-    {
-        for (const auto& edge : nodes[reached[i]].edges)
-        {
-            if (!is_known[edge.target])
-                reached.push_back(edge.target);
-            is_known[edge.target] = true;
-        }
-    }
-    EXPECT_TRUE(std::ranges::any_of(reached, [&](uint32_t node) { return is_on(node, depot); }));
+    EXPECT_TRUE(are_connected_by_rails(*scene.track_graph, harbor, depot));
     EXPECT_EQ(tiles.find_tile_at_index(harbor)->workbenches.size(), 1u);
 
     home = tiles.find_tile_at({});

@@ -44,11 +44,12 @@ def make_floor():
 
 
 def make_grid():
-    mesh, side, half = Mesh(), 10 * VOXEL, 0.004
+    # Flat, because the camera is often in the grid's plane, with a line just in front of it.
+    mesh, side, half, half_height = Mesh(), 10 * VOXEL, 0.004, 0.001
     for i in range(10):
         line = i * VOXEL
-        mesh.add_box((line - half, -half, 0), (line + half, half, side), WHITE)
-        mesh.add_box((0, -half, line - half), (side, half, line + half), WHITE)
+        mesh.add_box((line - half, -half_height, 0), (line + half, half_height, side), WHITE)
+        mesh.add_box((0, -half_height, line - half), (side, half_height, line + half), WHITE)
     return mesh
 
 

@@ -166,7 +166,7 @@ def make_models():
         "runway_light": Model("runway_light").column((0, 0, 0), 0.12, 0.4, YELLOW),
         "vane": Model("vane").box((-0.8, -0.1, -0.02), (0.8, 0.1, 0.02), RED).box((-0.02, -0.1, -0.8), (0.02, 0.1, 0.8), RED),
         "brazier": Model("brazier").column((0, 0, 0), 0.2, 0.8, DARK, top_radius=0.45),
-        **{f"boulder_{ore}": Model(f"boulder_{ore}").column((0, -1, 0), 2.8, 2, color, top_radius=1.5)
+        **{f"boulder_{ore}": Model(f"boulder_{ore}").column((0, -1, 0), 2, 3, color, top_radius=1.5)
            for ore, color in ORE_COLORS.items()},
         "silo": Model("silo").column((0, -1, 0), 8, 13, WHITE),
         "lighthouse": Model("lighthouse").column((0, -3, 0), 3.5, 23, WHITE, top_radius=2).column((0, 22, 0), 2.4, 1.5, RED, top_radius=0.2),
@@ -301,9 +301,18 @@ def add_fuel_station(tile, z, fluid, is_sell=False):
     tile.add("tile_markers", position, marker_type=FUEL, fluid_type=fluid, fluid_is_sell=is_sell)
 
 
+def move_trees_away(tile, ground, x, z, least=13):
+    """Leaves a truck room to back away from a place and to turn. Saved worlds count the trees, so none is removed."""
+    for tree in tile.trees:
+        if (distance := math.dist((x, z), tree[::2][:2])) < least:
+            tree[0], tree[2] = (round(middle + (at - middle) * least / distance, 2) for middle, at in ((x, tree[0]), (z, tree[2])))
+            tree[1] = round(ground(tree[0], tree[2]) - 0.2, 2)
+
+
 def add_deposits(tile, models, ground, ores, reach, seed, is_allowed=lambda x, z: True):
-    """Adds a rock of each ore on the open ground, in the ore's color."""
+    """Adds a rock of each ore on the open ground, in the ore's color. Their sides are too steep for wheels to climb."""
     for ore, position in zip(ores, choose_spots(ground, len(ores), reach, seed, 2.5, is_allowed=is_allowed)):
+        move_trees_away(tile, ground, position[0], position[2])
         tile.add_model(models[f"boulder_{ore}"], position)
         tile.add("mineral_rocks", above(position, 0.5), ore_type=ore)
 
@@ -459,7 +468,7 @@ def make_oil_rig(models):
     tile.add_model(models["rig"])
     tile.draw_rectangle_on_map((-25, -20), (25, 20))
     add_base(tile, models, "Oil Rig", arrival=(-4, deck, 0), sign=(-2, deck, 3))
-    add_workbench(tile, models, (-3, deck, -8), (12, deck + 3.1, -8), SMALL_HANGAR)
+    add_workbench(tile, models, (-3, deck, -8), (12, deck + 3.1, -8), SMALL_HANGAR, label="Aircraft Workbench")
     add_shed(tile, models, -16, deck, 12)
     add_ladder(tile, (0, -1, 20.15), 5)
     add_mooring_post(tile, "mooring_post", (1.5, deck + 0.08, 19.8), is_decoration=True)

@@ -1,31 +1,62 @@
-"""The default addon: three zones on the open sea, shown on the map, each with a few drifting crates, and islands' names."""
+"""The default addon: three places on the open sea with a few drifting crates each, and islands' names on the map."""
 
+from world.lib.economy import FOUND_CRATE_LEAST, FOUND_CRATE_MOST
 from world.lib.output import write
 
 LANDMARKS_SCRIPT = """\
--- Counts the drifting crates and the visits of each player, and names the islands that aren't for sale, which the map
--- itself doesn't. The fog hides the names until somebody has been there. Also tells players who can't build yet how to
--- get the right.
+-- Marks the drifting crates on the map until somebody collects them. Counts the visits of each player, and names the
+-- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there. Also
+-- tells players who can't build yet how to get the right.
+local EVERYONE, LOOT = -1, 24
 local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
 local ISLANDS = {
     {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
     {tile = "island_15", icon = LIGHTHOUSE, name = "Gull Light"},
-    {tile = "island_harbor_station", icon = STATION, name = "Harbor Station"},
-    {tile = "mega_island_8_0", icon = STATION, name = "Southport Station"},
-    {tile = "mainland_container_depot", icon = STATION, name = "Container Depot"},
-    {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station"},
-    {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction"},
+    {tile = "island_harbor_station", icon = STATION, name = "Harbor Station (charges trains)"},
+    {tile = "mega_island_8_0", icon = STATION, name = "Southport Station (charges trains)"},
+    {tile = "mainland_container_depot", icon = STATION, name = "Container Depot (charges trains)"},
+    {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station (charges trains)"},
+    {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction (charges trains)"},
 }
 
-g_savedata = {pieces = 0, visits = {}}
+g_savedata = {pieces = 0, visits = {}, crates = {}} -- crates: those that are still there
 
 function onSpawnAddonComponent(id, name, kind)
-    if kind == "object" and name == "Drifting crate" then
+    if kind == "loot" and name == "Drifting crate" then
         g_savedata.pieces = g_savedata.pieces + 1
+        local x, _, z = matrix.position((server.getObjectPos(id)))
+        table.insert(g_savedata.crates, {id = id, x = x, z = z, mark = server.getMapID()})
+    end
+end
+
+local function mark_crates(peer)
+    local pay = server.getGameSettings().unlock_all_components and
+        "$""" + f"{FOUND_CRATE_LEAST} to ${FOUND_CRATE_MOST}" + """" or "money and research points"
+    for _, crate in ipairs(g_savedata.crates) do
+        server.addMapObject(peer, crate.mark, 2, 2, crate.x, crate.z, 0, 0, 0, crate.id, "Lost Cargo", 0,
+            "Collect this drifting crate to get " .. pay .. " at once. There is no need to bring it anywhere.")
+    end
+end
+
+local ticks = 0
+function onTick()
+    ticks = ticks + 1
+    if ticks % 60 ~= 0 then return end
+    local crates = g_savedata.crates
+    for i = #crates, 1, -1 do
+        local _, exists = server.getObjectPos(crates[i].id)
+        if not exists then server.removeMapID(EVERYONE, table.remove(crates, i).mark) end
     end
 end
 
 function onCreate(is_world_create)
+    if not g_savedata.crates then -- In a world of an earlier version, the crates are worth nothing.
+        g_savedata.crates = {}
+        for _, place in ipairs(server.getZones("landmark,cargo")) do
+            server.spawnAddonComponent(place.transform, server.getAddonIndex(), 0, 0) -- takes the old mark off the map
+            onSpawnAddonComponent((server.spawnObject(place.transform, LOOT)), "Drifting crate", "loot")
+        end
+    end
     if is_world_create then debug.log(string.format("%d drifting crates can be found at sea.", g_savedata.pieces)) end
 end
 
@@ -42,8 +73,26 @@ local function name_islands(peer)
     end
 end
 
+-- The fog on the map hides both until somebody has been there.
+function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command ~= "?help" then return end
+    local own = server.getPlayerPos(peer)
+    local refinery, exists = server.getTileTransform(own, "data/tiles/" .. ISLANDS[1].tile .. ".xml", 200000)
+    local x, _, z = matrix.position(own)
+    local nearest, least
+    for _, deposit in pairs(server.getOilDeposits()) do
+        local distance = (deposit.x - x) ^ 2 + (deposit.z - z) ^ 2
+        if deposit.oil > 0 and (not least or distance < least) then nearest, least = deposit, distance end
+    end
+    if not exists or not nearest then return end
+    local buyer_x, _, buyer_z = matrix.position(refinery)
+    server.announce("Oil", string.format('The refinery at X %.0f, Y %.0f on your map buys crude oil. The nearest deposit is at ' ..
+        'X %.0f, Y %.0f. For a well, search the parts for "oil rig".', buyer_x, buyer_z, nearest.x, nearest.z), peer)
+end
+
 function onPlayerJoin(account, name, peer, is_admin, is_auth)
     name_islands(peer)
+    mark_crates(peer)
     if peer ~= 0 and not is_admin and not is_auth and server.getGameSettings().vehicle_spawning then
         server.notify(peer, "Workbench", 'An administrator must allow you to build. Press Enter and type "?help".', 7)
     end
@@ -61,8 +110,8 @@ def make():
                 f'\t\t\t\t\t\t<spawn_bounds>{corner("min", -half_size)}{corner("max", half_size)}</spawn_bounds>\n'
                 '\t\t\t\t\t</c>\n')
 
-    zone = 'name="landmark,cargo" display_name="Lost cargo" show_zone_on_map="true" zone_type="1" zone_radius="40"'
-    crate = 'component_type="1" dynamic_object_type="2" display_name="Drifting crate"'
+    zone = 'name="landmark,cargo" display_name="Lost cargo" zone_type="1" zone_radius="40"'
+    crate = 'component_type="6" display_name="Drifting crate"'
     components = [component(1, zone, 0, 0, 40)]
     components += [component(2 + i, crate, x, z, 0.5) for i, (x, z) in enumerate([(-12, 5), (3, -9), (17, 14)])]
     playlist = ('<?xml version="1.0" encoding="UTF-8"?>\n'

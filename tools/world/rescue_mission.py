@@ -17,8 +17,8 @@ local FULL_PAY = 14 * 60 * 60 -- ticks after a paid rescue: the pause, and the t
 local EVERYONE, SERVER = -1, 0 -- as peers
 local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 local FAR_AWAY = 500 -- from the dock and the survivor, in meters
-local GOAL_RADIUS = 30 -- meters from the yard's middle, where a survivor is safe; includes the helicopters' pad
-local GOAL = "within " .. GOAL_RADIUS .. " m of the middle of the boat yard"
+local GOAL_RADIUS = 60 -- meters from the yard's middle, where a survivor is safe; includes the dock's berths
+local GOAL = "to the boat yard or its dock"
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0

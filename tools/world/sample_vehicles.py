@@ -14,7 +14,8 @@ RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
 UP_LEFT = WHEEL # a ladder at the left of a wall
 TOGGLE = 1
 DIM_LIGHT = "66543C"
-DIRECTIONAL, VERTICAL = 1, 3 # modes of a speed sensor
+CHARGING = " To charge it, let the map take it to its workbench."
+DIRECTIONAL, HORIZONTAL, VERTICAL = 1, 2, 3 # modes of a speed sensor
 
 
 def label_keys(axes=(), keys=(), held_keys=()):
@@ -129,7 +130,7 @@ def add_battery_dial(vehicle, voxel, battery, name="Battery (1 is full)", least=
 
 def add_flight_battery_dial(aircraft, voxel, battery, least=0.45):
     """Shows the pilot when to land. With less charge than the lowest mark, the motors are too weak to fly."""
-    add_battery_dial(aircraft, voxel, battery, "Battery (lowest mark: land)", least)
+    add_battery_dial(aircraft, voxel, battery, "Battery (lowest mark: land; the map can charge it)", least)
 
 
 def run_while_on(vehicle, source, output_label, motors, voxel):
@@ -189,6 +190,7 @@ def build_fishing_boat():
     for x in (-6, -5): # A gap beside the hose would stop players who walk over the lockers.
         boat.add("inventory_equipment_rope", (x, deck + 1, -7))
     boat.add("inventory_equipment_fire_extinguisher", (-3, deck + 1, 0)) # within reach when the engine burns
+    boat.add("inventory_equipment_underwater_welding_torch", (3, deck + 1, 0))
 
     add_hull(boat, stern, 22, 7, deck, (RED, BLUE, WOOD, WHITE))
     boat.fill(span((-5, 1, -18), (5, 1, 12)), color=RED) # A double bottom keeps it upright in a fresh breeze.
@@ -229,6 +231,7 @@ def build_speedboat():
     add_dim_lamp(boat, helm, (0, deck + 1, 6))
     # Within reach when the engine burns, and before the passenger, where nobody walks.
     boat.add("inventory_equipment_fire_extinguisher", (-3, deck + 1, 7))
+    boat.add("inventory_equipment_underwater_welding_torch", (-4, deck + 1, 7))
     boat.add("inventory_equipment_rope", (-5, deck + 1, -3)) # fills the gap beside the hose, which would stop players
     # In worlds with research, a new player has neither the large batteries nor the gyro. The boat runs without them.
     boat.add("battery_small", (0, 1, 4))
@@ -299,12 +302,13 @@ def add_chassis(car, seat, length, color, speed, battery_dial, gates=None):
 def build_car():
     """An electric buggy for two."""
     car = Vehicle("Car",
-                  "An electric buggy for two.",
+                  "An electric buggy for two." + CHARGING,
                   LAND)
     seat = car.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights"]))
     car.add("seat_passenger", (2, 2, 1))
-    meter = add_chassis(car, seat, 7, GREEN, 1, (-1, 2, 5))
-    add_dial(car, (-2, 2, 5), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    meter = add_chassis(car, seat, 7, GREEN, 1, (-1, 4, 5))
+    add_dial(car, (-2, 4, 5), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    car.fill(span((-2, 2, 5), (-1, 3, 5)), color=DARK) # lifts the dials into the driver's view
     add_dim_lamp(car, seat, (0, 2, 3))
     car.fill(span((-3, 2, -1), (3, 4, -1)) + span((-3, 5, -1), (-3, 8, -1)) + span((3, 5, -1), (3, 8, -1)), color=DARK)
     car.fill(span((-3, 9, -1), (3, 9, 4)), color=GREEN)
@@ -315,12 +319,13 @@ def build_car():
 def build_crane_truck():
     """An electric truck whose crane lifts with a magnet."""
     truck = Vehicle("Crane Truck",
-                    "An electric truck for two. Its crane lifts crates with a magnet.",
+                    "An electric truck for two. Its crane lifts crates with a magnet." + CHARGING,
                     LAND)
     seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
                                                       ["Lower hook", "Raise hook"]))
     truck.add("seat_passenger", (2, 2, 6))
-    add_chassis(truck, seat, 10, ORANGE, 0.6, (1, 2, 9))
+    add_chassis(truck, seat, 10, ORANGE, 0.6, (0, 4, 9))
+    truck.fill(span((0, 2, 9), (0, 3, 9)), color=DARK) # lifts the dial into the driver's view
     truck.fill(span((-3, 2, 4), (3, 5, 4)) + span((-3, 6, 4), (-3, 8, 4)) + span((3, 6, 4), (3, 8, 4)), color=ORANGE)
     truck.fill(span((-3, 9, 4), (3, 9, 9)), color=ORANGE)
     truck.fill(span((0, 2, -5), (0, 13, -5)) + span((0, 13, -14), (0, 13, -5)) + span((0, 10, -8), (0, 12, -8)),
@@ -338,19 +343,19 @@ def build_crane_truck():
 def build_mining_truck():
     """An electric truck with a drill in front, whose hoppers hold what one rock gives."""
     truck = Vehicle("Mining Truck",
-                    "An electric truck for two that drills ore from rocks and smelts iron. The boat yard buys both.",
+                    "An electric truck for two that drills ore from rocks and smelts iron. The boat yard buys both." + CHARGING,
                     LAND)
     seat = truck.add("seat", (-2, 2, -5), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
     truck.add("seat_passenger", (2, 2, -5))
     truck.link(seat, "Hotkey 2", truck.add("mineral_drill", (0, 1, 9), Y_AHEAD), "On")
     for z in (7, 8):
         truck.add("coal_duct", (0, 1, z), fill_fraction="0")
-    add_chassis(truck, seat, 9, BLUE, 0.6, (1, 2, -2), gates=-8)
+    add_chassis(truck, seat, 9, BLUE, 0.6, (-1, 4, -2), gates=-8)
     for x in (-2, 0):
         for z in (0, 2, 4, 6):
             hopper = truck.add("coal_hopper", (x, 2, z), fill_fraction="0")
     truck.link(seat, "Hotkey 3", truck.add("furnace", (-2, 2, -2)), "On")
-    add_dial(truck, (2, 2, -2), Y_ASTERN, hopper, "Amount", "Load", 100)
+    add_dial(truck, (-2, 4, -2), Y_ASTERN, hopper, "Amount", "Load", 100) # on the furnace, in the driver's view
     truck.fill(span((-3, 2, -9), (3, 4, -9)), color=BLUE)
     truck.connect_electrics()
     return truck
@@ -362,7 +367,7 @@ def build_helicopter():
                          "An electric helicopter for four. It hovers while you let go of the keys, and flies 9 km on full batteries. "
                          "If you get up in the air, it comes down by itself, and it floats on the water. In a storm, its rotor keeps "
                          "it upright there until the batteries are empty. "
-                         "To rescue a swimmer, land on the water beside them.",
+                         "To rescue a swimmer, land on the water beside them." + CHARGING,
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
                           axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,
@@ -383,17 +388,37 @@ def build_helicopter():
     # Near the ground it sinks slowly, and it stays there until the pilot climbs.
     clearance = helicopter.add("sensor_distance", (0, 2, -6), UPSIDE_DOWN, custom_name="Clearance")
     altitude = helicopter.add("sensor_altimeter", (1, 2, -4))
+    wind = helicopter.add("sensor_wind", (3, 2, 0), custom_name="Wind")
     wanted_climb = helicopter.add("gate_function_3", (2, 2, -4), custom_name="Wanted Climb",
                                   property_text="max(x-clamp(0.32-0.2*min(y,z),0,0.1),0-0.06-0.04*min(y,z))")
     # The gyro measures the climb along the helicopter's own axis, which leans in flight. Without a command, it gives a
     # little more lift than the weight.
     speed_up, climb = (helicopter.add("sensor_speed", (x, 2, -3), lss_mode=mode, custom_name=name)
                        for x, mode, name in ((1, DIRECTIONAL, "Speed along the Mast"), (0, VERTICAL, "Climb")))
-    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)+0.002", custom_name="Lift")
+    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)+0.0045", custom_name="Lift")
+    # In a storm, waves lift it higher than that. So after a descent between them, it comes down until the pilot climbs or
+    # flies away. The wind that it feels aboard only counts at less than 10 m/s, since its own speed adds to it.
+    unmanned = helicopter.add("gate_not", (-1, 3, -4))
+    helicopter.link(seat, "Occupied", unmanned, "A")
+    fast = helicopter.add("gate_threshold", (1, 3, -4), custom_name="Fast",
+                          children=[typed_number("min_threshold", 10), typed_number("max_threshold", 1000)])
+    ground_speed = helicopter.add("sensor_speed", (0, 3, -4), lss_mode=HORIZONTAL, custom_name="Ground Speed")
+    helicopter.link(ground_speed, "Speed", fast, "Input")
+    flying = helicopter.add("gate_up_down", (2, 3, -4), sensitivity=1, custom_name="Climbed Last",
+                            children=[typed_number("min_lever_value", 0), typed_number("max_lever_value", 1)])
+    for source, label in (((seat, "Axis 4"), "Rate"), ((fast, "Result"), "Up"), ((unmanned, "Result"), "Down")):
+        helicopter.link(*source, flying, label)
+    sink = helicopter.add("gate_function_3", (-2, 3, -4), custom_name="Sink between Waves",
+                          property_text="(1-z)*clamp(1.1*y-9-x,0,0.2)")
+    for source, variable in (((altitude, "Altitude"), "x"), ((wind, "Wind Speed"), "y"), ((flying, "Value"), "z")):
+        helicopter.link(*source, sink, variable)
+    pilots_climb = helicopter.add("gate_subtract", (3, 3, -4))
+    helicopter.link(seat, "Axis 4", pilots_climb, "A")
+    helicopter.link(sink, "Result", pilots_climb, "B")
     # Without a pilot it comes down. A pilot who has left it at sea, to pick somebody up, finds it on the water.
     climb_key = helicopter.add("gate_switchbox", (-3, 2, -4), custom_name="Pilot or Sink")
     helicopter.link(seat, "Occupied", climb_key, "Switch")
-    helicopter.link(seat, "Axis 4", climb_key, "On Value")
+    helicopter.link(pilots_climb, "Result", climb_key, "On Value")
     helicopter.link(helicopter.add("gate_constant_number", (-1, 2, -4), children=[typed_number("property_output_float_val", -0.2)]),
                     "Value", climb_key, "Off Value")
     for part, *sources in ((wanted_climb, (climb_key, "Result"), (clearance, "Distance"), (altitude, "Altitude")),
@@ -413,7 +438,6 @@ def build_helicopter():
     helicopter.link(collective, "Result", rotor, "Collective")
     # The motors stop once the pilot has left it on the ground or on calm water. In strong wind, they keep it
     # upright in the waves.
-    wind = helicopter.add("sensor_wind", (3, 2, 0), custom_name="Wind")
     height = helicopter.add("gate_function_3", (3, 2, -4), property_text="min(x,max(y,z*0.13))", custom_name="Height")
     for source, variable in (((clearance, "Distance"), "x"), ((altitude, "Altitude"), "y"), ((wind, "Wind Speed"), "z")):
         helicopter.link(*source, height, variable)
@@ -427,6 +451,8 @@ def build_helicopter():
     for x in (-3, 2): # low, so that it doesn't tip over on the water
         battery = helicopter.add("battery_large", (x, -1, 0))
     helicopter.fill(span((-3, 0, -5), (3, 0, 6)) + span((-6, 0, -1), (6, 0, 1)), "float_block", color=BLUE)
+    for x in (-6, 4): # Whoever leaves a seat at the side steps on these, and not into the machinery.
+        helicopter.fill(span((x, 0, 2), (x + 2, 0, 5)), "float_block", color=BLUE)
     for x in (-8, 7): # the floats
         helicopter.fill(span((x, -1, -10), (x + 1, -1, 9)) + span((x, 0, -13), (x + 1, 0, 12)), "float_block", color=DARK)
     # The rotor passes the shaft on to the tail rotor.
@@ -453,7 +479,7 @@ def build_plane():
                     "An electric plane for two that flies 40 km on full batteries. It needs 100 m of level ground ahead: hold the "
                     "throttle key until it takes off. It flies level while you let go of the keys. To land, turn "
                     "toward the runway at a height of 30 m and close the throttle 450 m before it: the plane "
-                    "sinks, touches down and brakes by itself.",
+                    "sinks, touches down and brakes by itself." + CHARGING,
                     (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), ai_type=3, axis_sensitivity_0=0.2, axis_sensitivity_3=1,
                      **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays; closed: land, brake)"],
@@ -559,7 +585,7 @@ def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
     stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
-                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth, but floods the boat under water.",
+                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth, but floods the boat under water." + CHARGING,
                         (0, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), axis_sensitivity_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
@@ -676,7 +702,9 @@ def build_train():
     locomotive."""
     train = Vehicle("Train",
                     "An electric locomotive with a wagon for two passengers. It is strong enough for three wagons, and "
-                    "needs a workbench at a railway, such as the one of Harbor Station.", RAILS)
+                    "needs a workbench at a railway, such as the one of Harbor Station. It goes 30 km on full batteries, "
+                    "and the railway's stops charge it. Two locomotives couple nose to nose only if both drivers switch on "
+                    "Couple ahead.", RAILS)
     seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (needs rails)"],
                                                       ["Lights", "Uncouple the wagon (on/off)", "Couple ahead"]))
     train.add("seat_passenger", (2, 2, 8))
@@ -693,8 +721,8 @@ def build_train():
     for x in (-3, 3):
         train.link(seat, "Hotkey 1", train.add("light_spot", (x, 2, 12), Y_AHEAD), "Light Switch")
     meter = train.add("sensor_speed", (1, 2, 11))
-    add_dial(train, (-1, 2, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
-    add_battery_dial(train, (0, 2, 11), battery)
+    add_dial(train, (-2, 4, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    add_battery_dial(train, (-1, 4, 11), battery)
     add_dim_lamp(train, seat, (0, 2, 9))
     train.link(coupled, "Result", train.add("connector_small", (0, 1, -13), Y_ASTERN), "Magnet")
     train.link(seat, "Hotkey 3", train.add("connector_small", (0, 1, 13), Y_AHEAD), "Magnet")

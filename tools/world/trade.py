@@ -4,8 +4,8 @@ from world.lib.economy import CARGO_CRATES, CARGO_PRICE, ORE_PRICES, PAY_FUNCTIO
 from world.lib.output import write
 from world.stations import DOCK, STATIONS
 
-# Where cargo is paid for. The map's marker shows the first one that the world has.
-STOPS = ("island_harbor_station", "mega_island_8_0", "mainland_container_depot", "island_33_tile_04")
+# Where cargo is paid for. Rails connect them. The map's marker shows the first one that the world has.
+STOPS = ("island_harbor_station", "mega_island_8_0", "mainland_container_depot")
 
 CARGO_SCRIPT = f"""\
 -- Crates to carry by boat from the boat yard's dock to Harbor Station, or on by train to a stop that is farther away
@@ -54,11 +54,20 @@ local function announce_stop(reader)
         format_reward(delivery.reward) .. " for each crate from the boat yard. See your map (M).", 0)
 end
 
+-- Earlier versions also let players choose a stop that no rails from the others lead to.
+local function is_on_line(stop)
+    for _, known in ipairs(STOPS) do
+        if known.name == stop.name then return true end
+    end
+end
+
 -- Boats can land only close to Harbor Station, and trains pass other stops. So no stop takes crates that are for one after it.
 local function choose_next_stop(peer)
     local delivery = g_savedata.delivery
     local stops = delivery.stops or {delivery} -- an older save has one stop
-    delivery.chosen = (delivery.chosen or 1) % #stops + 1
+    repeat
+        delivery.chosen = (delivery.chosen or 1) % #stops + 1
+    until delivery.chosen == 1 or is_on_line(stops[delivery.chosen])
     local stop = stops[delivery.chosen]
     delivery.name, delivery.x, delivery.y, delivery.z, delivery.reward = stop.name, stop.x, stop.y, stop.z, stop.reward
     delivery.refused_at = nil
@@ -252,6 +261,14 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     start_delivery(had_crates)
 end
 
+-- A stop that can't be chosen any more still pays for crates that a boat brings there.
+function onCreate()
+    local delivery = g_savedata.delivery
+    if not delivery or not delivery.stops or is_on_line(delivery) then return end
+    choose_next_stop(EVERYONE)
+    delivery.choice_age = nil -- nobody else is left to read it
+end
+
 function onPlayerJoin(account, name, peer)
     if not g_savedata.delivery then return end
     show_marker(peer)
@@ -304,13 +321,15 @@ end
 
 ORE_SCRIPT = """\
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the islands where vehicles are.
+-- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges trains at the railway's stops.
 """ + YARD_CONSTANT + """local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 -- Each minute. Jet fuel mixes with diesel to crude oil, which the refinery buys, so free fuel must not pay more than cargo.
 local JET_FUEL_SUPPLY = 40
 local TILE = 1000 -- meters
+local STATIONS = {""" + ", ".join(f'"{tile}"' for tile in STATIONS) + """}
+local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
 local EVERYONE = -1
 
 g_savedata = {vehicles = {}} -- the loaded ones
@@ -397,10 +416,28 @@ local function supply_fuel()
     end
 end
 
+-- A workbench charges only its own vehicles, and a train may be far from home.
+local function charge_trains()
+    local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
+    for _, station in ipairs(STATIONS) do
+        local stop, has_stop = server.getTileTransform(yard, "data/tiles/" .. station .. ".xml", 200000)
+        for vehicle in pairs(has_stop and get_vehicles() or {}) do
+            local place, exists = server.getVehiclePos(vehicle)
+            if exists and matrix.distance(place, stop) < REACH then
+                local data, found = server.getVehicleData(vehicle)
+                for _, battery in pairs(found and data.components and data.components.batteries or {}) do
+                    server.setVehicleBattery(vehicle, battery.pos.x, battery.pos.y, battery.pos.z, math.min(battery.charge + CHARGE, 1))
+                end
+            end
+        end
+    end
+end
+
 local ticks = 0
 function onTick()
     ticks = ticks + 1
     if ticks % 3600 == 0 then supply_fuel() end
+    if ticks % CHARGE_PAUSE == 0 then charge_trains() end
     empty_next_hopper()
 end
 """

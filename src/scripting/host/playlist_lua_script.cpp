@@ -1,5 +1,6 @@
 #include "scripting/host/playlist_lua_script.h"
 
+#include "foundation/assert.h"
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
@@ -25,6 +26,19 @@ void c_playlist_lua_script::register_api(lua_State* lua)
     register_functions(lua, "server", addon_server_functions, &context);
     register_functions(lua, "matrix", addon_matrix_functions, &context);
     register_functions(lua, "property", addon_property_functions, &context);
+}
+
+bool c_playlist_lua_script::is_callback(std::string_view name)
+{
+    constexpr std::string_view names =
+        " httpReply onButtonPress onCharacterPickup onCharacterSit onCharacterUnsit onChatMessage onCreate "
+        "onCreaturePickup onCreatureSit onCreatureUnsit onCustomCommand onDestroy onEquipmentDrop "
+        "onEquipmentPickup onFireExtinguished onForestFireExtinguished onForestFireSpawned onMeteor "
+        "onObjectLoad onObjectUnload onOilSpill onPlayerDie onPlayerJoin onPlayerLeave onPlayerRespawn "
+        "onPlayerSit onPlayerUnsit onSpawnAddonComponent onTick onToggleMap onTornado onTsunami "
+        "onVehicleDamaged onVehicleDespawn onVehicleLoad onVehicleSpawn onVehicleTeleport onVehicleUnload "
+        "onVolcano onWhirlpool ";
+    return names.find(" " + std::string(name) + " ") != names.npos;
 }
 
 // ---- Running ----
@@ -104,6 +118,32 @@ void c_playlist_lua_script::note_call_without_effect(const std::string& reason)
         log_line("%s", text.c_str());
 }
 
+// Logs the global functions that are named like callbacks, such as a misspelled "onPlayerJoined", if neither the game
+// nor the script calls them. A script that mentions one again, or reads its globals by name, may call it.
+void c_playlist_lua_script::report_uncalled_functions(std::string_view source)
+{
+    std::set<std::string> uncalled;
+    const auto collect = [&](lua_State* lua)
+    {
+        lua_pushglobaltable(lua);
+        for (lua_pushnil(lua); lua_next(lua, -2) != 0; lua_pop(lua, 1))
+        {
+            if (lua_type(lua, -2) != LUA_TSTRING || !lua_isfunction(lua, -1))
+                continue;
+            const std::string_view name = lua_tostring(lua, -2);
+            const size_t place = source.find(name);
+            if (name.size() > 2 && name.starts_with("on") && name[2] >= 'A' && name[2] <= 'Z' && !is_callback(name) &&
+                place != source.npos && place == source.rfind(name))
+                uncalled.emplace(name);
+        }
+    };
+    if (source.find("_G") != source.npos || source.find("_ENV") != source.npos || !run_protected(collect))
+        return;
+    for (const std::string& name : uncalled)
+        log_line("The addon \"%s\" has a function \"%s\", which is no callback: the game never calls it.", path.c_str(),
+                 name.c_str());
+}
+
 void c_playlist_lua_script::start(const mm_string& source)
 {
     errors.clear();
@@ -118,6 +158,8 @@ void c_playlist_lua_script::start(const mm_string& source)
     if (!create_script_state())
         errors.push_back("not enough memory");
     has_own_savedata = run_source(source);
+    if (has_own_savedata)
+        report_uncalled_functions(source);
 }
 
 bool c_playlist_lua_script::run_source(const mm_string& source)
@@ -127,6 +169,7 @@ bool c_playlist_lua_script::run_source(const mm_string& source)
 
 void c_playlist_lua_script::call_callback(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments)
 {
+    mm_assert(is_callback(name));
     run_timed(e_playlist_script_state::callback_failed, [&] { return call_function(name, arguments); });
 }
 

@@ -42,6 +42,9 @@ public:
     void start(const mm_string& source);
     bool run_source(const mm_string& source) override;
 
+    // Returns whether the game calls a function of that name.
+    static bool is_callback(std::string_view name);
+
     // Also tells the players what has failed.
     void call_on_tick(const mm_ring_queue<mm_network_peer*>& peers, int32_t game_ticks);
     // Any other callback. It may come while the script is in another one, whose time it then shares.
@@ -85,6 +88,7 @@ private:
 
     template <class function> bool run_timed(e_playlist_script_state state_on_failure, function call);
     void note_error(const mm_string& error);
+    void report_uncalled_functions(std::string_view source);
     void report_errors(const mm_ring_queue<mm_network_peer*>& peers);
 
     std::set<mm_string> known_errors;           // since the load

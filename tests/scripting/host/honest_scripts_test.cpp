@@ -82,14 +82,14 @@ TEST(honest_scripts_slow, large_tables_hold_any_kind_of_key)
 TEST(honest_scripts_slow, are_not_slower_once_a_large_table_is_gone)
 {
     c_playlist_lua_script script;
-    script.start("function work() for i = 1, 2000000 do local sum = i + i end end");
+    script.start("function onTick() for i = 1, 2000000 do local sum = i + i end end");
     const auto measure_work = [&]
     {
         uint64_t shortest = UINT64_MAX;
         for (int i = 0; i < 7; ++i)
         {
             const uint64_t start = get_thread_time_nanoseconds();
-            script.call_callback("work", {});
+            script.call_callback("onTick", {});
             shortest = std::min(shortest, get_thread_time_nanoseconds() - start);
         }
         return shortest;

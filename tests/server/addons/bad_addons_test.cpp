@@ -33,6 +33,16 @@ TEST_F(bad_addons, long_command_reaches_the_script)
     EXPECT_THAT(get_chat(), Contains("n|200"));
 }
 
+TEST_F(bad_addons, function_that_nothing_calls_is_named)
+{
+    for (const char* source : {"function onPlayerJoined() end function onTick() end",
+                               "function onArrival() end function onPlayerJoin() onArrival() end",
+                               "function onArrival() end function onTick() _G['on' .. 'Arrival']() end"})
+        addon.script.start(source);
+    EXPECT_EQ(count_occurrences(log.text(), "the game never calls it"), 1u) << log.text();
+    EXPECT_THAT(log.text(), HasSubstr("a function \"onPlayerJoined\""));
+}
+
 TEST_F(bad_addons, five_of_them_leave_a_good_one_running)
 {
     write_vehicle("plank", row_of_blocks(2));

@@ -1,9 +1,12 @@
 // The shipped addons that let players earn money.
 #include "server/addons/script_session.h"
 
+#include "environment/hazards/scene_emitter_registry.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
+#include "scripting/addons/addon_spawned_component.h"
 #include "serialisation/game_data.h"
+#include "support/railway.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 
@@ -170,6 +173,36 @@ TEST_F(income_slow, first_stop_leaves_crates_that_are_for_a_farther_one)
     EXPECT_EQ(get_money(), before + far_reward + std::stoi(evaluate("harbor.reward")));
 }
 
+// Players chose a stop that trains can't reach.
+TEST_F(income_slow, rails_lead_to_all_stops_that_players_can_choose)
+{
+    start("default_cargo");
+    run("command('?cargo') d = g_savedata.delivery");
+    const int count = std::stoi(evaluate("#d.stops"));
+    ASSERT_GE(count, 3);
+    const auto get_tile = [&](int stop)
+    {
+        const std::string place = "d.stops[" + std::to_string(stop) + "]";
+        return world_to_tile_index({std::stod(evaluate(place + ".x")), 0, std::stod(evaluate(place + ".z"))});
+    };
+    for (int stop = 2; stop <= count; ++stop)
+        EXPECT_TRUE(are_connected_by_rails(*scene.track_graph, get_tile(1), get_tile(stop))) << stop;
+
+    // In a world of an earlier version, a player has chosen one without rails.
+    run("far = {name = 'Long Bay Station', x = -18000, y = 0, z = -2000, reward = 14488}");
+    run("table.insert(d.stops, far) d.chosen, d.name, d.x, d.z, d.reward = #d.stops, far.name, far.x, far.z, 14488");
+    run("onCreate(false)");
+    for (int i = 0; i < 2 * count; ++i)
+    {
+        EXPECT_EQ(evaluate("d.name == d.stops[" + std::to_string(i % count + 1) + "].name"), "true") << i;
+        run("onCustomCommand('?farther', 1, false, false, '?farther')");
+    }
+    const int32_t before = get_money();
+    run("setObjectPos(d.crates[1], at(far.x, 5, far.z))");
+    session.run(10);
+    EXPECT_EQ(get_money(), before + 14488) << "for a boat that is already there";
+}
+
 // Somebody under way to the first stop found that a friend ashore had chosen another one.
 TEST_F(income_slow, only_players_with_the_crates_choose_another_stop)
 {
@@ -314,6 +347,55 @@ TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 2000.0");
 }
 
+// An electric train was stranded at the end of its way, because only the workbench that it came from charges it.
+TEST_F(income_slow, stops_charge_trains)
+{
+    start("default_resource_trading");
+    write_vehicle("battery", part("battery_large", 0));
+    run("harbor = getTileTransform(at(0, 0, 0), 'data/tiles/island_harbor_station.xml') x, y, z = "
+        "matrix.position(harbor)");
+    for (const auto& [place, expected] : {std::pair{"at(x, 13, z + 40)", "1.00"}, {"at(x, 13, z + 400)", "0.50"}})
+    {
+        run(std::string("setPlayerPos(1, ") + place + ") v = spawnVehicle(" + place + ", 'battery')");
+        scene.vehicles->records.back()->is_static = true;
+        ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+        run("setVehicleBattery(v, 0, 0, 0, 0.5)");
+        session.run(3600);
+        EXPECT_EQ(evaluate("string.format('%.2f', getVehicleBattery(v, 0, 0, 0).charge)"), expected) << place;
+    }
+}
+
+// The map showed crates that were worth nothing, and went on when they were gone.
+TEST_F(income_slow, map_shows_drifting_crates_until_they_are_collected)
+{
+    start("default_landmarks");
+    run("crate = spawnObject(at(-3000, 1, 0), 24) onSpawnAddonComponent(crate, 'Drifting crate', 'loot')");
+    run("onPlayerJoin(1, 'Ada', 1)");
+    session.run(5);
+    const auto mark = last_event<c_server_to_client_event_add_map_object>();
+    EXPECT_EQ(mark.position.x, -3000);
+    EXPECT_THAT(mark.hover_label.view(), testing::HasSubstr("to get $1000 to $2000 at once"));
+    const auto count_removals = [&] { return player.get_events<c_server_to_client_event_remove_map_object>().size(); };
+    session.run(120);
+    const size_t before = count_removals();
+    run("despawnObject(crate, true)");
+    session.run(120);
+    EXPECT_EQ(count_removals(), before + 1);
+}
+
+// In a world of an earlier version, the map shows the place itself, whether crates are left there or not.
+TEST_F(income_slow, new_crates_replace_the_marks_of_an_old_world)
+{
+    addon.script.path = "rom/data/missions/default_landmarks";
+    scene.missions_global->load_addons(files, {addon.script.path});
+    run("spawnAddonComponent(at(-3000, 0, 0), 0, 0, 0)");
+    scene.cargo[0]->show_zone_on_map = true;
+    start("default_landmarks");
+    run("g_savedata.crates = nil onCreate(false)");
+    EXPECT_EQ(evaluate("#g_savedata.crates, #getZones('landmark,cargo')"), "1 1");
+    EXPECT_FALSE(scene.cargo[0]->show_zone_on_map);
+}
+
 TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
 {
     start("default_landmarks");
@@ -327,6 +409,18 @@ TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
     ASSERT_EQ(count_notes(), before + 1);
     EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
                 testing::HasSubstr("type \"?help\""));
+}
+
+TEST_F(income_slow, help_names_the_buyer_of_oil_and_the_nearest_deposit)
+{
+    start("default_landmarks");
+    for (const double x : {20, 40})
+        scene.env_data->oil_deposits.add({.pos = {x, -300, 30}, .radius = 250, .oil = 9}, 250);
+    run("command('?help')");
+    session.run(5);
+    ASSERT_FALSE(get_chat().empty());
+    EXPECT_THAT(get_chat().back(), testing::AllOf(testing::StartsWith("Oil|The refinery at X "),
+                                                  testing::HasSubstr("The nearest deposit is at X 20, Y 30.")));
 }
 
 // Players couldn't recognize the refinery, which buys oil, or the stations, where crates go. The map itself names only

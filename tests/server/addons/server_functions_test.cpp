@@ -523,14 +523,14 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     run("start = getPlayerPos(1) setPlayerPos(1, (getObjectPos(" + survivor + ")))");
     session.run(5);
     const auto goal = last_event<c_server_to_client_event_add_map_object>();
-    EXPECT_EQ(goal.radius, 30);
+    EXPECT_EQ(goal.radius, 60);
     EXPECT_EQ(last_event<c_server_to_client_event_set_map_label>().labels[0].text, "Bring Survivor Here");
-    const mm_string where_to = "Bring them within 30 m of the middle of the boat yard. See your map (M).";
+    const mm_string where_to = "Bring them to the boat yard or its dock. See your map (M).";
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to);
     run("setPlayerPos(1, start) command('?rescue')");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to)
         << "also for who missed it";
-    run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y + 3, s.z - 32))");
+    run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y + 3, s.z - 65))");
     EXPECT_EQ(evaluate("getCurrency()"), "0");
 
     run("setObjectPos(" + survivor + ", at(s.x, s.y, s.z + 3))");

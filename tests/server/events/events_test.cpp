@@ -151,13 +151,13 @@ TEST_F(events, hide_a_player_from_the_map)
 TEST_F(events, reveal_oil_deposits_on_the_map)
 {
     c_scene& scene = *client.application.scene;
-    scene.env_data->oil_deposits.add({.pos = {500, 0, 0}, .oil = 9}, 1);
+    scene.env_data->oil_deposits.add({.pos = {500, -294, 0}, .radius = 263, .oil = 9}, 1);
     c_event_game_to_logic_map_hover pointer;
-    pointer.cursor = {500, 0};
+    pointer.cursor = {500, -294};
     EXPECT_EQ(resolve_map_hover(scene, pointer).kind, map_hover_nothing);
     const mm_vec2i tile = world_to_tile_index({500, 0, 0});
     tell<c_server_to_client_event_reveal_tile>(tile.x, tile.y);
-    EXPECT_EQ(resolve_map_hover(scene, pointer).kind, map_hover_label);
+    EXPECT_EQ(resolve_map_hover(scene, pointer).text, "31 m deep in the middle\n4 drill rods reach it");
 }
 
 TEST_F(events, reach_the_live_parts_of_objects)

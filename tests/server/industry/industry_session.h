@@ -78,6 +78,19 @@ struct industry_slow : world_session
                                                                         c_component_address{vehicle, 0, seat});
         ASSERT_TRUE(run_until([&] { return shared_world::own(player).is_seated(); }, 100));
     }
+    // Returns the keys that drive the vehicle toward the point.
+    std::vector<e_character_button> choose_keys(uint32_t vehicle, const mm_vec3d& target, float top_speed) const
+    {
+        const mm_physics_scene_object& hull = get_body(vehicle);
+        const mm_vec3d &forward = hull.transform.columns[2].xyz, offset = target - hull.transform.columns[3].xyz;
+        const double error = std::remainder(std::atan2(offset.x, offset.z) - std::atan2(forward.x, forward.z), 2 * pi);
+        std::vector<e_character_button> keys;
+        if (vec3_length(hull.linear_velocity) < top_speed)
+            keys.push_back(character_button_up);
+        if (std::abs(error) > 0.1)
+            keys.push_back(error > 0 ? character_button_right : character_button_left);
+        return keys;
+    }
     // The seated player steers with the vehicle's axes until it is near the point.
     void steer_to(simulated_machine& player, uint32_t vehicle, const mm_vec3d& target, double reach, float top_speed)
     {
@@ -85,18 +98,9 @@ struct industry_slow : world_session
         EXPECT_TRUE(run_until(
             [&]
             {
-                const mm_physics_scene_object& hull = get_body(vehicle);
-                const mm_vec3d &forward = hull.transform.columns[2].xyz,
-                               offset = target - hull.transform.columns[3].xyz;
-                const double error =
-                    std::remainder(std::atan2(offset.x, offset.z) - std::atan2(forward.x, forward.z), 2 * pi);
-                std::vector<e_character_button> keys;
-                if (vec3_length(hull.linear_velocity) < top_speed)
-                    keys.push_back(character_button_up);
-                if (std::abs(error) > 0.1)
-                    keys.push_back(error > 0 ? character_button_right : character_button_left);
-                if (keys != held)
+                if (const auto keys = choose_keys(vehicle, target, top_speed); keys != held)
                     shared_world::hold(player, held = keys);
+                const mm_vec3d offset = target - get_body(vehicle).transform.columns[3].xyz;
                 return std::hypot(offset.x, offset.z) < reach;
             },
             40000))

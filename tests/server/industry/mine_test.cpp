@@ -120,3 +120,49 @@ TEST_F(mines_slow, rocks_hold_the_ores_of_all_ingots)
         }
     }
 }
+
+// Wheels climbed a rock's side, and the truck came to rest on its top, where no key moved it. On another side, a tree
+// stood behind the truck.
+TEST_F(mines_slow, driver_backs_away_from_a_rock)
+{
+    struct approach
+    {
+        double direction, distance, error; // the truck's course differs from the direction to the rock by the error
+    };
+    const auto rock = std::ranges::find_if(scene.mineral_manager->rocks, [](const c_mineral_rock& each)
+                                           { return std::abs(each.transform.columns[3].xyz.x - 136.8) < 0.1; });
+    ASSERT_NE(rock, scene.mineral_manager->rocks.end());
+    const mm_vec3d target = rock->transform.columns[3].xyz;
+    teleport_player(target + mm_vec3d{0, 10, 15});
+    ASSERT_TRUE(run_until([&] { return scene.tiles->find_simulating_definition({}) != nullptr; }, 10000));
+    for (const auto& [direction, distance, error] :
+         {approach{4.1526, 9.2033, -0.92}, {3.68, 10.23, -0.91}, {4.15, 12.86, 0.37}})
+    {
+        SCOPED_TRACE(direction);
+        const mm_vec3d start = target - mm_vec3d{std::sin(direction), 0, std::cos(direction)} * distance;
+        mm_vec3d ground;
+        mm_physics_scene_object* object = nullptr;
+        ASSERT_TRUE(
+            scene.physics->raycast_closest({start + mm_vec3d{0, 30, 0}, start - mm_vec3d{0, 30, 0}}, ground, object));
+        mm_mat4d place;
+        mat4d_set_rotation_y(place, direction + error);
+        place.columns[3].xyz = ground + mm_vec3d{0, 1.6, 0};
+        const uint32_t truck = place_vehicle(place, read_example_vehicle("mining_truck"));
+        wait_for_vehicle(truck);
+        run(60);
+        take_seat(*client, truck, driver_seat);
+        for (int tick = 0; tick < 900; ++tick)
+        {
+            shared_world::hold(*client, choose_keys(truck, target, 4));
+            run(1);
+        }
+        const mm_vec3d end = get_body(truck).transform.columns[3].xyz;
+        shared_world::hold(*client, {character_button_down});
+        run(300);
+        shared_world::hold(*client, {});
+        EXPECT_GT(vec3d_distance(get_body(truck).transform.columns[3].xyz, end), 5);
+        player_controls(*this, *client).tap(action_use_seat);
+        scene.vehicles->find_record(truck)->remove_requested = true;
+        run(60);
+    }
+}

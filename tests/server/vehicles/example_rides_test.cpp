@@ -1,8 +1,10 @@
 // Two players take each example vehicle from a workbench, through the editor's own buttons, and ride in it.
+#include "network/events/vehicle_events.h"
 #include "server/player/interaction_session.h"
 #include "support/editor_clicks.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/component_base.h"
 
@@ -397,6 +399,54 @@ TEST_F(example_rides_slow, fishing_boat)
 TEST_F(example_rides_slow, speedboat)
 {
     ride_around({"Speedboat", boat_bench, {2, 6, 4}, {-2, 6, 4}, {{20, -360}, {30, -90}}}, 15, 100);
+}
+
+TEST_F(example_rides_slow, diver_closes_the_leak_of_a_speedboat_with_the_torch_aboard)
+{
+    constexpr mm_vec3i locker = {-4, 6, 7}, hole = {0, 1, 13};
+    constexpr float strength = 2000;
+    take_from_workbench({"Speedboat", boat_bench, {}, {}, {}});
+    ASSERT_FALSE(HasFatalFailure());
+    go(ada, get_place(locker) + mm_vec3d{0, 1.2, 0} - get_hull().transform.columns[2].xyz);
+    look_at(get_place(locker));
+    tap("e");
+    const c_scene_vehicle_body& body = *copy_on(server).bodies[0];
+    server.network->send_to_all<c_server_to_client_event_add_vehicle_physics_contact>(
+        0, id, 0, voxel_to_position(hole, body.centre_of_mass), mm_vec3(), strength, false, 1.0f);
+    ASSERT_TRUE(session.run_until([&] { return body.breaches.is_leaking(); }, 600));
+
+    // Returns a torn block that the diver sees from below, or else from the side.
+    const auto find_torn_block = [&](mm_vec3i& voxel, mm_vec3i& outward)
+    {
+        for (const mm_vec3i& way : {mm_vec3i{0, -1, 0}, {0, 0, 1}, {1, 0, 0}, {-1, 0, 0}, {0, 1, 0}})
+            for (const c_vehicle_body_breach& breach : body.breaches.get())
+                for (const c_vehicle_body_breach_side& side : breach.sides)
+                    for (const c_vehicle_body_breach_face& face : side.faces)
+                        if (side.key == side.outside && face.block->damage > 0 &&
+                            !body.find_component_at_voxel(face.voxel + way) &&
+                            body.simulation.find_compartment(face.voxel + way) == c_vehicle_hull::no_compartment)
+                        {
+                            voxel = face.voxel;
+                            outward = way;
+                            return true;
+                        }
+        return false;
+    };
+    mm_vec3i voxel, outward;
+    for (int weld = 0; weld < 40 && find_torn_block(voxel, outward); ++weld)
+    {
+        const mm_mat4d& hull = get_hull().transform;
+        const mm_vec3d away =
+            hull.columns[0].xyz * outward.x + hull.columns[1].xyz * outward.y + hull.columns[2].xyz * outward.z;
+        ada.ask<c_client_to_server_request_teleport>(get_place(voxel) + away * (outward.y < 0 ? 2.2 : 1.3) -
+                                                     mm_vec3d{0, outward.y < 0 ? 0.0 : 0.7, 0});
+        session.run(20);
+        look_at(get_place(voxel));
+        ada_keys.key(action_equipment_use, true, 100);
+        ada_keys.key(action_equipment_use, false, 5);
+    }
+    EXPECT_TRUE(body.breaches.get().empty());
+    EXPECT_TRUE(session.run_until([&] { return !body.breaches.is_leaking(); }, 1200));
 }
 
 TEST_F(example_rides_slow, submarine)

@@ -357,6 +357,45 @@ TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_
     expect_sound();
 }
 
+TEST_F(example_vehicles, helicopter_stays_on_the_sea_in_a_storm_until_its_pilot_climbs)
+{
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.override_weather = rules.override_wind = true;
+    scene.weather->wind_override = {0.85f, 0.85f};
+    const mm_vec3 wind = scene.weather->sample({}).wind_velocity;
+    uint32_t seed = 1;
+    scene.ocean->start_session(seed, nullptr);
+    scene.ocean->follow_cloud_wind(mm_vec2{wind.x, wind.z} * 0.01f);
+    const auto sail_until = [&](const std::function<bool()>& is_reached, int ticks)
+    {
+        return run_until(
+            [&]
+            {
+                scene.ocean->update(network.network_tick + 1);
+                return is_reached();
+            },
+            ticks);
+    };
+    const auto is_at = [&](double height) { return place_of(*vehicle).y > height; };
+    const auto is_afloat = [&]
+    { return place_of(*vehicle).y < scene.ocean->get_surface_height(place_of(*vehicle)) + 1; };
+
+    load("rom/data/vehicles/helicopter.xml", {3000, 0.5f, 0});
+    sit_down();
+    hold({climb});
+    ASSERT_TRUE(sail_until([&] { return is_at(40); }, 1800)) << place_of(*vehicle).y;
+    hold({descend});
+    ASSERT_TRUE(sail_until(is_afloat, 1800)) << place_of(*vehicle).y;
+    hold({});
+    for (int minute = 0; minute < 3; ++minute)
+    {
+        EXPECT_FALSE(sail_until([&] { return is_at(20); }, 3600)) << minute;
+        EXPECT_TRUE(sail_until(is_afloat, 1200)) << "between two waves after minute " << minute;
+    }
+    hold({climb});
+    EXPECT_TRUE(sail_until([&] { return is_at(40); }, 1800)) << place_of(*vehicle).y;
+}
+
 TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
 {
     constexpr float ground = 10, runway = 280;

@@ -92,7 +92,8 @@ def make():
         spring.add_cylinder((0, height, 0), 1, 0.1, 0.025, DARK)
     make_joint("multibody_suspension", "Suspension", "A spring that pushes its two halves apart. A load of 1 t presses "
                "it in by 10 cm.", SPRING, [], tags="spring,shock absorber", **stroke | {"mesh": spring})
-    make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps oil from the well head below it when it is pulled up and let down.",
+    make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps crude oil from the Well Head below it while a piston, for "
+               "example, moves its head up and down. The refinery buys the oil.",
                PUMPJACK, [node_out(FLUID, "Oil", "Lets the oil out.", DOWN, RIGHT)], tags="oil rig",
                links=couplings(coupling("oil_rig", DOWN, DOWN, "pumpjack", 1)), **stroke)
 

@@ -50,7 +50,8 @@ def make_fluid_parts():
     water("fluid_spawner", "Compartment Tank Port",
           "Turns the compartment above it into a tank. Sea water has to be pumped in and out. A boat dives only if full "
           "tanks make it heavier than the water that it displaces. Large batteries are good ballast. A new tank is full "
-          "of fresh water, unless you choose another fluid or level.", 7, 1, 10,
+          "of fresh water, unless you choose another fluid or level. Each port of a tank fills it, so choose them for "
+          "all of its ports.", 7, 1, 10,
           tags="ballast,submarine,fuel tank", nodes=[*pipe, level],
           compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
     water("solid_filler", "Compartment Filler", "Makes the compartment above it solid, so that it can't fill with "

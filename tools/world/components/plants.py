@@ -211,14 +211,14 @@ def make_oil_rig():
     part("oil_rig_rotary_table", "Rotary Table", "Turns a drill rod in front of it.", 4, 900, [grip, *drive("turns to the left"), *outputs],
          max_motor_force=5000, max_motor_speed=6,
          mesh=frame(0.24, 0.1), **in_front)
-    part("oil_rig_storage", "Rod Storage", "Holds a drill rod that lies on it. Rods are 10 m long. A Welding Torch joins "
-         "them end to end.", 2, 300,
+    part("oil_rig_storage", "Rod Storage", "Holds a drill rod that lies on it. It comes with one if you choose \"Spawn With "
+         "Rod\" in its properties. Rods are 10 m long. A Welding Torch joins them end to end.", 2, 300,
          [node_in(ON_OFF, "Release", "Lets go of the rod."), holds,
           node_out(NUMBER, "Position", "Meters from the rod's center.", LEFT)], cells=cells, magnet_offset=(0, 2, 0),
          mesh=block(*cells).add_box((-0.2, 0.12, -0.04), (0.2, 0.37, 0.04), METAL)
          .add_box((-0.2, 0.37, -0.04), (-0.14, 0.55, 0.04), METAL).add_box((0.14, 0.37, -0.04), (0.2, 0.55, 0.04), METAL))
     part("oil_rig_well_head", "Well Head", "Feeds the Pumpjack on top of it. The drill rod in its grip must end in an "
-         "oil deposit, or stand on the ground above one.", 5, 1500,
+         "oil deposit, or stand on the ground above one. In their middle, deposits are 25 to 50 m deep. The map shows it.", 5, 1500,
          [grip, *outputs], extra=couplings(coupling("oil_rig", UP, name="pumpjack", gender=2)),
          mesh=frame(0.16, 0.24).add_discs([UP], 0.1, DARK), **in_front)
 

@@ -7,7 +7,6 @@ local STOPS = {
     {tile = "island_harbor_station", name = "Harbor Station"},
     {tile = "mega_island_8_0", name = "Southport Station"},
     {tile = "mainland_container_depot", name = "Container Depot"},
-    {tile = "island_33_tile_04", name = "Long Bay Station"},
 }
 local DOCK = {x = 40, z = -102} -- of each stop, from its middle
 local CRATE = 38 -- a small one, which a player can carry
@@ -55,11 +54,20 @@ local function announce_stop(reader)
         format_reward(delivery.reward) .. " for each crate from the boat yard. See your map (M).", 0)
 end
 
+-- Earlier versions also let players choose a stop that no rails from the others lead to.
+local function is_on_line(stop)
+    for _, known in ipairs(STOPS) do
+        if known.name == stop.name then return true end
+    end
+end
+
 -- Boats can land only close to Harbor Station, and trains pass other stops. So no stop takes crates that are for one after it.
 local function choose_next_stop(peer)
     local delivery = g_savedata.delivery
     local stops = delivery.stops or {delivery} -- an older save has one stop
-    delivery.chosen = (delivery.chosen or 1) % #stops + 1
+    repeat
+        delivery.chosen = (delivery.chosen or 1) % #stops + 1
+    until delivery.chosen == 1 or is_on_line(stops[delivery.chosen])
     local stop = stops[delivery.chosen]
     delivery.name, delivery.x, delivery.y, delivery.z, delivery.reward = stop.name, stop.x, stop.y, stop.z, stop.reward
     delivery.refused_at = nil
@@ -251,6 +259,14 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     local answer = had_crates and give_up_lost_crates(peer)
     if answer then server.notify(peer, "Cargo", answer, 7) end
     start_delivery(had_crates)
+end
+
+-- A stop that can't be chosen any more still pays for crates that a boat brings there.
+function onCreate()
+    local delivery = g_savedata.delivery
+    if not delivery or not delivery.stops or is_on_line(delivery) then return end
+    choose_next_stop(EVERYONE)
+    delivery.choice_age = nil -- nobody else is left to read it
 end
 
 function onPlayerJoin(account, name, peer)

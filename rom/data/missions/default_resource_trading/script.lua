@@ -1,5 +1,5 @@
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the islands where vehicles are.
+-- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges trains at the railway's stops.
 local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world
 local PRICES = {[1] = 60, [2] = 70, [3] = 100, [4] = 80, [5] = 90, [6] = 120, [7] = 180, [8] = 140, [9] = 160, [10] = 200}
 local REACH = 100
@@ -7,6 +7,8 @@ local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 -- Each minute. Jet fuel mixes with diesel to crude oil, which the refinery buys, so free fuel must not pay more than cargo.
 local JET_FUEL_SUPPLY = 40
 local TILE = 1000 -- meters
+local STATIONS = {"arctic_island_shipbreaking", "island_33_tile_04", "mega_island_8_0", "mainland_container_depot", "island_harbor_station"}
+local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
 local EVERYONE = -1
 
 g_savedata = {vehicles = {}} -- the loaded ones
@@ -93,9 +95,27 @@ local function supply_fuel()
     end
 end
 
+-- A workbench charges only its own vehicles, and a train may be far from home.
+local function charge_trains()
+    local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
+    for _, station in ipairs(STATIONS) do
+        local stop, has_stop = server.getTileTransform(yard, "data/tiles/" .. station .. ".xml", 200000)
+        for vehicle in pairs(has_stop and get_vehicles() or {}) do
+            local place, exists = server.getVehiclePos(vehicle)
+            if exists and matrix.distance(place, stop) < REACH then
+                local data, found = server.getVehicleData(vehicle)
+                for _, battery in pairs(found and data.components and data.components.batteries or {}) do
+                    server.setVehicleBattery(vehicle, battery.pos.x, battery.pos.y, battery.pos.z, math.min(battery.charge + CHARGE, 1))
+                end
+            end
+        end
+    end
+end
+
 local ticks = 0
 function onTick()
     ticks = ticks + 1
     if ticks % 3600 == 0 then supply_fuel() end
+    if ticks % CHARGE_PAUSE == 0 then charge_trains() end
     empty_next_hopper()
 end
