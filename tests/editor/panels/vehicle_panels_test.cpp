@@ -532,6 +532,37 @@ TEST_F(vehicle_panels, examples_have_a_title_a_description_and_a_picture)
     }
 }
 
+TEST_F(vehicle_panels, examples_show_what_they_cost_unless_money_is_infinite)
+{
+    editor.enter({"bench", {}, {100, 100, 100}}, {});
+    const auto& examples = panels->pages->load_browsers[2]->grid->get_thumbnails();
+    const auto list_prices = [&](bool is_free)
+    {
+        get_game_mode_settings().infinite_money = is_free;
+        click_action(action::open_load);
+        tick(20);
+        std::vector<std::string> prices;
+        for (c_ui_element_file_thumbnail* const example : examples)
+            for (const c_ui_element_text* const text : find_visible<c_ui_element_text>(*example))
+                if (text->text.view().starts_with('$'))
+                    prices.emplace_back(text->text.view());
+        click_action(action::close_page);
+        return prices;
+    };
+    const std::vector<std::string> prices = list_prices(false);
+    ASSERT_EQ(prices.size(), examples.size());
+    for (size_t i = 0; i < prices.size(); ++i)
+    {
+        editor.load_path = examples[i]->path;
+        editor.load_root = mm_file_root::rom;
+        editor.handle_action(action::load);
+        EXPECT_EQ(prices[i], "$" + std::to_string(editor.document.price)) << examples[i]->name.view();
+    }
+    EXPECT_TRUE(list_prices(true).empty());
+    EXPECT_EQ(list_prices(false), prices);
+    get_game_mode_settings().infinite_money = false;
+}
+
 TEST_F(vehicle_panels, spawn_tooltip_describes_a_loaded_example)
 {
     editor.enter({"bench", {}, {100, 100, 100}}, {}); // has room for the train

@@ -9,6 +9,7 @@
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_vehicle_component_data_table.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
+#include "vehicle/assembly/vehicle_price.h"
 
 namespace
 {
@@ -238,6 +239,8 @@ void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
     if (shown_page == e_editor_page::save || shown_page == e_editor_page::load)
         for (c_ui_file_browser* const browser : {save_browser, load_browsers[0], load_browsers[1], load_browsers[2]})
             browser->refresh(ui);
+    if (shown_page == e_editor_page::load)
+        show_example_prices(ui);
     // A new player finds the vehicles that ship with the game, not an empty page.
     if (shown_page == e_editor_page::load && load_browsers[0]->grid->get_thumbnails().empty() &&
         load_tabs->get_selected_index() == 0)
@@ -261,6 +264,24 @@ void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
     if (shown_page == confirm_overwrite)
         if (const auto* const file = save_browser->find(editor.file_name.trim_right()))
             overwrite_dialog->set_picture(ui, file->get_picture_file());
+}
+
+// Computes each price once, since that takes milliseconds. The files can't change while the game runs.
+void c_ui_vehicle_editor_pages::show_example_prices(mm_ui_draw_context& ui)
+{
+    const bool is_free = get_game_mode_settings().infinite_money;
+    const c_ui_file_browser& examples = *load_browsers[2];
+    for (c_ui_element_file_thumbnail* const example : examples.grid->get_thumbnails())
+    {
+        if (!is_free && example->price.empty())
+        {
+            c_component_count_list overlapping, unknown;
+            if (const auto vehicle = editor.files.load(example->path, examples.settings.root, editor.document.library,
+                                                       overlapping, unknown))
+                example->price = "$" + std::to_string(c_vehicle_bill(*vehicle).get_price());
+        }
+        example->show_price(ui, !is_free && !example->price.empty());
+    }
 }
 
 void c_ui_vehicle_editor_pages::focus_name_box(mm_ui_draw_context& ui)

@@ -44,6 +44,7 @@ private:
     void show_message(mm_ui_draw_context& ui, e_editor_page page);
     mm_string take_list(c_component_count_list& list) const;
     c_ui_file_browser& get_load_browser() const;
+    void show_example_prices(mm_ui_draw_context& ui);
 
     c_vehicle_editor& editor;
     mm_file_system& files;

@@ -15,6 +15,7 @@ public:
     // With a filled disc, the icon is drawn in the background color.
     void set_colors(mm_color8 background, mm_color8 foreground);
     void set_icon_scale(mm_ui_draw_context& ui, float scale);
+    void set_icon(mm_ui_draw_context& ui, const mm_string& name) { icon->set_icon(ui, name); }
     void set_text(mm_ui_draw_context& ui, const mm_string& text) { label->set_text(ui, text); }
 
     void init(mm_ui_draw_context& ui) override;

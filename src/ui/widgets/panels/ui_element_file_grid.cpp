@@ -95,7 +95,14 @@ void c_ui_element_file_thumbnail::set_visible(mm_ui_draw_context& ui, uint8_t ne
 void c_ui_element_file_thumbnail::set_time(mm_ui_draw_context& ui, int64_t new_time)
 {
     time = new_time;
-    date_row->set_text(ui, format_date_time(time));
+    show_price(ui, is_price_shown);
+}
+
+void c_ui_element_file_thumbnail::show_price(mm_ui_draw_context& ui, bool show)
+{
+    is_price_shown = show;
+    date_row->set_icon(ui, show ? "money" : "calendar");
+    date_row->set_text(ui, show ? price : format_date_time(time));
 }
 
 void c_ui_element_file_thumbnail::set_picture_path(mm_ui_draw_context& ui, const mm_string& picture_path,

@@ -23,6 +23,7 @@ public:
 
     int64_t get_time() const { return time; } // Seconds since 1970.
     void set_time(mm_ui_draw_context& ui, int64_t new_time);
+    void show_price(mm_ui_draw_context& ui, bool show); // Instead of the date.
     const c_ui_image_file& get_picture_file() const { return picture_file; }
     void set_picture_path(mm_ui_draw_context& ui, const mm_string& picture_path, mm_file_root root);
     bool is_picture_shown() const { return picture != nullptr; }
@@ -39,6 +40,7 @@ public:
 
     const mm_string name, path;
     mm_string description_text;
+    mm_string price; // Set by the owner.
     bool deleted = false;
     bool is_first = false;         // Ahead of the others in any order.
     bool awaiting_picture = false; // Shows the loading icon.
@@ -50,6 +52,7 @@ private:
     void fit_name(mm_ui_draw_context& ui);
 
     int64_t time;
+    bool is_price_shown = false;
     c_ui_image_file picture_file;
     const uint32_t open_action_id, delete_action_id;
     uint8_t opacity = 255;
