@@ -111,7 +111,7 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
             if (can_be_led(other) && !character.seat)
                 text += both_keys + word(is_led_by_player ? e_text::stop_following : e_text::follow) + "\n";
             if (can_lift && !character.carried_object)
-                text += word(e_text::hold) + pick_up + "\n";
+                text += word(e_text::hold) + " " + pick_up + "\n";
         }
     }
     tooltip.can_interact = append_care(record) || can_lift;
@@ -197,7 +197,7 @@ void c_prompt_composer::describe_creature(const c_scene_object_creature& creatur
         if (can_pet)
             text += both_keys + word(e_text::pet) + "\n";
         if (can_lift)
-            text += word(e_text::hold) + both_keys + word(e_text::pick_up) + "\n";
+            text += word(e_text::hold) + " " + both_keys + word(e_text::pick_up) + "\n";
         text += can_pet || can_lift ? get_name(creature) : creature.owner.network_name;
     }
     append_care(creature.owner);

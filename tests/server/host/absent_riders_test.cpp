@@ -158,7 +158,7 @@ TEST_F(absent_riders, give_up_whom_they_carry_while_their_connection_is_silent)
     EXPECT_EQ(copy_on(bob, survivor).carrier, &copy_on(bob, pilot));
 
     std::unique_ptr<simulated_machine> silent = silence_ada();
-    EXPECT_EQ(lift(), "Hold" + controls.keys + "Pick Up Character\n");
+    EXPECT_EQ(lift(), "Hold " + controls.keys + "Pick Up Character\n");
     session.clients.push_back(std::move(silent));
     session.run(600);
     for (simulated_machine* const machine : machines)

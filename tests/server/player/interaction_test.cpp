@@ -808,7 +808,7 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     const uint32_t survivor = add_survivor(origin + mm_vec3d{0, 1, 1.5});
     session.run(30);
     const auto look = [&] { return player.look_at(copy_on(ada, survivor).get_position()); };
-    EXPECT_EQ(look(), player.keys + "Follow\nHold" + player.keys + "Pick Up Character\n");
+    EXPECT_EQ(look(), player.keys + "Follow\nHold " + player.keys + "Pick Up Character\n");
     EXPECT_TRUE(player.tooltip.has_health);
     // Waves move the crosshair off the survivor before the key is released.
     player.key(action_interact_right, true, 2);
@@ -817,7 +817,7 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     player.key(action_interact_right, false, 30);
     EXPECT_TRUE(copy_on(session.server, survivor).is_following());
 
-    EXPECT_EQ(look(), player.keys + "Stop Following\nHold" + player.keys + "Pick Up Character\n");
+    EXPECT_EQ(look(), player.keys + "Stop Following\nHold " + player.keys + "Pick Up Character\n");
     player.key(action_interact_right, true, 40);
     player.key(action_interact_right, false, 15);
     EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_character);
@@ -827,7 +827,7 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     copy_on(session.server, survivor).direct_damage = 150;
     ASSERT_TRUE(session.run_until([&] { return copy_on(ada, survivor).is_ragdoll; }, 120));
     const std::string prompt = look();
-    EXPECT_TRUE(prompt.ends_with("\nHold" + player.keys + "Pick Up Character\n")) << prompt;
+    EXPECT_TRUE(prompt.ends_with("\nHold " + player.keys + "Pick Up Character\n")) << prompt;
     EXPECT_EQ(prompt.find("Follow"), prompt.npos) << prompt;
     player.tap(action_interact_right);
     EXPECT_FALSE(copy_on(session.server, survivor).is_following());
@@ -1059,7 +1059,7 @@ TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
     const uint32_t survivor = add_survivor(ada_on_server().get_position() + mm_vec3d{0, 0, 1.2});
     session.run(30);
     const mm_vec3d place = copy_on(ada, survivor).get_position();
-    EXPECT_EQ(player.look_at(place), "Hold" + player.keys + "Pick Up Character\n");
+    EXPECT_EQ(player.look_at(place), "Hold " + player.keys + "Pick Up Character\n");
     // The rescuer swings past the survivor, and back while the key is still down.
     player.key(action_interact_right, true, 5);
     player.look_at(place + mm_vec3d{4, 0, 0});

@@ -204,7 +204,7 @@ public:
     {
         const auto get_place = [&] { return get_survivor().position; };
         return get_self().is("carrying") ||
-               (go_to(get_place, 1.5) && use(get_place, "Hold[e][q] Pick Up", "e", "carrying", 5s));
+               (go_to(get_place, 1.5) && use(get_place, "Hold [e][q] Pick Up", "e", "carrying", 5s));
     }
     [[nodiscard]] bool use(const mm_vec3i& voxel, const std::string& offer, const std::string& key, const char* wanted,
                            std::chrono::seconds patience = 90s)
