@@ -136,16 +136,21 @@ static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_co
                                { return workbench.grid_id == entry.edit_grid_id; });
 }
 
+bool c_prompt_composer::can_be_returned(const c_vehicle_local_container_entry& entry) const
+{
+    constexpr double max_distance = 250;
+    return entry.custom_tooltip.empty() && entry.map_mode == e_vehicle_map_mode::shown && !entry.vehicle->is_static &&
+           entry.vehicle->is_editable && is_near_its_workbench(context.scene, entry, max_distance) &&
+           get_editing_refusal().empty();
+}
+
 // A plain block shows what a script has set, or offers those who may edit to take the vehicle back into its workbench.
 void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
 {
-    constexpr double max_distance = 250;
     constexpr double max_refusal_distance = 30; // further out, nobody on deck has editing in mind
     const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(vehicle_id);
     text = entry.custom_tooltip;
-    if (!text.empty() || entry.map_mode != e_vehicle_map_mode::shown || entry.vehicle->is_static ||
-        !entry.vehicle->is_editable || !is_near_its_workbench(context.scene, entry, max_distance) ||
-        !get_editing_refusal().empty())
+    if (!can_be_returned(entry))
         return;
     const auto refuse_vehicle = [&](e_text reason)
     {

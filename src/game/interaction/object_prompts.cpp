@@ -146,12 +146,13 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
 {
     uint32_t editable_count = 0;
     const char* obstacle = nullptr;
-    bool is_blocked = false;
+    bool is_blocked = false, offers_return = false;
     for (const c_vehicle_local_container_entry* const entry : find_vehicles_at(context.scene, zone))
     {
         if (entry->vehicle->is_editable && (zone.is_static || !entry->vehicle->is_static) && ++editable_count == 1)
             obstacle = find_editing_obstacle(*entry->vehicle, zone);
         is_blocked |= zone.is_static && !entry->vehicle->is_static;
+        offers_return |= !is_workbench_key_taken(held) && can_be_returned(*entry);
     }
 
     const auto refuse_zone = [&](e_text reason)
@@ -165,8 +166,15 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
                 (obstacle ? mm_string("\n") + obstacle : "");
     else if (editable_count == 1)
         text += "\n" + word(zone.is_static ? e_text::edit_structure_in_zone : e_text::edit_vehicle_in_zone);
+    else if (zone.is_static)
+        refuse_zone(e_text::too_many_structures_in_zone);
     else
-        refuse_zone(zone.is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
+    {
+        refuse_zone(e_text::too_many_vehicles_in_zone);
+        append_line("Move one away" +
+                    (offers_return ? hint(" or look at it:\n" + workbench_key + word(e_text::return_to_workbench))
+                                   : mm_string()));
+    }
 }
 
 void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)

@@ -23,6 +23,7 @@ class c_pseudo_object;
 class c_rope;
 struct c_character_inventory;
 struct c_interaction_state;
+struct c_vehicle_local_container_entry;
 enum class e_put_down;
 
 class c_prompt_composer
@@ -51,6 +52,8 @@ private:
 
     // component_prompts.cpp
     void describe_component(c_scene_vehicle_component_base& component);
+    // Returns whether the vehicle's plain blocks offer to take it back into its workbench.
+    bool can_be_returned(const c_vehicle_local_container_entry& entry) const;
     void describe_vehicle(uint32_t vehicle_id);
     void append_tail(const c_scene_vehicle_component_dynamic_base& component);
     void describe_seat(const c_scene_vehicle_component_seat& seat);

@@ -1047,6 +1047,21 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
     EXPECT_EQ(read_prompt(), player.keys +
                                  "Boat Workbench\nCreate Vehicle\nThe vehicle can't be edited while somebody uses "
                                  "its seats or ladders.");
+
+    // A second vehicle blocks the workbench. One that was built there can be taken back without moving the other.
+    const auto get_advice = [&]
+    {
+        const std::string prompt = read_prompt();
+        EXPECT_FALSE(player.tooltip.can_interact);
+        return prompt.substr(std::min(prompt.size(), prompt.find(')') + 1));
+    };
+    const uint32_t blocks = session.place_vehicle(zone.transform, vehicle_design().fill({}, {1, 0, 0}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(blocks));
+    EXPECT_EQ(get_advice(), "\nMove one away");
+    c_vehicle_local_container_entry& entry = *seen.local_vehicles->find_entry(blocks);
+    entry.edit_grid_id = tile.workbenches[0].grid_id;
+    entry.edit_grid_position = zone.get_position();
+    EXPECT_EQ(get_advice(), "\nMove one away or look at it:\n[b] Return To Workbench");
 }
 
 TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
