@@ -5,6 +5,7 @@
 #include "vehicle/body/hull/hull_forces.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/drive/force_emitter.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -60,6 +61,37 @@ floating_group find_heaviest_group(c_scene_vehicle& design)
     if (heaviest.mass > 0)
         heaviest.center_of_mass = heaviest.center_of_mass / heaviest.mass;
     return std::move(heaviest);
+}
+
+// Returns the mass of what fills the compartment tanks when the design spawns, and adds it to the group.
+float add_tank_contents(floating_group& group)
+{
+    float added = 0;
+    for (const floating_body& floating : group.bodies)
+    {
+        const c_vehicle_hull& hull = floating.body->simulation;
+        std::vector<float> fills(hull.compartments.size());
+        for (c_scene_vehicle_component_dynamic_base* const component : floating.body->dynamic_components)
+        {
+            const c_scene_vehicle_component_water* const port = component->as_water();
+            if (!port || port->get_kind() != e_water_kind::compartment_tank || !is_liquid(port->fluid_type))
+                continue;
+            if (const uint32_t index = port->find_compartment(hull); index < fills.size())
+                fills[index] += port->fill_fraction * (1 - fills[index]); // as each port fills what is left
+        }
+        for (size_t i = 0; i < fills.size(); ++i)
+        {
+            const c_vehicle_compartment& tank = *hull.compartments[i];
+            const float mass = contents_heaviness * fills[i] * tank.capacity / 100 * floating.carried_density;
+            if (!(mass > 0))
+                continue;
+            const mm_vec3d center = floating.transform * vec3d_init_from_vec3(tank.centroid);
+            group.mass += mass;
+            group.center_of_mass += (center - group.center_of_mass) * (mass / group.mass);
+            added += mass;
+        }
+    }
+    return added;
 }
 
 // The water's lift on a group that is turned about its center of mass, which is at the origin.
@@ -153,16 +185,17 @@ bool rolls_over_in_turns(const floating_group& group)
 
 std::optional<c_flotation> predict_flotation(c_scene_vehicle& design, bool is_launched)
 {
-    const floating_group group = find_heaviest_group(design);
+    floating_group group = find_heaviest_group(design);
     if (group.bodies.empty() || !(group.has_water_propeller || is_launched))
         return std::nullopt;
     c_flotation result;
-    result.mass = group.mass;
     for (const floating_body& floating : group.bodies)
     {
         floating.body->build_hull(design.vehicle_id);
         result.carried_mass += floating.body->simulation.get_interior_volume() * floating.carried_density;
     }
+    result.tank_mass = add_tank_contents(group);
+    result.mass = group.mass;
     if (result.sinks())
         return result;
     result.posture = find_posture(group);

@@ -18,7 +18,8 @@ struct c_flotation
 
     [[nodiscard]] bool sinks() const { return mass > carried_mass; }
 
-    float mass = 0;         // kg
+    float mass = 0;         // kg, with what fills the compartment tanks at spawn
+    float tank_mass = 0;    // the latter alone
     float carried_mass = 0; // kg that the hulls carry while they are completely under water
     e_posture posture = e_posture::upright;
     bool rolls_over_in_turns = false; // at speed, although it lies upright at rest

@@ -803,6 +803,10 @@ TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawn
     EXPECT_TRUE(warning.starts_with("Sinks: its mass is 112, but water carries only 80 of it.")) << warning;
     EXPECT_FALSE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0}).fill({-6, 0, -6}, {6, 0, 6})));
 
+    const vehicle_design tank = vehicle_design().add("propeller", {0, -2, 0}).add("fluid_spawner", {0, 0, 0});
+    EXPECT_TRUE(is_warned(vehicle_design(tank).shell({-3, 0, -7}, {3, 3, 7})));
+    EXPECT_TRUE(panels->overlay->flotation_warning.view().starts_with("Sinks with what fills its compartment tanks."));
+
     const auto make_hull = [](int32_t beam) {
         return vehicle_design().add("propeller", {0, -2, 0}).shell({-beam, 0, -8}, {beam, 5, 8});
     };

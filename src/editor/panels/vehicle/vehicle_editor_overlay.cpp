@@ -44,6 +44,8 @@ mm_color8 get_axis_text_color(uint32_t axis)
 // Returns nothing for a boat that stays upright.
 mm_string describe_flotation(const c_flotation& flotation)
 {
+    if (flotation.sinks() && flotation.mass - flotation.tank_mass <= flotation.carried_mass)
+        return "Sinks with what fills its compartment tanks. Lower the fluid level of their ports.";
     if (flotation.sinks())
         return "Sinks: its mass is " + mm_string::from_float(flotation.mass, "%.0f") + ", but water carries only " +
                mm_string::from_float(flotation.carried_mass, "%.0f") +

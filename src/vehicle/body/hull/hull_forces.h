@@ -11,6 +11,8 @@
 struct c_spray_sources;
 
 inline constexpr float water_density = 1000; // kg/m3
+inline constexpr float contents_heaviness =
+    2; // weight of the liquid in a compartment, relative to the lift of its volume
 
 // Returns 0 for bodies up to 2,000 kg, rising linearly to 1 at 25,000 kg.
 constexpr float hull_heaviness(float mass)

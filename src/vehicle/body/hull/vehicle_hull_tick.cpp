@@ -53,7 +53,7 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
         // Buoyancy counts the compartment's whole volume, so its contents have to be added as weight.
         const float volume = room->fill * room->capacity / 100;
         const mm_vec3d position = inputs.world_transform * vec3d_init_from_vec3(room->centroid) - physics_position;
-        const mm_vec3 weight = {0, -2 * gravity * water_density * volume / water_divisor(), 0};
+        const mm_vec3 weight = {0, -contents_heaviness * gravity * water_density * volume / water_divisor(), 0};
         force += weight;
         torque += vec3_cross(vec3_init_from_vec3d(position), weight);
     }

@@ -143,11 +143,15 @@ void c_scene_vehicle_component_water::add_to_hull(c_vehicle_hull& hull) const
         hull.add_room_seed(voxel_position, rotation * mm_vec3i{0, signs.y, 0});
 }
 
+uint32_t c_scene_vehicle_component_water::find_compartment(const c_vehicle_hull& hull) const
+{
+    return is_linked_to_compartment() ? find_neighbour_at_offset(hull, get_settings().compartment_sample_pos)
+                                      : c_vehicle_hull::no_compartment;
+}
+
 void c_scene_vehicle_component_water::bind_neighbours(const c_vehicle_hull& hull, uint32_t, uint32_t)
 {
-    compartment_index = is_linked_to_compartment()
-                            ? find_neighbour_at_offset(hull, get_settings().compartment_sample_pos)
-                            : c_vehicle_hull::no_compartment;
+    compartment_index = find_compartment(hull);
     compartment = compartment_index < hull.compartments.size() ? hull.compartments[compartment_index].get() : nullptr;
 }
 

@@ -55,6 +55,8 @@ public:
     // Replaces a tank's contents with one fluid. Does nothing for other kinds and unknown fluids.
     void set_level(float amount, uint32_t fluid);
 
+    // Returns the index of the compartment that the part joins to its pipe, or no_compartment.
+    uint32_t find_compartment(const c_vehicle_hull& hull) const;
     // Returns how much of `fluid_type` the editor's fill level asks for, limited to the free space.
     float get_requested_fill() const;
     // Adds `fluid_type` to the tank or, for a compartment tank, to its compartment.
