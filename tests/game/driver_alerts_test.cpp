@@ -177,7 +177,7 @@ TEST(driver_alerts, name_the_doors_through_which_the_sea_comes_in)
 {
     propulsion_rig rig;
     constexpr mm_vec3i seat = {0, 5, 0}, frame = {6, 4, 4};
-    const std::string advice = "\n<3>Open: water comes in\n<0>Close it, then pump the water out.";
+    const std::string advice = "\n<3>Open: water comes in\n<0>Close it.";
     const auto get_alerts = [&](const c_scene_vehicle& vehicle, int ticks)
     {
         rig.tick(ticks);
@@ -238,7 +238,7 @@ TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
     const std::string block = "01_block", port = "fluid_port", tank = "fluid_spawner";
     const struct
     {
-        std::string floor; // a part of it
+        std::string floor; // a part of it; pumps draw from ports
         bool has_hatch, is_open;
         double height;
         float fill;
@@ -255,6 +255,8 @@ TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
         SCOPED_TRACE(&row - cases);
         propulsion_rig rig;
         vehicle_design design = vehicle_design().add(row.floor, {4, 0, 4}).add("seat", seat);
+        if (row.floor == port)
+            design.add("trans_omni", {4, -1, 4}).add("fluid_pump", {4, -1, 2});
         if (row.has_hatch)
             design.add("hatch", hatch);
         design = enclose_hold(design, row.has_hatch ? hatch.y : -1).make_static();
@@ -272,11 +274,13 @@ TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
         };
         if (row.has_hatch)
             get_component<c_scene_vehicle_component_door>(vehicle, frame).open_input.value = row.is_open;
-        const std::string advice = row.is_open ? "Close the doors, then pump the water out." : "Pump the water out.";
-        EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded\n<0>" + advice : "");
+        const std::string advice = row.floor == port ? "\n<0>Pump the water out."
+                                   : row.is_open     ? "\n<0>Close the doors."
+                                                     : "";
+        EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded" + advice : "");
         vehicle.is_editable = true;
-        const std::string way_out = (row.floor == block ? "The" : advice + "\nOr the") + " map can bring it back.";
-        EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded\n<0>" + way_out : "");
+        const std::string way_out = (row.floor == port ? advice + "\nOr the" : "\n<0>The") + " map can bring it back.";
+        EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded" + way_out : "");
     }
 }
 
@@ -325,6 +329,11 @@ TEST(driver_alerts, name_only_what_came_in_through_a_door_that_should_keep_it_ou
         EXPECT_EQ(get_alerts(vehicle), "");
         hatch.open_input.value = !row.is_pumped_full;
         rig.set_input(vehicle, pump, row.is_pumped_full);
+        ASSERT_TRUE(rig.run_until([&] { return room.fill > 0.5f; }, 100000));
+        EXPECT_EQ(compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat))
+                      .view()
+                      .ends_with("<0>Close it, then pump the water out."),
+                  !row.is_pumped_full);
         ASSERT_TRUE(rig.run_until([&] { return room.fill > 0.95f; }, 100000));
         EXPECT_EQ(get_alerts(vehicle), row.while_open);
         hatch.open_input.value = false;

@@ -133,6 +133,39 @@ static bool is_closable(const c_scene_vehicle_body& body, const c_vehicle_door_o
     return opening.is_frame_opening ? opening.frame_end != nullptr : find_door(body, opening) != nullptr;
 }
 
+// Returns whether the slot's pipes lead to a pump.
+static bool reaches_pump(const c_vehicle_fluid_slot& port)
+{
+    std::vector<const c_vehicle_fluid_network*> networks = {port.network};
+    for (size_t i = 0; i < networks.size(); ++i)
+    {
+        if (!networks[i])
+            continue;
+        for (const c_vehicle_fluid_slot* const slot : networks[i]->slots)
+        {
+            c_scene_vehicle_component_dynamic_base* const part = slot->owner->as_dynamic();
+            const c_vehicle_fluid_slot* const passage = part->get_passage(*slot);
+            const auto* const water = part->as_water();
+            if (part->as_pump() || (water && water->get_kind() == e_water_kind::hand_pump))
+                return true;
+            if (passage && std::ranges::find(networks, passage->network) == networks.end())
+                networks.push_back(passage->network);
+        }
+    }
+    return false;
+}
+
+// Returns whether the compartment has a port that leads to a pump.
+static bool can_be_pumped(const c_scene_vehicle_body& body, const c_vehicle_compartment& room)
+{
+    const auto is_pumped = [&](c_scene_vehicle_component_dynamic_base* part)
+    {
+        const auto* const water = part->as_water();
+        return water && water->compartment == &room && std::ranges::any_of(water->fluids, reaches_pump);
+    };
+    return std::ranges::any_of(body.dynamic_components, is_pumped);
+}
+
 // Returns the alert of a door that lets the sea in, or an empty string.
 static mm_string compose_door_alert(const c_scene_vehicle_body& body, const c_vehicle_door_opening& opening)
 {
@@ -144,7 +177,10 @@ static mm_string compose_door_alert(const c_scene_vehicle_body& body, const c_ve
     propulsion::append_fault(text, "Open: water comes in");
     if (door)
         propulsion::append_damage_fault(text, *door);
-    return text + "\n<0>Close it, then pump the water out.";
+    const c_vehicle_door_link& link = *opening.link;
+    const bool can_pump = (link.compartment_a && can_be_pumped(body, *link.compartment_a)) ||
+                          (link.compartment_b && can_be_pumped(body, *link.compartment_b));
+    return text + (can_pump ? "\n<0>Close it, then pump the water out." : "\n<0>Close it.");
 }
 
 // Returns the alerts of a fire aboard and of a torn hull, which lets water in at the latest with the next wave.
@@ -193,7 +229,7 @@ static bool is_meant_for_water(const c_scene_vehicle_body& body, const c_vehicle
            std::ranges::any_of(body.dynamic_components, is_tank_port);
 }
 
-// Returns whether a pump can empty the compartment.
+// Returns whether the compartment's water may have come through pipes.
 static bool has_port(const c_scene_vehicle_body& body, const c_vehicle_compartment& room)
 {
     const auto is_port = [&](c_scene_vehicle_component_dynamic_base* part)
@@ -229,13 +265,13 @@ static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
 {
     if (std::ranges::none_of(vehicle.bodies, [](const auto& body) { return is_flooded(*body); }))
         return {};
-    bool has_open_door = false, is_torn = false, can_be_pumped = false;
+    bool has_open_door = false, is_torn = false, can_pump = false;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
     {
         if (body->breaches.is_leaking())
             return {};
-        can_be_pumped |= std::ranges::any_of(body->simulation.compartments,
-                                             [&](const auto& room) { return has_port(*body, *room); });
+        can_pump |= std::ranges::any_of(body->simulation.compartments, [&](const auto& room)
+                                        { return get_floodwater(*body, *room) > 0 && can_be_pumped(*body, *room); });
         is_torn |= !body->breaches.get().empty();
         for (const std::unique_ptr<c_vehicle_door_opening>& opening : body->door_openings)
         {
@@ -244,13 +280,14 @@ static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
             has_open_door |= opening->open && is_closable(*body, *opening);
         }
     }
-    mm_string text = "Hull\n<3>Flooded\n<0>";
-    if (!can_be_pumped && vehicle.can_be_returned())
-        return text + "The map can bring it back.";
-    text += has_open_door ? "Close the doors, then pump the water out." : "Pump the water out.";
-    if (!is_torn && vehicle.can_be_returned()) // A torn hull's alert says so, too.
-        text += "\nOr the map can bring it back.";
-    return text;
+    const mm_string text = "Hull\n<3>Flooded";
+    if (!can_pump && vehicle.can_be_returned())
+        return text + "\n<0>The map can bring it back.";
+    if (!can_pump)
+        return text + (has_open_door ? "\n<0>Close the doors." : "");
+    return text + (has_open_door ? "\n<0>Close the doors, then pump the water out." : "\n<0>Pump the water out.") +
+           (!is_torn && vehicle.can_be_returned() ? "\nOr the map can bring it back."
+                                                  : ""); // as a torn hull's alert says
 }
 
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
