@@ -167,8 +167,7 @@ std::string explain_missing_right(const c_server_settings& settings, const mm_ne
         return {};
     if (!settings.admins.empty())
         return "To use workbenches, ask an administrator to type: ?add_auth " + std::to_string(peer.peer_id);
-    return "Only administrators can let you use workbenches, and this server has none. If it is yours, stop it and add "
-           "<id value=\"" +
+    return "This server has no administrator. If it is yours, stop it and add <id value=\"" +
            std::to_string(peer.steam_id) + "\"/> to <admins> in " + c_server_settings::file_name + ".";
 }
 
@@ -207,9 +206,8 @@ bool explain_commands(const c_command& command)
         return false;
     const std::string answer =
         command.sender.is_admin
-            ? "?kick N, ?ban N, ?add_auth N, ?remove_auth N, ?add_admin N, "
-              "?remove_admin N, ?save NAME, ?reload_scripts. "
-              "N is a player's number in the player list. ?ban also takes the number of one who has left."
+            ? "?kick N, ?ban N, ?add_auth N, ?remove_auth N, ?add_admin N, ?remove_admin N, ?save NAME, "
+              "?reload_scripts. N: see the player list."
             : explain_missing_right(command.session.network.settings, command.sender);
     if (!answer.empty())
         command.answer(answer);

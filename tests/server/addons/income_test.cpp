@@ -2,13 +2,19 @@
 #include "server/addons/script_session.h"
 
 #include "environment/hazards/scene_emitter_registry.h"
+#include "game_states/game_state_set.h"
+#include "game_states/pause_menu/ui_element_chat_box.h"
+#include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "scripting/addons/addon_spawned_component.h"
 #include "serialisation/game_data.h"
+#include "server/input/menu_controller.h"
+#include "support/interface_on_screen.h"
 #include "support/railway.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "ui/widgets/display/ui_element_text.h"
 
 #include <fstream>
 #include <map>
@@ -421,6 +427,46 @@ TEST_F(income_slow, help_names_the_buyer_of_oil_and_the_nearest_deposit)
     ASSERT_FALSE(get_chat().empty());
     EXPECT_THAT(get_chat().back(), testing::AllOf(testing::StartsWith("Oil|The refinery at X "),
                                                   testing::HasSubstr("The nearest deposit is at X 20, Y 30.")));
+}
+
+TEST_F(income_slow, help_fits_into_the_chat)
+{
+    run("answers = {}");
+    for (const char* const name :
+         {"default_cargo", "default_mission_locations", "default_resource_trading", "default_landmarks"})
+    {
+        start(name);
+        run("table.insert(answers, onCustomCommand)");
+    }
+    run("function onCustomCommand(...) for _, answer in ipairs(answers) do answer(...) end end onTick = nil");
+    scene.env_data->oil_deposits.add({.pos = {-13061, -300, -12280}, .radius = 250, .oil = 9}, 250);
+
+    simulated_machine& client = session.start_client(76561198012345679, {1280, 720});
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            client.application.scene->is_local_appearance_ready = true; // Skips the character editor.
+            return client.application.get_game_state() == e_game_state::simulation && client.network->own_peer_id != 0;
+        },
+        100000));
+    c_ui_element_chat_box& chat = *client.application.menus->pause_menu->chat_box;
+    const std::pair<uint16_t, const char*> cases[] = {{0, "This server has no administrator."},
+                                                      {player.get_id(), "To use workbenches"},
+                                                      {client.network->own_peer_id, "?kick N"}};
+    for (const auto& [administrator, answer] : cases)
+    {
+        session.network.add_admin(files, administrator);
+        session.run(60);
+        const size_t before = find_visible<c_ui_element_text>(chat).size();
+        client.ask<c_client_to_server_request_send_chat_message>(mm_string("?help"));
+        session.run(60);
+        const auto texts = find_visible<c_ui_element_text>(chat);
+        ASSERT_EQ(texts.size(), before + 10) << "a sender and an answer for each addon and the server";
+        EXPECT_THAT(texts.back()->text.view(), testing::StartsWith(answer));
+        const c_ui_element_text& first = *texts[before];
+        EXPECT_LE(first.get_absolute_position().y + first.size.y, chat.get_absolute_position().y + chat.size.y)
+            << answer;
+    }
 }
 
 // Players couldn't recognize the refinery, which buys oil, or the stations, where crates go. The map itself names only

@@ -243,7 +243,7 @@ end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then
-        server.announce("Cargo", '"?cargo" replaces lost crates. "?farther" chooses a stop that pays more.', peer)
+        server.announce("Cargo", '"?cargo" replaces lost crates. "?farther" pays more.', peer)
     end
     if command == "?farther" and g_savedata.delivery then
         local carrier = find_other_carrier(peer)
