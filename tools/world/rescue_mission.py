@@ -26,12 +26,12 @@ local ticks = 0
 -- The cleats to which the boat is tied, the rope anchors on the boat, and the ropes' lengths in meters. The waves may push the
 -- boat towards the dock, and the piles hold it off. Only a cleat that vanishes releases its rope, so each post has one for the
 -- mission's boat beside the anchor for the players' ropes.
-local BERTH = {x = -9.6, z = -54} -- its middle, from the yard
+local BERTH = {x = -8, z = -54} -- its middle, from the yard
 local MOORINGS = {
-    ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 6.5},
-    ["Right dock cleat"] = {boat = {7, 8, -10}, length = 6.5},
-    ["Left pile cleat"] = {boat = {-7, 8, 4}, length = 6},
-    ["Right pile cleat"] = {boat = {7, 8, 4}, length = 6}
+    ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 4.4},
+    ["Right dock cleat"] = {boat = {7, 8, -10}, length = 4.4},
+    ["Left pile cleat"] = {boat = {-7, 8, 4}, length = 7.1},
+    ["Right pile cleat"] = {boat = {7, 8, 4}, length = 7.1}
 }
 
 local function is_player_near(place, distance, ignored_peer)
@@ -307,7 +307,7 @@ PLAYLIST = """\
 				<components>
 					<c id="1" component_type="3" display_name="Rescue Boat" vehicle_is_show_on_map="true">
 						<spawn_transform 00="0" 02="1" 20="-1" 22="0"/>
-						<spawn_local_offset x="-54" y="-0.75" z="10.4"/>
+						<spawn_local_offset x="-54" y="-0.75" z="8.8"/>
 						<spawn_bounds><min x="-2" y="-1" z="-6.5"/><max x="2" y="7" z="6"/></spawn_bounds>
 					</c>
 					<c id="2" component_type="2" display_name="Survivor" character_type="1" character_special_outfit="5">

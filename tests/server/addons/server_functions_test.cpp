@@ -11,8 +11,10 @@
 #include "network/events/object_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
+#include "physics/physics_scene_object.h"
 #include "serialisation/game_data.h"
 #include "support/http_listener.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
 #include "world_objects/ropes/ropes.h"
 
@@ -477,6 +479,18 @@ namespace
 struct server_functions_on_islands_slow : script_session
 {
     server_functions_on_islands_slow() : script_session(e_test_world::islands) {}
+
+    c_playlist_script_instance& start_example_mission()
+    {
+        scene.missions_global->load_addons(files, {"rom/data/missions/default_mission_locations"});
+        c_playlist_script_instance& mission = scene.scripts->add_script();
+        mission.store = mm_file_root::rom;
+        mission.path = "data/missions/default_mission_locations";
+        mission.script.context = addon.script.context;
+        mission.load_script(files);
+        test_addon::evaluate(mission.script, "onCreate(true)");
+        return mission;
+    }
 };
 
 } // namespace
@@ -499,15 +513,38 @@ TEST_F(server_functions_on_islands_slow, tiles_and_routes)
     EXPECT_FALSE(addon.take_calls("onVolcano").empty());
 }
 
+TEST_F(server_functions_on_islands_slow, rescue_boat_stays_close_to_the_dock_in_any_wind)
+{
+    c_playlist_script_instance& mission = start_example_mission();
+    run("setGameSetting('override_weather', true) command('?rescue')");
+    const std::string id = test_addon::evaluate(mission.script, "g_savedata.mission.boat");
+    run("boat = " + id + " setPlayerPos(1, at(0, 3, -40))");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    const c_scene_vehicle_body& hull = *scene.local_vehicles->find_vehicle(std::stoul(id))->bodies[0];
+    constexpr double dock = -3; // its edge
+    for (const char* const wind : {"0.3", "1"})
+    {
+        run(std::string("setWeather(0, 0, ") + wind + ")");
+        double least = 100, most = 0;
+        for (int i = 0; i < 900; ++i)
+        {
+            session.run(4);
+            for (const mm_vec3i& ladder : {mm_vec3i{-4, 8, -21}, {4, 8, -21}})
+            {
+                const mm_vec3 place = voxel_to_position(ladder, hull.centre_of_mass);
+                const double gap = dock - (hull.physics_object->transform * vec3d_init_from_vec3(place)).x;
+                least = std::min(least, gap);
+                most = std::max(most, gap);
+            }
+        }
+        EXPECT_GT(least, 0.4) << wind;
+        EXPECT_LT(most, 1.6) << wind;
+    }
+}
+
 TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
 {
-    scene.missions_global->load_addons(files, {"rom/data/missions/default_mission_locations"});
-    c_playlist_script_instance& mission = scene.scripts->add_script();
-    mission.store = mm_file_root::rom;
-    mission.path = "data/missions/default_mission_locations";
-    mission.script.context = addon.script.context;
-    mission.load_script(files);
-    test_addon::evaluate(mission.script, "onCreate(true)");
+    c_playlist_script_instance& mission = start_example_mission();
     run("setCurrency(0) command('?rescue')");
     const std::string survivor = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
     const auto marker = last_event<c_server_to_client_event_add_map_object>();

@@ -17,12 +17,12 @@ local ticks = 0
 -- The cleats to which the boat is tied, the rope anchors on the boat, and the ropes' lengths in meters. The waves may push the
 -- boat towards the dock, and the piles hold it off. Only a cleat that vanishes releases its rope, so each post has one for the
 -- mission's boat beside the anchor for the players' ropes.
-local BERTH = {x = -9.6, z = -54} -- its middle, from the yard
+local BERTH = {x = -8, z = -54} -- its middle, from the yard
 local MOORINGS = {
-    ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 6.5},
-    ["Right dock cleat"] = {boat = {7, 8, -10}, length = 6.5},
-    ["Left pile cleat"] = {boat = {-7, 8, 4}, length = 6},
-    ["Right pile cleat"] = {boat = {7, 8, 4}, length = 6}
+    ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 4.4},
+    ["Right dock cleat"] = {boat = {7, 8, -10}, length = 4.4},
+    ["Left pile cleat"] = {boat = {-7, 8, 4}, length = 7.1},
+    ["Right pile cleat"] = {boat = {7, 8, 4}, length = 7.1}
 }
 
 local function is_player_near(place, distance, ignored_peer)
