@@ -50,7 +50,8 @@ end
 
 local function announce_stop(reader)
     local delivery = g_savedata.delivery
-    server.notify(reader, "Cargo", (delivery.name or "This stop") .. " pays " ..
+    local change = delivery.former_stop and "Instead of " .. delivery.former_stop .. ", " or ""
+    server.notify(reader, "Cargo", change .. (delivery.name or "This stop") .. " pays " ..
         format_reward(delivery.reward) .. " for each crate from the boat yard. See your map (M).", 0)
 end
 
@@ -62,7 +63,7 @@ local function is_on_line(stop)
 end
 
 -- Boats can land only close to Harbor Station, and trains pass other stops. So no stop takes crates that are for one after it.
-local function choose_next_stop(peer)
+local function choose_next_stop(peer, former_stop)
     local delivery = g_savedata.delivery
     local stops = delivery.stops or {delivery} -- an older save has one stop
     repeat
@@ -70,7 +71,7 @@ local function choose_next_stop(peer)
     until delivery.chosen == 1 or is_on_line(stops[delivery.chosen])
     local stop = stops[delivery.chosen]
     delivery.name, delivery.x, delivery.y, delivery.z, delivery.reward = stop.name, stop.x, stop.y, stop.z, stop.reward
-    delivery.refused_at = nil
+    delivery.refused_at, delivery.former_stop = nil, former_stop
     server.removeMapID(EVERYONE, delivery.marker)
     show_marker(EVERYONE)
     announce_stop(peer)
@@ -265,7 +266,7 @@ end
 function onCreate()
     local delivery = g_savedata.delivery
     if not delivery or not delivery.stops or is_on_line(delivery) then return end
-    choose_next_stop(EVERYONE)
+    choose_next_stop(EVERYONE, delivery.name) -- Players who join later read about it, too.
     delivery.choice_age = nil -- nobody else is left to read it
 end
 

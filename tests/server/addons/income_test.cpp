@@ -197,7 +197,9 @@ TEST_F(income_slow, rails_lead_to_all_stops_that_players_can_choose)
     // In a world of an earlier version, a player has chosen one without rails.
     run("far = {name = 'Long Bay Station', x = -18000, y = 0, z = -2000, reward = 14488}");
     run("table.insert(d.stops, far) d.chosen, d.name, d.x, d.z, d.reward = #d.stops, far.name, far.x, far.z, 14488");
-    run("onCreate(false)");
+    run("onCreate(false) onPlayerJoin(1, 'Ada', 1)");
+    EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
+                testing::StartsWith("Instead of Long Bay Station, Harbor Station pays $"));
     for (int i = 0; i < 2 * count; ++i)
     {
         EXPECT_EQ(evaluate("d.name == d.stops[" + std::to_string(i % count + 1) + "].name"), "true") << i;
