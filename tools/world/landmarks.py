@@ -7,7 +7,7 @@ LANDMARKS_SCRIPT = """\
 -- Marks the drifting crates on the map until somebody collects them. Counts the visits of each player, and names the
 -- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there. Also
 -- tells players who can't build yet how to get the right.
-local EVERYONE, LOOT = -1, 24
+local EVERYONE, CRATE, LOOT = -1, 2, 24
 local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
 local ISLANDS = {
     {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
@@ -49,13 +49,29 @@ function onTick()
     end
 end
 
+local function add_crate(place)
+    onSpawnAddonComponent((server.spawnObject(place, LOOT)), "Drifting crate", "loot")
+end
+
+-- Those of the earliest versions have no name and stay.
+local function replace_old_crates()
+    for id = 1, g_savedata.crates[1] and g_savedata.crates[1].id or 0 do
+        local data = server.getObjectData(id)
+        if data and data.object_type == CRATE and data.name == "Drifting crate" then
+            add_crate((server.getObjectPos(id)))
+            server.despawnObject(id, true)
+        end
+    end
+end
+
 function onCreate(is_world_create)
     if not g_savedata.crates then -- In a world of an earlier version, the crates are worth nothing.
         g_savedata.crates = {}
         for _, place in ipairs(server.getZones("landmark,cargo")) do
             server.spawnAddonComponent(place.transform, server.getAddonIndex(), 0, 0) -- takes the old mark off the map
-            onSpawnAddonComponent((server.spawnObject(place.transform, LOOT)), "Drifting crate", "loot")
+            add_crate(place.transform)
         end
+        replace_old_crates()
     end
     if is_world_create then debug.log(string.format("%d drifting crates can be found at sea.", g_savedata.pieces)) end
 end

@@ -399,8 +399,14 @@ TEST_F(income_slow, new_crates_replace_the_marks_of_an_old_world)
     run("spawnAddonComponent(at(-3000, 0, 0), 0, 0, 0)");
     scene.cargo[0]->show_zone_on_map = true;
     start("default_landmarks");
+    run("function name(id, text) setCharacterTooltip(id, text) return id end "
+        "old = name(spawnObject(at(-3010, 1, 5), 2), 'Drifting crate') cargo = name(spawnObject(at(-3000, 1, 9), 2), "
+        "'Crate')");
     run("g_savedata.crates = nil onCreate(false)");
-    EXPECT_EQ(evaluate("#g_savedata.crates, #getZones('landmark,cargo')"), "1 1");
+    session.run(5);
+    EXPECT_EQ(evaluate("#g_savedata.crates, #getZones('landmark,cargo')"), "2 1");
+    EXPECT_EQ(evaluate("exists(getObjectPos(old)), exists(getObjectPos(cargo)), g_savedata.crates[2].x"),
+              "false true -3010.0");
     EXPECT_FALSE(scene.cargo[0]->show_zone_on_map);
 }
 
