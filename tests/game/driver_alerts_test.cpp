@@ -99,6 +99,43 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     EXPECT_EQ(get_alerts(), "<3>Hull\n<3>Damaged\n<0>Repair it with a Welding Torch.") << "above the sea";
 }
 
+TEST(driver_alerts, say_that_a_boat_floats_upside_down)
+{
+    constexpr const char* capsized = "<3>Hull\n<3>Capsized";
+    constexpr double upside_down = 3.0, on_its_side = 1.6;
+    const struct
+    {
+        const char* vehicle;
+        double height, roll;
+        bool has_capsized;
+    } cases[] = {
+        {"fishing_boat", 0, upside_down, true}, {"speedboat", 0, upside_down, true},
+        {"speedboat", 0, on_its_side, false},   {"submarine", -50, upside_down, false},
+        {"plane", 50, upside_down, false},      {"car", 50, upside_down, false},
+    };
+    for (const auto& row : cases)
+        for (const bool is_editable : {false, true})
+        {
+            SCOPED_TRACE(row.vehicle);
+            propulsion_rig rig;
+            mm_mat4d frame;
+            mat4d_set_rotation_axis_angle(frame, {0, 0, 1}, row.roll);
+            frame.columns[3].xyz = {0, row.height, 0};
+            c_scene_vehicle& vehicle = rig.spawn(read_example_vehicle(row.vehicle), frame);
+            vehicle.is_editable = is_editable;
+            const auto& seats = vehicle.registries.seats;
+            const auto helm =
+                std::ranges::find_if(seats, [](const auto& entry) { return entry.component->has_linked_steering(); });
+            ASSERT_NE(helm, seats.end());
+            rig.tick(30);
+            const std::string alerts = compose_driver_alerts(*helm->component).c_str();
+            if (row.has_capsized)
+                EXPECT_EQ(alerts, capsized + std::string(is_editable ? "\n<0>The map can bring it back." : ""));
+            else
+                EXPECT_EQ(alerts.find("Capsized"), std::string::npos);
+        }
+}
+
 constexpr const char* fire_alert = "<3>Hull\n<3>On fire\n<0>Put it out with a Fire Extinguisher.";
 
 TEST(driver_alerts, name_a_fire_below_deck_first_until_it_is_out)

@@ -183,12 +183,31 @@ static mm_string compose_door_alert(const c_scene_vehicle_body& body, const c_ve
     return text + (can_pump ? "\n<0>Close it, then pump the water out." : "\n<0>Close it.");
 }
 
-// Returns the alerts of a fire aboard and of a torn hull, which lets water in at the latest with the next wave.
+// Returns whether the vehicle floats upside down. Submarines and aircraft may roll over on purpose, so one that is
+// entirely under water or above it doesn't count, nor does one that a wave throws on its side.
+static bool is_capsized(const c_scene_vehicle& vehicle)
+{
+    constexpr double max_up = -0.4; // of the vertical part of its up axis, at about 114 degrees
+    const c_scene_vehicle_body& body = *vehicle.bodies[0];
+    const mm_mat4d& frame = body.physics_object->transform;
+    const mm_vec3d& position = frame.columns[3].xyz;
+    const mm_aabb box = aabb_transform(frame, body.bounds_about_center);
+    float sea_level = 0;
+    return frame.columns[1].xyz.y < max_up &&
+           body.simulation.get_ocean_grid().get_height(position.x, position.z, sea_level) && box.min.y < sea_level &&
+           box.max.y > sea_level;
+}
+
+// Returns the alerts of a fire aboard, of a capsized hull, and of a torn one, which lets water in at the latest with
+// the next wave.
 static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle& vehicle)
 {
     std::vector<mm_string> alerts;
     if (vehicle.is_burning())
         alerts.push_back("Hull\n<3>On fire\n<0>Put it out with a Fire Extinguisher.");
+    const bool has_capsized = is_capsized(vehicle), can_be_returned = vehicle.can_be_returned();
+    if (has_capsized)
+        alerts.push_back(mm_string("Hull\n<3>Capsized") + (can_be_returned ? "\n<0>The map can bring it back." : ""));
     const auto is_torn = [](const auto& body) { return !body->breaches.get().empty(); };
     const auto is_leaking = [](const auto& body) { return body->breaches.is_leaking(); };
     if (std::ranges::none_of(vehicle.bodies, is_torn))
@@ -197,7 +216,7 @@ static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle& vehicle
     text += std::ranges::any_of(vehicle.bodies, is_leaking)
                 ? ": water comes in\n<0>Dive and repair it with an Underwater Welding Torch."
                 : "\n<0>Repair it with a Welding Torch.";
-    if (vehicle.can_be_returned())
+    if (can_be_returned && !has_capsized)
         text += "\nOr the map can bring it back.";
     return alerts;
 }
@@ -260,10 +279,12 @@ static bool is_flooded(const c_scene_vehicle_body& body)
     return volume > max_share * body.simulation.get_interior_volume();
 }
 
-// Returns the alert of a flooded hull, or an empty string. Leaks have to be closed first, and have their own alerts.
+// Returns the alert of a flooded hull, or an empty string. Leaks have to be closed first, and have their own alerts. So
+// has a capsized hull, whose pumps are out of the water.
 static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
 {
-    if (std::ranges::none_of(vehicle.bodies, [](const auto& body) { return is_flooded(*body); }))
+    if (is_capsized(vehicle) ||
+        std::ranges::none_of(vehicle.bodies, [](const auto& body) { return is_flooded(*body); }))
         return {};
     bool has_open_door = false, is_torn = false, can_pump = false;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
@@ -311,7 +332,7 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
             std::ranges::find(alerts, text) == alerts.end())
             alerts.push_back(text);
     };
-    const bool shows_parts = !is_beside_helm(seat);
+    const bool shows_parts = !is_beside_helm(seat) && !is_capsized(*seat.body->vehicle); // No engine helps then.
     for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
         for (const c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
             if (alerts.size() < max_alerts && shows_parts && part->alerts_driver())
