@@ -44,7 +44,7 @@ local function show_marker(peer)
     server.addMapObject(peer, delivery.marker, 0, 0, x, z, 0, 0, 0, 0,
         delivery.name and "Cargo to " .. delivery.name or "Cargo", radius, -- an older save has no name
         format_reward(delivery.reward) .. " for each crate from the boat yard's dock. To throw one aboard, hold the " ..
-        'key that releases it for a second. Stops farther along the railway pay more: type "?farther" to choose one. ' ..
+        'key that releases it for a second. Trains from Harbor Station go to stops that pay more: type "?farther" to choose one. ' ..
         'If crates are lost, type "?cargo" for new ones.')
 end
 
@@ -170,8 +170,8 @@ local function find_keeper(crate, place)
         local vehicle_place, exists = server.getVehiclePos(vehicle)
         if exists and matrix.distance(place, vehicle_place) < 40 then -- half a large ship
             local data = server.getVehicleData(vehicle)
-            if data.editable then return data.filename == "" and "on a vehicle" or 'on "' .. data.filename .. '"' end
-            if not data.static then return "on a vehicle" end
+            if data.editable then return data.filename == "" and "on or below a vehicle" or 'on or below "' .. data.filename .. '"' end
+            if not data.static then return "on or below a vehicle" end
             is_ashore = true -- beside a fixture of an island, such as a rail switch
         end
     end
@@ -199,7 +199,9 @@ local function give_up_lost_crates(peer)
     for i = #crates, 1, -1 do
         local place, exists = server.getObjectPos(crates[i])
         if exists and find_player_near(place) then
-            answer = "There are still crates to deliver near you or another player."
+            local _, height = matrix.position(place)
+            answer = "There are still crates to deliver near you or another player: one is " ..
+                describe_way(server.getPlayerPos(peer), place) .. (height < -0.3 and ", under water." or ".")
         else
             local minutes = MAX_UNTOUCHED - ((g_savedata.delivery.untouched or {})[crates[i]] or 0)
             local keeper = exists and minutes > 0 and find_keeper(crates[i], place)
@@ -349,7 +351,8 @@ end
 function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
     server.addMapObject(peer, g_savedata.marker, 0, 12, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
-        'Buys ore and ingots. A mining truck drills rocks for ore. Park it here and type "?sell".')
+        'Buys ore and ingots. A mining truck drills the colored rocks around the hill to the ' ..
+        'north. Park it here and type "?sell".')
 end
 
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end

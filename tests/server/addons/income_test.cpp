@@ -125,13 +125,16 @@ TEST_F(income_slow, only_lost_crates_are_replaced)
         const char* answer;
         bool is_replaced;
     } cases[] = {
-        {"", "near you or another player", false},
+        {"", "near you or another player: one is ", false},
+        {"x, _, z = matrix.position((getPlayerPos(1))) put(x - 9, -1, z)", " m west of you, under water.", false},
+        {"put(2.4, 6, -25)", "near you or another player: one is ", false},
         {"setPlayerPos(1, at(3000, 1, 0))", "on the boat yard's dock", false},
-        {"put(-3000, 2, 10)", "on \"Trawler\", 6000 m west of you", false},
+        {"put(-3000, 2, 10)", "on or below \"Trawler\", 6000 m west of you", false},
         {"for v in pairs(g_savedata.vehicles) do if getVehicleData(v).static then post = v end end "
          "setVehiclePos(post, at(-3000, 1, 2000)) put(-3000, 2, 2010)",
          "crates near the shore, 63", false},
-        {"setVehicleEditable(boat, false) put(-3000, 2, 10)", "crates on a vehicle, 6000 m west of you", false},
+        {"setVehicleEditable(boat, false) put(-3000, 2, 10)", "crates on or below a vehicle, 6000 m west of you",
+         false},
         {"g_savedata.delivery.untouched = {} "
          "for _, c in ipairs(g_savedata.delivery.crates) do g_savedata.delivery.untouched[c] = 60 end",
          "The old crates were lost", true},

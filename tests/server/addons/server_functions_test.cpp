@@ -608,6 +608,17 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_LT(std::stod(evaluate("matrix.distance(getVehiclePos(boat), at(s.x - 10, s.y, s.z - 54))")), 5)
         << "a new one at the dock";
 
+    // The boat capsizes, and its crew swims beside it with the survivor.
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    run("lost = boat wreck = at(s.x, s.y, s.z - 400) setPlayerPos(1, wreck) setObjectPos(" +
+        test_addon::evaluate(mission.script, "g_savedata.mission.survivor") +
+        ", wreck) setVehiclePos(boat, matrix.multiply(wreck, matrix.rotationZ(math.pi)))");
+    session.run(5);
+    test_addon::evaluate(mission.script, "onCustomCommand('?rescue', 1, false, false, '?rescue')");
+    ASSERT_TRUE(wait_for("not exists(getVehiclePos(lost))"));
+    find_boat();
+    EXPECT_EQ(evaluate("exists(getVehiclePos(boat))"), "true");
+
     // Another player sails away with the boat, as for cargo, and goes ashore.
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     run("setVehiclePos(boat, at(s.x - 2000, s.y, s.z - 2000)) setPlayerPos(1, at(s.x - 2200, s.y + 4, s.z - 2000))");

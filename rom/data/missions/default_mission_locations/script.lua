@@ -169,16 +169,18 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if MOORINGS[name] then g_savedata.mission.cleats[name] = id end
 end
 
--- Players who can't build have no other boat. So they get a new one if theirs has sunk or is abandoned, or if somebody else
--- uses it far from the survivor, as for cargo.
+-- Players who can't build have no other boat. So they get a new one if theirs has sunk, capsized or is abandoned, or if somebody
+-- else uses it far from the survivor, as for cargo. Whoever capsizes near the survivor also begins anew.
 local function is_boat_lost(mission, peer)
     local berth, place, exists = get_berth(), nil, false
     local survivor = (server.getObjectPos(mission.survivor))
     if mission.boat then place, exists = server.getVehiclePos(mission.boat) end
-    if exists and (matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10) then return false end
+    local is_capsized = exists and place[6] < 0
+    if exists and not is_capsized and
+        (matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10) then return false end
     if exists and is_player_near(place, 100, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
-    return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(survivor, 100)
+    return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(survivor, 100, is_capsized and peer)
 end
 
 local function give_up_mission(peer)

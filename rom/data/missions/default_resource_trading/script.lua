@@ -27,7 +27,8 @@ end
 function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
     server.addMapObject(peer, g_savedata.marker, 0, 12, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
-        'Buys ore and ingots. A mining truck drills rocks for ore. Park it here and type "?sell".')
+        'Buys ore and ingots. A mining truck drills the colored rocks around the hill to the ' ..
+        'north. Park it here and type "?sell".')
 end
 
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
