@@ -85,8 +85,8 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     };
     EXPECT_EQ(get_alerts(), "");
     hull.queue_impact(5000, 0, voxel_to_position(hole, hull.centre_of_mass), {}, false, 0.25f);
-    const std::string advice = "<3>Hull\n<3>Damaged: water comes in\n<0>Dive and repair it with an Underwater "
-                               "Welding Torch.";
+    const std::string advice = "<3>Hull\n<3>Damaged: water comes in near the middle, on the left\n<0>Dive and "
+                               "repair it with an Underwater Welding Torch.";
     EXPECT_EQ(get_alerts(), advice) << "on a mission's boat";
     vehicle.is_editable = true;
     EXPECT_EQ(get_alerts(), advice + "\nOr the map can bring it back.");
@@ -96,7 +96,43 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     constexpr mm_vec3i hole_in_roof = {2, 4, 4};
     vehicle.is_editable = false;
     hull.queue_impact(5000, 0, voxel_to_position(hole_in_roof, hull.centre_of_mass), {}, false, 0.25f);
-    EXPECT_EQ(get_alerts(), "<3>Hull\n<3>Damaged\n<0>Repair it with a Welding Torch.") << "above the sea";
+    EXPECT_EQ(get_alerts(), "<3>Hull\n<3>Damaged near the middle, on the left\n<0>Repair it with a Welding Torch.")
+        << "above the sea";
+}
+
+TEST(driver_alerts, lead_a_diver_from_hole_to_hole)
+{
+    constexpr mm_vec3i seat = {6, 7, 12};
+    const struct
+    {
+        mm_vec3i hole;
+        const char *ahead, *astern; // as seen from a seat that faces the bow, and from one that faces the stern
+    } holes[] = {
+        {{6, 0, 12}, "near the middle", "near the middle"},
+        {{6, 1, 24}, "at the front", "at the back"},
+        {{12, 2, 22}, "at the front, on the right", "at the back, on the left"},
+        {{0, 3, 2}, "at the back, on the left", "at the front, on the right"},
+        {{12, 4, 12}, "near the middle, on the right", "near the middle, on the left"},
+    };
+    for (const bool faces_stern : {false, true})
+    {
+        propulsion_rig rig;
+        vehicle_design design = vehicle_design().shell({}, {12, 6, 24}).add("seat", seat);
+        if (faces_stern)
+            design.turn("-1,0,0,0,1,0,0,0,-1");
+        c_scene_vehicle_body& hull = *rig.spawn(design.make_static(), {0, -5, 0}).bodies[0];
+        for (const auto& row : holes)
+            hull.queue_impact(5000, 0, voxel_to_position(row.hole, hull.centre_of_mass), {}, false, 0.25f);
+        for (const auto& row : holes)
+        {
+            rig.tick(11);
+            const std::string alerts =
+                compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(*hull.vehicle, seat)).c_str();
+            const std::string place = faces_stern ? row.astern : row.ahead;
+            EXPECT_NE(alerts.find("water comes in " + place + "\n"), std::string::npos) << place << "\n" << alerts;
+            hull.repair_area(row.hole, 100, 0.25f);
+        }
+    }
 }
 
 TEST(driver_alerts, say_that_a_boat_floats_upside_down)
@@ -155,7 +191,9 @@ TEST(driver_alerts, name_a_fire_below_deck_first_until_it_is_out)
     EXPECT_EQ(get_alerts(600), "") << "a firebox burns as it should";
     hull.queue_impact(5000, 0, voxel_to_position({0, 1, 4}, hull.centre_of_mass), {}, false, 0.25f);
     hull.fire.ignite_component(hull.simulation, *hull.find_component_at_voxel({4, 0, 4}));
-    EXPECT_EQ(get_alerts(11), std::string(fire_alert) + "\n<3>Hull\n<3>Damaged\n<0>Repair it with a Welding Torch.");
+    EXPECT_EQ(get_alerts(11),
+              std::string(fire_alert) +
+                  "\n<3>Hull\n<3>Damaged near the middle, on the left\n<0>Repair it with a Welding Torch.");
     hull.repair_area({0, 1, 4}, 100, 0.25f);
     hull.fire.extinguish_around(floor);
     EXPECT_EQ(get_alerts(11), "");

@@ -20,6 +20,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/water.h"
@@ -198,10 +199,48 @@ static bool is_capsized(const c_scene_vehicle& vehicle)
            box.max.y > sea_level;
 }
 
+// Returns where the lowest hole in the outer hull is, as seen from the seat, such as " at the front, on the left", or
+// an empty string if there is none. Heights are those in the hull, because the text would change with each wave
+// otherwise.
+static mm_string describe_lowest_hole(const c_scene_vehicle_component_seat& seat)
+{
+    const c_scene_vehicle_body* torn = nullptr;
+    mm_vec3 hole; // in voxels, which all bodies share
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
+        for (const c_vehicle_body_breach& breach : body->breaches.get())
+            for (const c_vehicle_body_breach_side& side : breach.sides)
+            {
+                if (side.key != c_vehicle_body_breach_side::outside)
+                    continue;
+                mm_vec3 center;
+                for (const c_vehicle_body_breach_face& face : side.faces)
+                    center += vec3i_to_vec3(face.voxel) * (1.0f / static_cast<float>(side.faces.size()));
+                if (torn && center.y >= hole.y)
+                    continue;
+                torn = body.get();
+                hole = center;
+            }
+    if (!torn)
+        return {};
+    const mm_aabb& box = torn->local_bounds;
+    const mm_vec3d offset = vec3d_init_from_vec3(hole * voxel_size) - (box.min + box.max) / 2;
+    // Returns -1, 0 or 1 for the third of the body along the axis that the hole is in.
+    const auto find_third = [&](const mm_vec3d& axis)
+    {
+        const double distance = vec3d_dot(axis, offset), limit = std::abs(vec3d_dot(axis, box.max - box.min)) / 6;
+        return (distance > limit) - (distance < -limit);
+    };
+    const mm_mat4d seat_frame = seat.get_seat_frame();
+    const int32_t across = find_third(seat_frame.columns[0].xyz), along = find_third(seat_frame.columns[2].xyz);
+    const mm_string text = along > 0 ? " at the front" : along < 0 ? " at the back" : " near the middle";
+    return text + (across > 0 ? ", on the right" : across < 0 ? ", on the left" : "");
+}
+
 // Returns the alerts of a fire aboard, of a capsized hull, and of a torn one, which lets water in at the latest with
 // the next wave.
-static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle& vehicle)
+static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle_component_seat& seat)
 {
+    const c_scene_vehicle& vehicle = *seat.body->vehicle;
     std::vector<mm_string> alerts;
     if (vehicle.is_burning())
         alerts.push_back("Hull\n<3>On fire\n<0>Put it out with a Fire Extinguisher.");
@@ -212,10 +251,13 @@ static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle& vehicle
     const auto is_leaking = [](const auto& body) { return body->breaches.is_leaking(); };
     if (std::ranges::none_of(vehicle.bodies, is_torn))
         return alerts;
+    const bool lets_water_in = std::ranges::any_of(vehicle.bodies, is_leaking);
     mm_string& text = alerts.emplace_back("Hull\n<3>Damaged");
-    text += std::ranges::any_of(vehicle.bodies, is_leaking)
-                ? ": water comes in\n<0>Dive and repair it with an Underwater Welding Torch."
-                : "\n<0>Repair it with a Welding Torch.";
+    text += lets_water_in ? ": water comes in" : "";
+    if (!has_capsized) // Then the sea comes in through the upper holes.
+        text += describe_lowest_hole(seat);
+    text += lets_water_in ? "\n<0>Dive and repair it with an Underwater Welding Torch."
+                          : "\n<0>Repair it with a Welding Torch.";
     if (can_be_returned && !has_capsized)
         text += "\nOr the map can bring it back.";
     return alerts;
@@ -317,7 +359,7 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
     if (!seat.has_controls())
         return {};
     // No alert appears twice, since equal parts often lack the same.
-    std::vector<mm_string> alerts = compose_hull_alerts(*seat.body->vehicle);
+    std::vector<mm_string> alerts = compose_hull_alerts(seat);
     for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
         for (const std::unique_ptr<c_vehicle_door_opening>& opening : body->door_openings)
             if (const mm_string alert = compose_door_alert(*body, *opening);
