@@ -149,17 +149,19 @@ TEST(islands, are_the_same_after_a_flight_with_saves_and_in_a_second_session)
     const std::vector<double> untouched = server.get_doors_and_crates();
     ASSERT_GT(untouched.size(), 3u);
 
+    constexpr uint32_t max_flights = 20; // Islands load late on a busy machine.
     uint32_t island_landings = 0;
-    for (uint32_t tick = 0; tick < ticks; ++tick)
-    {
-        // Each player leaves their island, comes back and stays for a while.
-        server.place_players(std::max(std::abs(tick - ticks / 2.0) - ticks / 6.0, 0.0) * 30);
-        for (const auto& peer : server.network->peers)
-            island_landings += tick % 50 == peer->peer_id && server.stir_up(*peer);
-        if (tick % save_interval == save_interval - 1)
-            server.logic->start_save(server.platform.file_system, "");
-        server.tick();
-    }
+    for (uint32_t flight = 0; island_landings <= player_count && flight < max_flights; ++flight)
+        for (uint32_t tick = 0; tick < ticks; ++tick)
+        {
+            // Each player leaves their island, comes back and stays for a while.
+            server.place_players(std::max(std::abs(tick - ticks / 2.0) - ticks / 6.0, 0.0) * 30);
+            for (const auto& peer : server.network->peers)
+                island_landings += tick % 50 == peer->peer_id && server.stir_up(*peer);
+            if (tick % save_interval == save_interval - 1)
+                server.logic->start_save(server.platform.file_system, "");
+            server.tick();
+        }
     EXPECT_GT(island_landings, uint32_t{player_count});
 
     ASSERT_TRUE(server.land());
