@@ -357,6 +357,28 @@ TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_
     expect_sound();
 }
 
+// Its description promises both.
+TEST_F(example_vehicles, helicopter_flies_8_km_and_hovers_until_9_minutes_have_passed)
+{
+    constexpr double way = 8000;
+    constexpr uint32_t duration = 9 * 3600; // in ticks
+    const mm_vec3d start = board("helicopter", {3000, 0.5f, 0});
+    const uint32_t start_tick = network.network_tick;
+    hold({climb});
+    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y > 60; }, 1800));
+    hold({forward});
+    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).z - start.z > way; }, duration)) << place_of(*vehicle).z;
+    hold({});
+    tick(600);
+    const double height = place_of(*vehicle).y;
+    EXPECT_GT(height, 55);
+    ASSERT_LT(network.network_tick - start_tick, duration);
+    while (network.network_tick - start_tick < duration)
+        tick();
+    EXPECT_NEAR(place_of(*vehicle).y, height, 3);
+    EXPECT_LT(speed_of(*vehicle), 0.2f);
+}
+
 TEST_F(example_vehicles, helicopter_stays_on_the_sea_in_a_storm_until_its_pilot_climbs)
 {
     c_game_mode_settings& rules = get_game_mode_settings();
@@ -440,15 +462,17 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         }
 
         // With a closed throttle it sinks gently, touches down and brakes by itself. Its description says how far
-        // before the runway, at a height of 30 m.
-        constexpr double way_to_runway = 450;
+        // before the runway, at a height of 30 m, and how long to hold the key.
+        constexpr double way_to_runway = 600;
         hold({forward});
-        ASSERT_TRUE(run_until([&] { return get_height() < 40; }, 3600));
+        ASSERT_TRUE(run_until([&] { return get_height() < 42; }, 3600));
         hold({});
         tick(240);
-        EXPECT_NEAR(get_height(), 28, 2);
+        EXPECT_NEAR(get_height(), 30, 2);
         const mm_vec3d approach = place_of(*vehicle);
         hold({descend});
+        tick(240);
+        hold({});
         float sink = 0;
         ASSERT_TRUE(run_until(
             [&]
