@@ -610,14 +610,15 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
 
     // The boat capsizes, and its crew swims beside it with the survivor.
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
-    run("lost = boat wreck = at(s.x, s.y, s.z - 400) setPlayerPos(1, wreck) setObjectPos(" +
-        test_addon::evaluate(mission.script, "g_savedata.mission.survivor") +
+    const std::string rescued = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
+    run("lost = boat wreck = at(s.x, s.y, s.z - 400) setPlayerPos(1, wreck) setObjectPos(" + rescued +
         ", wreck) setVehiclePos(boat, matrix.multiply(wreck, matrix.rotationZ(math.pi)))");
     session.run(5);
-    test_addon::evaluate(mission.script, "onCustomCommand('?rescue', 1, false, false, '?rescue')");
-    ASSERT_TRUE(wait_for("not exists(getVehiclePos(lost))"));
+    run("command('?rescue')");
     find_boat();
-    EXPECT_EQ(evaluate("exists(getVehiclePos(boat))"), "true");
+    EXPECT_EQ(evaluate("boat ~= lost, exists(getVehiclePos(boat))"), "true true");
+    EXPECT_EQ(test_addon::evaluate(mission.script, "g_savedata.mission.survivor"), rescued);
+    EXPECT_EQ(evaluate("exists(getObjectPos(" + rescued + "))"), "true");
 
     // Another player sails away with the boat, as for cargo, and goes ashore.
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));

@@ -169,18 +169,16 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if MOORINGS[name] then g_savedata.mission.cleats[name] = id end
 end
 
--- Players who can't build have no other boat. So they get a new one if theirs has sunk, capsized or is abandoned, or if somebody
--- else uses it far from the survivor, as for cargo. Whoever capsizes near the survivor also begins anew.
+-- Players who can't build have no other boat. So they get a new one if theirs has sunk or is abandoned, or if somebody else
+-- uses it far from the survivor, as for cargo.
 local function is_boat_lost(mission, peer)
     local berth, place, exists = get_berth(), nil, false
     local survivor = (server.getObjectPos(mission.survivor))
     if mission.boat then place, exists = server.getVehiclePos(mission.boat) end
-    local is_capsized = exists and place[6] < 0
-    if exists and not is_capsized and
-        (matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10) then return false end
+    if exists and (matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10) then return false end
     if exists and is_player_near(place, 100, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
-    return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(survivor, 100, is_capsized and peer)
+    return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(survivor, 100)
 end
 
 local function give_up_mission(peer)
@@ -198,11 +196,35 @@ local function give_up_mission(peer)
     g_savedata.mission = nil
 end
 
+-- Nobody can right a boat that has capsized. The survivor stays with its crew. Returns whether a new boat has come.
+local function replace_capsized_boat()
+    local mission = g_savedata.mission
+    if not mission.boat then return false end
+    local place, exists = server.getVehiclePos(mission.boat)
+    if not exists or place[6] >= 0 then return false end
+    table.insert(g_savedata.leftovers, {boat = mission.boat})
+    mission.boat = nil
+    if not tidy_up(true) and not server.isLocationClear(get_berth(), 10, 4, 4) then return false end
+    cast_off(mission)
+    local survivor = mission.survivor
+    if server.spawnNamedAddonLocation("Rescue") and mission.survivor ~= survivor then
+        server.despawnObject(mission.survivor, true)
+    end
+    mission.survivor = survivor
+    tie_up(mission)
+    server.removeMapID(EVERYONE, mission.marker)
+    show_marker(EVERYONE)
+    return true
+end
+
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then
         server.announce("Rescue", '"?rescue" starts a rescue or replaces its boat.', peer)
     end
     if command ~= "?rescue" then return end
+    if g_savedata.mission and replace_capsized_boat() then
+        return server.notify(peer, "Rescue", "A new boat is waiting at the boat yard's dock. The map can take you there.", 0)
+    end
     if g_savedata.mission and is_boat_lost(g_savedata.mission, peer) then give_up_mission(peer) end
     if g_savedata.mission and g_savedata.mission.goal then
         announce_goal(peer)
