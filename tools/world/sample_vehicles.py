@@ -364,21 +364,19 @@ def build_mining_truck():
 def build_helicopter():
     """A small electric helicopter that hovers by itself when the pilot lets go of the keys, and comes down when they get up."""
     helicopter = Vehicle("Helicopter",
-                         "A helicopter for four. It hovers while you let go of the keys, and full batteries last for 8 km or "
-                         "9 minutes. Without a pilot, it comes down. It floats, in a storm until the batteries are empty. "
-                         "To rescue a swimmer, land beside them." + CHARGING,
+                         "A helicopter for four. It hovers while you let go of the keys. Full batteries last for 6 km or 7 minutes: "
+                         "land before the dial's lowest mark. Without a pilot, it comes down. It floats, in a storm until the "
+                         "batteries are empty. To rescue a swimmer, land beside them." + CHARGING,
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
-                          axis_sensitivity_2=0.5, axis_sensitivity_3=0.2,
+                          axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,
                           **label_keys(["Roll", "Pitch", "Yaw", "Climb/descend"], ["Lights"]))
     for voxel in ((2, 1, 4), (-5, 1, 0), (5, 1, 0)): # two on the floats, within a swimmer's reach
         helicopter.add("seat_passenger", voxel)
     gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 1))])
-    # Emptying batteries weaken the motors. Two would be too weak to hover with half of the charge.
-    motors = [helicopter.add("motor_large", voxel, rotation)
-              for voxel, rotation in (((0, 3, 0), Y_AHEAD), ((0, 4, 1), UPRIGHT), ((-1, 4, 0), TURNED_RIGHT),
-                                      ((1, 4, 0), TURNED_LEFT))]
-    helicopter.fill([(0, 4, 0), (0, 5, 0)], "trans_omni")
+    # Emptying batteries weaken the motors. One alone would soon be too weak.
+    motors = [helicopter.add("motor_large", (0, 4, 0), Y_AHEAD), helicopter.add("motor_large", (0, 5, 1))]
+    helicopter.fill([(0, 5, 0)], "trans_omni")
     rotor = helicopter.add("rotor_coaxial_light", (0, 8, 0))
     on = helicopter.add("gate_constant_on", (0, 1, 2))
     helicopter.link(on, "On", gyro, "Auto Hover")
@@ -396,13 +394,13 @@ def build_helicopter():
     # little more lift than the weight.
     speed_up, climb = (helicopter.add("sensor_speed", (x, 2, -3), lss_mode=mode, custom_name=name)
                        for x, mode, name in ((1, DIRECTIONAL, "Speed along the Mast"), (0, VERTICAL, "Climb")))
-    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)+0.012", custom_name="Lift")
+    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)+0.0045", custom_name="Lift")
     # In a storm, waves lift it higher than that. So after a descent between them, it comes down until the pilot climbs or
-    # flies away. The wind that it feels aboard only counts at less than 14 m/s, since its own speed adds to it.
+    # flies away. The wind that it feels aboard only counts at less than 10 m/s, since its own speed adds to it.
     unmanned = helicopter.add("gate_not", (-1, 3, -4))
     helicopter.link(seat, "Occupied", unmanned, "A")
     fast = helicopter.add("gate_threshold", (1, 3, -4), custom_name="Fast",
-                          children=[typed_number("min_threshold", 14), typed_number("max_threshold", 1000)])
+                          children=[typed_number("min_threshold", 10), typed_number("max_threshold", 1000)])
     ground_speed = helicopter.add("sensor_speed", (0, 3, -4), lss_mode=HORIZONTAL, custom_name="Ground Speed")
     helicopter.link(ground_speed, "Speed", fast, "Input")
     flying = helicopter.add("gate_up_down", (2, 3, -4), sensitivity=1, custom_name="Climbed Last",
@@ -462,7 +460,7 @@ def build_helicopter():
     tail = helicopter.add("tail_rotor", (1, 6, -14), Y_TO_RIGHT)
     helicopter.link(gyro, "Stabilized Yaw", tail, "Pitch")
     helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), "float_block", color=BLUE)
-    add_flight_battery_dial(helicopter, (-2, 3, 7), battery, 0.35)
+    add_flight_battery_dial(helicopter, (-2, 3, 7), battery, 0.56)
     add_dim_lamp(helicopter, seat, (-1, 1, 6))
     helicopter.fill(span((-2, 0, 7), (0, 0, 8)) + span((-2, 1, 8), (-2, 3, 8)), "float_block", color=DARK)
     helicopter.fill([(0, 2, 0)], color=DARK)

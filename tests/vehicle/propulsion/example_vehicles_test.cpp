@@ -358,10 +358,10 @@ TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_
 }
 
 // Its description promises both.
-TEST_F(example_vehicles, helicopter_flies_8_km_and_hovers_until_9_minutes_have_passed)
+TEST_F(example_vehicles, helicopter_flies_6_km_and_hovers_until_7_minutes_have_passed)
 {
-    constexpr double way = 8000;
-    constexpr uint32_t duration = 9 * 3600; // in ticks
+    constexpr double way = 6000;
+    constexpr uint32_t duration = 7 * 3600; // in ticks
     const mm_vec3d start = board("helicopter", {3000, 0.5f, 0});
     const uint32_t start_tick = network.network_tick;
     hold({climb});
