@@ -269,7 +269,7 @@ TEST_F(income_slow, ore_is_bought_once)
         session.run(25);
     }
     session.run(60);
-    EXPECT_EQ(get_money(), before + 10 * 60 + 4 * 200);
+    EXPECT_EQ(get_money(), before + 10 * 5 + 4 * 130);
     EXPECT_EQ(evaluate("getVehicleHopper(v, 20, 0, 0).values[0]"), "7.0") << "coal is fuel";
 }
 
@@ -293,7 +293,7 @@ TEST_F(income_slow, ore_is_not_both_sold_and_kept)
         ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
         session.run(60);
         const int32_t left = std::stoi(evaluate("getVehicleHopper(v, 0, 0, 0).values[1]"));
-        EXPECT_EQ(get_money() + 60 * left, before + 10 * 60) << "reset after " << delay << " ticks";
+        EXPECT_EQ(get_money() + 5 * left, before + 10 * 5) << "reset after " << delay << " ticks";
     }
 }
 

@@ -78,6 +78,33 @@ TEST_F(mines_slow, second_player_drives_ore_and_the_ingots_made_of_it_to_the_buy
     EXPECT_EQ(get_stored(on(*bob.application.scene), iron_ore), 0);
 }
 
+// A minute of drilling paid as much as a quarter of an hour of any other work.
+TEST_F(mines_slow, minute_of_mining_pays_about_as_much_as_a_minute_of_rescues)
+{
+    constexpr uint32_t iron_ore = 1;
+    constexpr mm_vec3d runway = {0, 2, 70};
+    const auto iron = std::ranges::find_if(scene.mineral_manager->rocks, [](const c_mineral_rock& rock)
+                                           { return rock.type == iron_ore && rock.transform.columns[3].xyz.x < 0; });
+    ASSERT_NE(iron, scene.mineral_manager->rocks.end());
+    const mm_vec3d rock = iron->transform.columns[3].xyz;
+    teleport_player(runway + mm_vec3d{0, 0, 10});
+    const uint32_t truck = add_vehicle_file(read_example_vehicle("mining_truck").c_str(), runway);
+    take_seat(*client, truck, driver_seat);
+    const uint64_t start = network.network_tick;
+    steer_to(*client, truck, {rock.x + 50, 0, 62}, 12, 12);
+    steer_to(*client, truck, rock, 5.5, 3);
+    tap(*client, drill_key);
+    const auto get_load = [&] { return get_stored(*find_vehicle(scene, truck), iron_ore); };
+    ASSERT_TRUE(run_until([&] { return get_load() >= 96; }, 3000));
+    shared_world::hold(*client, {character_button_down});
+    run(240);
+    steer_to(*client, truck, {rock.x + 15, 0, 68}, 10, 12);
+    steer_to(*client, truck, runway, 30, 12);
+    const double minutes = static_cast<double>(network.network_tick - start) / 3600;
+    const double rescue = read_economy("RESCUE_REWARD") / 14; // with 10 minutes of waiting
+    EXPECT_NEAR(get_load() * read_ore_price(iron_ore) / minutes, rescue, 0.4 * rescue);
+}
+
 TEST_F(mines_slow, rocks_hold_the_ores_of_all_ingots)
 {
     // What a furnace makes of ore, and the ore. It makes steel of iron ingots.

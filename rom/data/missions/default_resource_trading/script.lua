@@ -1,7 +1,7 @@
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
 -- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges trains at the railway's stops.
 local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world
-local PRICES = {[1] = 60, [2] = 70, [3] = 100, [4] = 80, [5] = 90, [6] = 120, [7] = 180, [8] = 140, [9] = 160, [10] = 200}
+local PRICES = {[1] = 5, [2] = 6, [3] = 100, [4] = 80, [5] = 90, [6] = 15, [7] = 25, [8] = 18, [9] = 110, [10] = 130}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 -- Each minute. Jet fuel mixes with diesel to crude oil, which the refinery buys, so free fuel must not pay more than cargo.
