@@ -328,8 +328,9 @@ ORE_SCRIPT = """\
 """ + YARD_CONSTANT + """local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
--- Each minute. Jet fuel mixes with diesel to crude oil, which the refinery buys, so free fuel must not pay more than cargo.
-local JET_FUEL_SUPPLY = 40
+-- Liters a minute; a jet engine at full throttle burns 70. Jet fuel mixes with as much diesel to crude oil, which the refinery
+-- buys. So with more than this, free fuel would pay more than cargo.
+local JET_FUEL_SUPPLY = 400
 local TILE = 1000 -- meters
 local STATIONS = {""" + ", ".join(f'"{tile}"' for tile in STATIONS) + """}
 local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between

@@ -352,7 +352,7 @@ TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 6000.0");
     run("setTileInventory(yard, 0, 7, 0, 10) spawnVehicle(yard, 'block')");
     session.run(3600);
-    EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 50.0") << "jet fuel can be sold as crude oil";
+    EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 410.0") << "jet fuel can be sold as crude oil";
     run("setTileInventory(yard, 0, 7, 0, 1990)");
     session.run(3600);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 2000.0");

@@ -4,8 +4,9 @@ local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center
 local PRICES = {[1] = 5, [2] = 6, [3] = 100, [4] = 80, [5] = 90, [6] = 15, [7] = 25, [8] = 18, [9] = 110, [10] = 130}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
--- Each minute. Jet fuel mixes with diesel to crude oil, which the refinery buys, so free fuel must not pay more than cargo.
-local JET_FUEL_SUPPLY = 40
+-- Liters a minute; a jet engine at full throttle burns 70. Jet fuel mixes with as much diesel to crude oil, which the refinery
+-- buys. So with more than this, free fuel would pay more than cargo.
+local JET_FUEL_SUPPLY = 400
 local TILE = 1000 -- meters
 local STATIONS = {"arctic_island_shipbreaking", "island_33_tile_04", "mega_island_8_0", "mainland_container_depot", "island_harbor_station"}
 local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
