@@ -14,6 +14,7 @@ RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
 UP_LEFT = WHEEL # a ladder at the left of a wall
 TOGGLE = 1
 DIM_LIGHT = "66543C"
+ON_LAND, AT_SEA = " It needs a workbench on land.", " It needs a workbench at the sea."
 CHARGING = " To charge it, let the map take it to its workbench."
 DIRECTIONAL, HORIZONTAL, VERTICAL = 1, 2, 3 # modes of a speed sensor
 
@@ -152,7 +153,7 @@ def build_fishing_boat():
     stern, deck = -20, 6
     boat = Vehicle("Fishing Boat",
                    "A sturdy diesel boat with a wheelhouse and room for three, but without fishing gear. It reaches 5 m/s and goes "
-                   "60 km on a tank.",
+                   "60 km on a tank." + AT_SEA,
                    WATER)
     helm = boat.add("seat_helm", (0, deck + 1, 4), custom_name="Helm", **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     roof = deck + 11
@@ -208,7 +209,7 @@ def build_speedboat():
     """An open boat for two that is faster than it is thrifty."""
     stern, deck, beam = -12, 5, 6
     boat = Vehicle("Speedboat",
-                   "An open diesel boat for two. It reaches 11 m/s and goes 30 km on a tank.",
+                   "An open diesel boat for two. It reaches 11 m/s and goes 30 km on a tank." + AT_SEA,
                    WATER)
     helm = boat.add("seat", (2, deck + 1, 4), **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     boat.add("seat_passenger", (-2, deck + 1, 4))
@@ -302,7 +303,7 @@ def add_chassis(car, seat, length, color, speed, battery_dial, gates=None):
 def build_car():
     """An electric buggy for two."""
     car = Vehicle("Car",
-                  "An electric buggy for two." + CHARGING,
+                  "An electric buggy for two." + ON_LAND + CHARGING,
                   LAND)
     seat = car.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights"]))
     car.add("seat_passenger", (2, 2, 1))
@@ -319,7 +320,7 @@ def build_car():
 def build_crane_truck():
     """An electric truck whose crane lifts with a magnet."""
     truck = Vehicle("Crane Truck",
-                    "An electric truck for two. Its crane lifts crates with a magnet." + CHARGING,
+                    "An electric truck for two. Its crane lifts crates with a magnet." + ON_LAND + CHARGING,
                     LAND)
     seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
                                                       ["Lower hook", "Raise hook"]))
@@ -343,7 +344,7 @@ def build_crane_truck():
 def build_mining_truck():
     """An electric truck with a drill in front, whose hoppers hold what one rock gives."""
     truck = Vehicle("Mining Truck",
-                    "An electric truck for two that drills ore from rocks and smelts iron. The boat yard buys both." + CHARGING,
+                    "An electric truck for two that drills ore from rocks and smelts iron. The boat yard buys both." + ON_LAND + CHARGING,
                     LAND)
     seat = truck.add("seat", (-2, 2, -5), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
     truck.add("seat_passenger", (2, 2, -5))
@@ -583,7 +584,7 @@ def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
     stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
-                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth, but floods the boat under water." + CHARGING,
+                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth, but floods the boat under water." + AT_SEA + CHARGING,
                         (0, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), axis_sensitivity_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))

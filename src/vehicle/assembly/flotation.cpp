@@ -188,7 +188,7 @@ std::optional<c_flotation> predict_flotation(c_scene_vehicle& design, bool is_la
     floating_group group = find_heaviest_group(design);
     if (group.bodies.empty() || !(group.has_water_propeller || is_launched))
         return std::nullopt;
-    c_flotation result;
+    c_flotation result = {.has_propeller = group.has_water_propeller};
     for (const floating_body& floating : group.bodies)
     {
         floating.body->build_hull(design.vehicle_id);

@@ -22,6 +22,7 @@ struct c_flotation
     float tank_mass = 0;    // the latter alone
     float carried_mass = 0; // kg that the hulls carry while they are completely under water
     e_posture posture = e_posture::upright;
+    bool has_propeller = false;       // for water
     bool rolls_over_in_turns = false; // at speed, although it lies upright at rest
 };
 

@@ -798,6 +798,7 @@ TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawn
     const vehicle_design raft = vehicle_design().fill({-3, 0, -3}, {3, 0, 3}).add("train_wheels", {0, 1, 0});
     EXPECT_FALSE(is_warned(raft)) << "it isn't made for the sea";
     EXPECT_TRUE(is_warned(raft, "Won't float", false)) << "it is spawned there";
+    EXPECT_NE(panels->overlay->flotation_warning.view().find("workbench on land"), std::string_view::npos);
     EXPECT_TRUE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0})));
     const std::string warning(panels->overlay->flotation_warning.view());
     EXPECT_TRUE(warning.starts_with("Sinks: its mass is 112, but water carries only 80 of it.")) << warning;

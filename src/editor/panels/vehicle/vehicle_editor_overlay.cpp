@@ -48,8 +48,9 @@ mm_string describe_flotation(const c_flotation& flotation)
         return "Sinks with what fills its compartment tanks. Lower the fluid level of their ports.";
     if (flotation.sinks())
         return "Sinks: its mass is " + mm_string::from_float(flotation.mass, "%.0f") + ", but water carries only " +
-               mm_string::from_float(flotation.carried_mass, "%.0f") +
-               " of it. An open hull fills with water: close it with a deck, make it larger or add floats.";
+               mm_string::from_float(flotation.carried_mass, "%.0f") + " of it. " +
+               (flotation.has_propeller ? "" : "A land vehicle needs a workbench on land. ") +
+               "An open hull fills with water: close it with a deck, make it larger or add floats.";
     switch (flotation.posture)
     {
     case c_flotation::e_posture::on_stern:
