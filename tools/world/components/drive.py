@@ -181,11 +181,12 @@ def make():
     make_jet_engine()
 
     spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0), "tags": "boat,ship"}
-    make_screw("propeller", "Propeller", "Pushes a boat while it is under water. It reverses with its shaft. "
+    make_screw("propeller", "Propeller", "Pushes a boat while it is under water. Place it in the middle of the stern, below the water line: a single one off "
+               "the middle turns the boat. It reverses with its shaft. "
                "A strong motor flips a short or narrow boat over. The sizes that motors and engines name are for hulls "
                "no higher than half their width, with the propeller at most 2 blocks below.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
     make_screw("large_propeller", "Large Propeller",
-               "Pushes a ship, with five times the thrust of a Propeller at the same speed. On an electric motor, it makes "
+               "Pushes a ship, with five times the thrust of a Propeller at the same speed. Place it like one. On an electric motor, it makes "
                "a boat no faster, but needs half the charge. It flips short boats over more easily.", 0.7, 5000, 0.015, WATER,
                12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw. It gives no thrust until its "
@@ -203,7 +204,7 @@ def make():
                "needed to steer. Place it above the center of mass, which Display Options can show, with its Power Out "
                "toward the tail.", 3, 8000, NO_ROTOR_BODY, 30, 900)
 
-    make_surface("rudder", "Rudder", "Steers a boat.",
+    make_surface("rudder", "Rudder", "Steers a boat. Place it in the middle of the stern, below the water line.",
                  "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
                  3, 0.02, 0, 4, 30, tags="boat,ship")
     make_surface("control_surface_medium", "Control Surface",
