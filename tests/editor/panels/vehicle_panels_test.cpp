@@ -532,6 +532,31 @@ TEST_F(vehicle_panels, examples_have_a_title_a_description_and_a_picture)
     }
 }
 
+TEST_F(vehicle_panels, long_texts_about_a_file_stay_on_the_screen)
+{
+    const std::string name(240, 'W');
+    ASSERT_TRUE(platform.file_system.write_user_text_file(("data/vehicles/" + name + ".xml").c_str(),
+                                                          vehicle_design().add("01_block", {}).to_xml()));
+    click_action(action::open_load);
+    c_ui_element_file_thumbnail& file = *panels->pages->load_browsers[0]->grid->get_thumbnails().at(0);
+    for (const size_t length : {0, 5000})
+    {
+        file.set_description(ui, std::string(length, 'W'));
+        file.open_button->is_hovered = true;
+        for (uint32_t i = 0; i < 30; ++i)
+            file.update(ui);
+        const auto boxes = find_visible<c_ui_element_capsule_tooltip>(file);
+        ASSERT_EQ(boxes.size(), 1u);
+        const mm_ui_element* screen = &file;
+        while (screen->parent)
+            screen = screen->parent;
+        const float top = boxes[0]->get_absolute_position().y;
+        EXPECT_GE(top, 0) << length;
+        EXPECT_LE(top + boxes[0]->size.y, screen->size.y) << length;
+        EXPECT_GT(boxes[0]->size.y, 0.3f) << length;
+    }
+}
+
 TEST_F(vehicle_panels, examples_show_what_they_cost_unless_money_is_infinite)
 {
     editor.enter({"bench", {}, {100, 100, 100}}, {});

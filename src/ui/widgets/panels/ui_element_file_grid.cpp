@@ -49,29 +49,35 @@ void c_ui_element_file_thumbnail::init(mm_ui_draw_context& ui)
     fit_name(ui);
 }
 
-// Cuts a name that takes more than its line. The whole one is shown on hover.
-void c_ui_element_file_thumbnail::fit_name(mm_ui_draw_context& ui)
+// Shows the text, or as much of it as these lines hold. Returns whether it had to be cut.
+static bool show_cut_text(mm_ui_draw_context& ui, c_ui_element_text& label, const mm_string& whole, uint32_t max_lines)
 {
-    c_ui_element_text& label = *name_row->label;
     label.set_text(ui, "X");
-    const float max_height = 1.5f * label.geometry.total_height;
+    const float max_height = (static_cast<float>(max_lines) + 0.5f) * label.geometry.total_height;
     const auto fits = [&](const mm_string& text)
     {
         label.set_text(ui, escape_style_tags(text));
         return label.geometry.total_height <= max_height;
     };
-    if (fits(name))
-        return;
-    const auto cut_at = [&](uint32_t length) { return name.substr(0, static_cast<int32_t>(length)) + "..."; };
-    uint32_t shortest = 0, longest = name.length();
+    if (fits(whole))
+        return false;
+    const auto cut_at = [&](uint32_t length) { return whole.substr(0, static_cast<int32_t>(length)) + "..."; };
+    uint32_t shortest = 0, longest = whole.length();
     while (longest - shortest > 1)
     {
         const uint32_t middle = (shortest + longest) / 2;
         (fits(cut_at(middle)) ? shortest : longest) = middle;
     }
     label.set_text(ui, escape_style_tags(cut_at(shortest)));
-    is_name_cut = true;
-    set_description(ui, "");
+    return true;
+}
+
+// A name that is cut is shown on hover.
+void c_ui_element_file_thumbnail::fit_name(mm_ui_draw_context& ui)
+{
+    is_name_cut = show_cut_text(ui, *name_row->label, name, 1);
+    if (is_name_cut)
+        set_description(ui, "");
 }
 
 void c_ui_element_file_thumbnail::update(mm_ui_draw_context& ui)
@@ -129,17 +135,20 @@ void c_ui_element_file_thumbnail::set_picture_shown(mm_ui_draw_context& ui, bool
 
 void c_ui_element_file_thumbnail::set_description(mm_ui_draw_context& ui, const mm_string& text)
 {
+    constexpr float width = 0.56f;
+    constexpr uint32_t max_lines = 15; // There is room for them above or below any cell.
     description_text = text;
-    const float width = size.x - 2 * ui_size::gap;
-    const mm_string whole_name = is_name_cut ? escape_style_tags(name) + (text.empty() ? "" : "\n") : mm_string();
+    const mm_string whole_name = is_name_cut ? name + (text.empty() ? "" : "\n") : mm_string();
     if (description)
         remove_child(ui, *description);
     description = &add_child(
         ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2{size.x / 2, 2 * ui_size::row - size.y}, mm_vec2(),
                                                            ui_color::dark_orange, e_ui_side::above));
-    description->set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{width, 0},
-                                                                     e_ui_anchor::top_left, whole_name + text,
-                                                                     ui_look::wrapped(e_ui_anchor::centre)));
+    auto& label = description->set_content(
+        ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{width, 0}, e_ui_anchor::top_left, "",
+                                                ui_look::wrapped(e_ui_anchor::centre)));
+    show_cut_text(ui, label, whole_name + text, max_lines);
+    description->update_layout(ui);
     description->set_visible(ui, opacity);
 }
 
