@@ -3,6 +3,7 @@
 #include "characters/character_actions.h"
 #include "game/characters/attachments.h"
 #include "game/characters/following.h"
+#include "game/characters/local_player.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/prompt_composer.h"
@@ -142,17 +143,41 @@ void c_prompt_composer::describe_interactable(const c_scene_object_interactable&
         text = hint(both_keys) + text;
 }
 
+// Returns how far away the place is and on which side of the player's view, such as "5 m to your right".
+mm_string c_prompt_composer::describe_way_to(const mm_vec3d& place) const
+{
+    const mm_vec3d way = place - character.get_position();
+    const mm_vec3 view = context.local_player.get_view_direction();
+    const double ahead = way.x * view.x + way.z * view.z, right = way.x * view.z - way.z * view.x;
+    const char* const side = -way.y > std::hypot(way.x, way.z)    ? " m below you"
+                             : std::abs(ahead) >= std::abs(right) ? (ahead > 0 ? " m ahead" : " m behind you")
+                             : right > 0                          ? " m to your right"
+                                                                  : " m to your left";
+    return mm_string::from_float(static_cast<float>(vec3d_length(way)), "%.0f") + side;
+}
+
 void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
 {
     uint32_t editable_count = 0;
     const char* obstacle = nullptr;
-    bool is_blocked = false, offers_return = false;
+    bool is_blocked = false;
+    mm_vec3d nearest; // of the editable vehicles, where those that can be returned come first
+    std::pair nearest_rank = {/*cannot_return*/ true, DBL_MAX};
     for (const c_vehicle_local_container_entry* const entry : find_vehicles_at(context.scene, zone))
     {
-        if (entry->vehicle->is_editable && (zone.is_static || !entry->vehicle->is_static) && ++editable_count == 1)
-            obstacle = find_editing_obstacle(*entry->vehicle, zone);
         is_blocked |= zone.is_static && !entry->vehicle->is_static;
-        offers_return |= !is_workbench_key_taken(held) && can_be_returned(*entry);
+        if (!entry->vehicle->is_editable || (!zone.is_static && entry->vehicle->is_static))
+            continue;
+        if (++editable_count == 1)
+            obstacle = find_editing_obstacle(*entry->vehicle, zone);
+        const mm_vec3d& place = entry->vehicle->transform.columns[3].xyz;
+        const std::pair rank = {is_workbench_key_taken(held) || !can_be_returned(*entry),
+                                vec3d_distance(place, character.get_position())};
+        if (rank < nearest_rank)
+        {
+            nearest = place;
+            nearest_rank = rank;
+        }
     }
 
     const auto refuse_zone = [&](e_text reason)
@@ -171,9 +196,9 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
     else
     {
         refuse_zone(e_text::too_many_vehicles_in_zone);
-        append_line("Move one away" +
-                    (offers_return ? hint(" or look at it:\n" + workbench_key + word(e_text::return_to_workbench))
-                                   : mm_string()));
+        const mm_string advice = ", or go there and look at it:\n" + workbench_key + word(e_text::return_to_workbench);
+        append_line("One is " + describe_way_to(nearest) + ".\nMove it away" +
+                    (nearest_rank.first ? mm_string() : hint(advice)));
     }
 }
 

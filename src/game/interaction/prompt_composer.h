@@ -75,6 +75,7 @@ private:
     bool append_care(const c_pseudo_object& patient); // returns whether the held item helps
     void describe_character(const c_scene_object_character& other);
     void describe_interactable(const c_scene_object_interactable& interactable);
+    mm_string describe_way_to(const mm_vec3d& place) const;
     void describe_edit_zone(const c_scene_object_edit_grid& zone);
     void describe_movable(const c_scene_object_movable& movable);
     void describe_creature(const c_scene_object_creature& creature);

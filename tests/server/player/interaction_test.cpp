@@ -1024,9 +1024,10 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
     ASSERT_TRUE(session.run_until([&] { return tile.is_purchased; }, 100));
     c_scene_object& workbench = *tile.get_definition()->find_object_by_id("workbench");
     const c_scene_object_edit_grid& zone = *workbench.as_interactable()->target_object->as_edit_grid();
-    const auto read_prompt = [&]
+    constexpr mm_vec3d ashore = {-1, 0.5, 1.5}, at_the_berth = {1, 0.5, -1.5};
+    const auto read_prompt = [&](const mm_vec3d& side)
     {
-        ada.ask<c_client_to_server_request_teleport>(workbench.get_position() + mm_vec3d{-1, 0.5, 1.5});
+        ada.ask<c_client_to_server_request_teleport>(workbench.get_position() + side);
         session.run(90);
         return player.look_at(workbench.get_position());
     };
@@ -1036,7 +1037,7 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
     const uint32_t raft =
         session.place_vehicle(berth, vehicle_design().fill({-4, 0, -4}, {4, 0, 4}).add("seat", seat).to_xml());
     ASSERT_TRUE(session.run_until_loaded(raft));
-    EXPECT_EQ(read_prompt(), player.keys + "Boat Workbench\nEdit Vehicle in Zone");
+    EXPECT_EQ(read_prompt(ashore), player.keys + "Boat Workbench\nEdit Vehicle in Zone");
     const uint32_t survivor = session.server.application.scene->dynamics
                                   ->spawn_character(make_rigid_transform(zone.get_position() + mm_vec3d{0, 2, 0}, {}),
                                                     e_char_type::npc, 0, 1, {})
@@ -1044,24 +1045,27 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
     ASSERT_TRUE(session.run_until([&] { return seen.dynamics->find_character(survivor) != nullptr; }, 2000));
     EXPECT_TRUE(session.server.application.simulation->game_logic.script_operators.set_seated(
         session.network, survivor, {.vehicle_id = raft, .voxel = seat}));
-    EXPECT_EQ(read_prompt(), player.keys +
-                                 "Boat Workbench\nCreate Vehicle\nThe vehicle can't be edited while somebody uses "
-                                 "its seats or ladders.");
+    EXPECT_EQ(read_prompt(ashore),
+              player.keys + "Boat Workbench\nCreate Vehicle\nThe vehicle can't be edited while somebody uses "
+                            "its seats or ladders.");
 
     // A second vehicle blocks the workbench. One that was built there can be taken back without moving the other.
-    const auto get_advice = [&]
+    const auto get_advice = [&](const mm_vec3d& side)
     {
-        const std::string prompt = read_prompt();
+        const std::string prompt = read_prompt(side);
         EXPECT_FALSE(player.tooltip.can_interact);
         return prompt.substr(std::min(prompt.size(), prompt.find(')') + 1));
     };
     const uint32_t blocks = session.place_vehicle(zone.transform, vehicle_design().fill({}, {1, 0, 0}).to_xml());
     ASSERT_TRUE(session.run_until_loaded(blocks));
-    EXPECT_EQ(get_advice(), "\nMove one away");
+    using testing::MatchesRegex;
+    EXPECT_THAT(get_advice(ashore), MatchesRegex("\nOne is [0-9]+ m ahead.\nMove it away"));
     c_vehicle_local_container_entry& entry = *seen.local_vehicles->find_entry(blocks);
     entry.edit_grid_id = tile.workbenches[0].grid_id;
     entry.edit_grid_position = zone.get_position();
-    EXPECT_EQ(get_advice(), "\nMove one away or look at it:\n[b] Return To Workbench");
+    EXPECT_THAT(get_advice(at_the_berth),
+                MatchesRegex("\nOne is [0-9]+ m behind you.\nMove it away, or go there and look at it:\n"
+                             "\\[b\\] Return To Workbench"));
 }
 
 TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
