@@ -210,6 +210,42 @@ void follow_workbench(const c_scene& scene, c_vehicle_record& record)
     }
 }
 
+// Returns the vehicle's workbench, also while the objects of its island aren't loaded, or null.
+const c_tile_edit_grid_info* find_placement(const c_scene& scene, const c_vehicle_record& record)
+{
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record.edit_grid_position);
+    if (tile)
+        for (const c_tile_edit_grid_info& placement : tile->workbenches)
+            if (placement.grid_id == record.edit_grid_id)
+                return &placement;
+    return nullptr;
+}
+
+// Returns the box of a vehicle that isn't loaded, about its center of mass and without parts that were left far away,
+// such as a wagon.
+mm_aabb get_stored_box(const c_vehicle_record& record)
+{
+    constexpr mm_vec3d reach = {12.5, 12.5, 12.5}; // meters
+    return {vec3d_max(record.bounds.min, reach * -1.0), vec3d_min(record.bounds.max, reach)};
+}
+
+// Returns whether another vehicle is where this one would return to. The map can bring home vehicles that aren't
+// loaded, and to a workbench whose vehicles aren't.
+bool is_place_taken(const c_scene& scene, const c_vehicle_record& record, const mm_oriented_box& area)
+{
+    const std::vector<c_vehicle_local_container_entry*> found = find_vehicles_in(*scene.local_vehicles, area);
+    const auto is_in_the_way = [&](const std::unique_ptr<c_vehicle_record>& other)
+    {
+        if (other.get() == &record || other->remove_requested || (other->is_static && !record.is_static))
+            return false;
+        const c_vehicle_local_container_entry* const entry = other->entry;
+        if (entry && entry->is_ready() && !entry->remove_requested)
+            return std::ranges::find(found, entry) != found.end();
+        return oriented_box_overlap(area, {other->transform, get_stored_box(*other)});
+    };
+    return std::ranges::any_of(scene.vehicles->records, is_in_the_way);
+}
+
 void clear_vehicle_fires(c_scene_vehicle& vehicle)
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
@@ -430,10 +466,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     follow_workbench(scene, *record);
     c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id);
-    if (vehicle && !request.remove &&
-        !session.logic.vehicle_spawner.take_place(get_vehicle_area(*vehicle, record->initial_transform), record->id, 0,
-                                                  session.network.network_tick))
-        return warn(sender, "The vehicle can't be returned: another one has just been put there.");
+    mm_oriented_box area = vehicle ? get_vehicle_area(*vehicle, record->initial_transform)
+                                   : mm_oriented_box{record->initial_transform, get_stored_box(*record)};
+    if (!request.remove &&
+        (is_place_taken(scene, *record, area) ||
+         !session.logic.vehicle_spawner.take_place(area, record->id, 0, session.network.network_tick)))
+        return warn(sender, "The vehicle can't be returned: another one is in its place at the workbench. Move that "
+                            "one away first.");
     report_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought",
                          request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
     if (vehicle)
@@ -454,24 +493,19 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
     if (vehicle)
     {
-        mm_oriented_box area = get_vehicle_area(*vehicle, record->initial_transform);
         area.local_box.max.y += c_scene_object_character::half_height * 2; // also those who stood on top of it
         move_characters_out(scene, session.network, area, *record, sender.character);
     }
     start_as_new(scene, session.platform.file_system, *record);
 
-    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record->edit_grid_position);
-    if (!tile)
-        return;
-    for (const auto& placement : tile->workbenches)
-        if (placement.grid_id == record->edit_grid_id)
-        {
-            const mm_vec3d position = find_place_at_workbench(session.scene, sender.character,
-                                                              placement.workbench_transform, placement.workbench_size);
-            sender.send<c_server_to_client_event_fast_travel>(position, false);
-            return session.network.send_to_others<c_server_to_client_event_teleport_player>(sender, sender.peer_id,
-                                                                                            position, false);
-        }
+    if (const c_tile_edit_grid_info* const placement = find_placement(scene, *record))
+    {
+        const mm_vec3d position =
+            find_place_at_workbench(scene, sender.character, placement->workbench_transform, placement->workbench_size);
+        sender.send<c_server_to_client_event_fast_travel>(position, false);
+        session.network.send_to_others<c_server_to_client_event_teleport_player>(sender, sender.peer_id, position,
+                                                                                 false);
+    }
 }
 
 // Names the other players whom it concerns, and answers with the number of other vehicles that block the vehicle's

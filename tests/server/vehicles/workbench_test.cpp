@@ -349,7 +349,7 @@ TEST_F(workbench, two_players_put_no_vehicle_into_another)
     finish_jobs();
     EXPECT_EQ(count(), 2u) << "beside the other one";
 
-    // Both vehicles have left. The first one to be returned keeps the place.
+    // Both vehicles have left. The first one to be returned keeps the place until it leaves.
     constexpr uint32_t long_ago = 400; // ticks
     update_world(long_ago);
     c_vehicle_record &first = *scene.vehicles->records[0], &second = *scene.vehicles->records[1];
@@ -364,9 +364,43 @@ TEST_F(workbench, two_players_put_no_vehicle_into_another)
     EXPECT_EQ(second.get_position().x, 100);
     EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(bob).size(), 1u);
     update_world(long_ago);
-    second.transform = at(100, 5, 0);
-    ask<c_client_to_server_request_teleport_vehicle>(bob, second.id, false);
-    EXPECT_EQ(second.get_position().x, 10);
+    const auto is_returned = [&]
+    {
+        second.transform = at(100, 5, 0);
+        ask<c_client_to_server_request_teleport_vehicle>(bob, second.id, false);
+        return second.get_position().x == 10;
+    };
+    EXPECT_FALSE(is_returned());
+    scene.physics->set_transform(scene.local_vehicles->find_vehicle(first.id)->bodies[0]->physics_object, at(50, 5, 0));
+    update_world(2);
+    EXPECT_TRUE(is_returned());
+}
+
+// As after a voyage, when the player is far from the workbench and from both vehicles.
+TEST_F(workbench, map_brings_no_stored_vehicle_into_another)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    const auto add_stored = [&](double x, double wagon_distance)
+    {
+        c_vehicle_record& record = scene.vehicles->add_record(at(x, 5, 0));
+        record.initial_transform = at(10, 5, 0);
+        record.edit_grid_id = "bench";
+        record.edit_grid_position = {10, 5, 0};
+        record.bounds = {{-1, -1, -1}, {1, 1, 1 + wagon_distance}};
+        record.is_first_spawn = false;
+        return record.id;
+    };
+    const auto is_returned = [&](uint32_t id)
+    {
+        ask<c_client_to_server_request_teleport_vehicle>(ada, id, false);
+        return scene.vehicles->find_record(id)->get_position().x == 10;
+    };
+    const uint32_t first = add_stored(2000, 0), second = add_stored(3000, 300);
+    scene.vehicles->find_record(add_stored(10, 0))->transform = at(10, 5, 100); // is no obstacle
+    EXPECT_TRUE(is_returned(first));
+    EXPECT_FALSE(is_returned(second));
+    scene.vehicles->find_record(first)->request_removal();
+    EXPECT_TRUE(is_returned(second));
 }
 
 TEST_F(workbench, opens_with_the_vehicle_that_stands_on_it)
