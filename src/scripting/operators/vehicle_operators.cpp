@@ -208,6 +208,8 @@ bool c_script_operators::is_location_clear(const mm_mat4d& transform, const mm_v
     const mm_aabb box = aabb_transform(transform, {-half, half});
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
+        if (record->remove_requested)
+            continue;
         const mm_aabb other = record->get_world_bounds();
         if (box.min.x <= other.max.x && box.min.y <= other.max.y && box.min.z <= other.max.z &&
             other.min.x <= box.max.x && other.min.y <= box.max.y && other.min.z <= box.max.z)

@@ -43,9 +43,9 @@ local function walk_home(survivor)
 end
 
 -- Survivors of earlier missions stay until nobody is near them, and the last two boats until nobody is on their island. A boat at the
--- berth makes room for the next one unless somebody is aboard. Returns true if one has.
+-- berth makes room for the next one unless somebody is aboard.
 local function tidy_up(needs_berth)
-    local has_made_room, boats = false, 0
+    local boats = 0
     for i = #g_savedata.leftovers, 1, -1 do
         local left = g_savedata.leftovers[i]
         local place = left.boat and server.getVehiclePos(left.boat) or server.getObjectPos(left.survivor)
@@ -53,13 +53,11 @@ local function tidy_up(needs_berth)
         if left.boat then boats = boats + 1 end
         if not is_player_near(place, is_in_the_way and 10 or left.boat and boats <= 2 and 1000 or 100) then
             table.remove(g_savedata.leftovers, i)
-            has_made_room = has_made_room or is_in_the_way
             if left.boat then server.despawnVehicle(left.boat, true) else server.despawnObject(left.survivor, true) end
         elseif left.is_saved then
             walk_home(left.survivor) -- again, in case that somebody was carrying them
         end
     end
-    return has_made_room
 end
 
 local function tie_up(mission)
@@ -118,7 +116,8 @@ end
 
 local function start_mission()
     if g_savedata.mission then return end
-    local is_berth_free = tidy_up(true) or server.isLocationClear(get_berth(), 10, 4, 4)
+    tidy_up(true)
+    local is_berth_free = server.isLocationClear(get_berth(), 10, 4, 4)
     g_savedata.mission = {marker = server.getMapID(), cleats = {}}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
@@ -204,7 +203,8 @@ local function replace_capsized_boat()
     if not exists or place[6] >= 0 then return false end
     table.insert(g_savedata.leftovers, {boat = mission.boat})
     mission.boat = nil
-    if not tidy_up(true) and not server.isLocationClear(get_berth(), 10, 4, 4) then return false end
+    tidy_up(true)
+    if not server.isLocationClear(get_berth(), 10, 4, 4) then return false end
     cast_off(mission)
     local survivor = mission.survivor
     if server.spawnNamedAddonLocation("Rescue") and mission.survivor ~= survivor then
