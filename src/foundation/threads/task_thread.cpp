@@ -27,26 +27,24 @@ void mm_task_thread::push_task(mm_thread_task* task)
 
 void mm_task_thread::push_tasks(std::span<mm_thread_task* const> tasks)
 {
-    std::lock_guard hold(mutex);
-    for (mm_thread_task* const task : tasks)
-    {
-        mm_assert(task->is_unused());
-        task->set_state(e_thread_task_state::queued, true);
-        queue.push_back(task);
-    }
-    wake.wake_all();
-}
-
-void mm_task_thread::wait_for_queued_tasks()
-{
+    if (tasks.empty())
+        return;
     {
         std::lock_guard hold(mutex);
-        if (queue.empty())
-            return;
+        for (mm_thread_task* const task : tasks)
+        {
+            mm_assert(task->is_unused());
+            task->set_state(e_thread_task_state::queued, true);
+            queue.push_back(task);
+        }
     }
-    mm_thread_task last;
-    push_task(&last);
-    last.wait();
+    wake.wake_all(); // after the mutex is free, or the thread would wake only to wait for it
+}
+
+void mm_task_thread::wait_until_idle()
+{
+    std::unique_lock hold(mutex);
+    idle.wait(hold, [this] { return queue.empty() && !is_running; });
 }
 
 void mm_task_thread::run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&))
@@ -75,10 +73,14 @@ void mm_task_thread::thread_main()
         mm_thread_task* task;
         {
             std::unique_lock hold(mutex);
+            is_running = false;
+            if (queue.empty())
+                idle.wake_all();
             wake.wait(hold, [this] { return stop_requested || !queue.empty(); });
             if (stop_requested)
                 return;
             task = queue.pop_front();
+            is_running = true;
         }
         task->run();
         task->set_state(e_thread_task_state::done, false);

@@ -26,9 +26,9 @@ public:
     // Queues several tasks and wakes the thread once.
     void push_tasks(std::span<mm_thread_task* const> tasks);
 
-    // Waits until the tasks that are queued now have run. Waiting for each of many tasks would put the caller to sleep
-    // and wake it again for each.
-    void wait_for_queued_tasks();
+    // Waits until all pushed tasks have run. Waiting for each of many tasks would put the caller to sleep and wake it
+    // again for each.
+    void wait_until_idle();
 
     // For a long task to call from its run: runs the queued tasks that `may_overtake` accepts, in their order.
     void run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&));
@@ -37,9 +37,11 @@ private:
     void thread_main();
 
     mm_string name;
-    std::mutex mutex; // guards queue and stop_requested; taken before a task's own mutex, never while one runs
-    mm_signal wake;
+    // Guards queue, is_running and stop_requested. Taken before a task's own mutex, never while a task runs.
+    std::mutex mutex;
+    mm_signal wake, idle;
     mm_ring_queue<mm_thread_task*> queue;
+    bool is_running = false;
     bool stop_requested = false;
     std::thread thread; // declared last, because it uses the other members
 };

@@ -308,14 +308,17 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
                 entry.vehicle->begin_scripts();
         });
     logic->services = &services;
-    logic_thread->push_task(logic.get());
+    if (entries.empty())
+        logic->run(); // not worth waking the thread
+    else
+        logic_thread->push_task(logic.get());
     find_hosts(services.tick);
     services.emitters.laser_points.clear();
     services.emitters.engine_noises.clear();
     services.emitters.radar_detected_vehicles.clear();
     services.emitters.radar_targets.clear();
     for_each_running(&c_scene_vehicle::update_components);
-    logic->wait();
+    logic->wait_until_unused();
     add_times(logic->times);
     for_each_running(&c_scene_vehicle::post_task_update);
     for_each_running(&c_scene_vehicle::update);
@@ -328,7 +331,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     relay_radio_signals(services.machinery.radios, services.tick);
     pair_belt_feeds(belt_feed_weapons);
     c_coupling_matcher(*this, services.physics, services.network, services.tick).match_connectors();
-    tick_thread->wait_for_queued_tasks();
+    tick_thread->wait_until_idle();
     run_step([&](c_scene_vehicle& vehicle) { vehicle.finish_tick(services); });
     contact_effects.clear();
     for_each_body([&](const c_scene_vehicle_body& body) { collect_contact_effects(body); });

@@ -82,13 +82,13 @@ TEST(task_thread, waits_for_all_queued_tasks)
     function_task tasks[3] = {function_task([&] { ++done; }), function_task([&] { ++done; }),
                               function_task([&] { ++done; })};
     mm_task_thread worker("vehicle_tick");
-    worker.wait_for_queued_tasks(); // there are none
+    worker.wait_until_idle(); // there are none
     worker.push_task(&running.task);
     running.entered.get_future().wait();
     for (function_task& task : tasks)
         worker.push_task(&task);
     std::thread opener([&] { running.opened.set_value(); });
-    worker.wait_for_queued_tasks();
+    worker.wait_until_idle();
     EXPECT_EQ(done, 3);
     opener.join();
 }
