@@ -101,7 +101,7 @@ void mm_network_api::tick()
     if (ticked)
         service.wait_for_packets(10); // the resolution of the link timers
     else
-        mm_thread_object::tick(); // no host or client would read packets
+        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // no host or client would read packets
 }
 
 template <class object> uint32_t mm_network_api::tick_all(mm_ring_queue<object*>& objects)
