@@ -83,16 +83,22 @@ public:
         }
         application.render(target);
         target->bind();
-        image.allocate(e_image_format::rgba, static_cast<uint16_t>(width), static_cast<uint16_t>(height));
-        glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, image.data.data);
+        read_image();
         return true;
     }
 
-    // Draws a frame and writes it as a PNG file. Returns false if OpenGL is not available or the file can't be written.
-    [[nodiscard]] bool save(const std::string& path)
+    // Reads into `image` what the current framebuffer shows.
+    void read_image()
     {
-        if (!draw())
-            return false;
+        image.allocate(e_image_format::rgba, static_cast<uint16_t>(width), static_cast<uint16_t>(height));
+        glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, image.data.data);
+    }
+
+    // Draws a frame and writes it as a PNG file. Returns false if OpenGL is not available or the file can't be written.
+    [[nodiscard]] bool save(const std::string& path) { return draw() && write_image(path); }
+
+    [[nodiscard]] bool write_image(const std::string& path) const
+    {
         mm_buffer png;
         mm_image::encode_png(image, png);
         std::ofstream file(path, std::ios::binary);

@@ -274,10 +274,6 @@ struct readable_pages_slow : screen_session, testing::WithParamInterface<screen_
             {
                 act();
                 update(ui, 60);
-                const std::string size = std::to_string(screen.width) + "x" + std::to_string(screen.height);
-                const std::string folder = program_folder() + "/images/";
-                std::filesystem::create_directories(folder);
-                EXPECT_TRUE(screen.save(folder + "page_" + size + "_" + page + ".png"));
                 c_text_reader reader(ui, screen);
                 const auto expect_readable = [&](const std::string& state)
                 {
@@ -285,6 +281,11 @@ struct readable_pages_slow : screen_session, testing::WithParamInterface<screen_
                         ADD_FAILURE() << page << state << ": " << fault;
                 };
                 expect_readable("");
+                const std::string size = std::to_string(screen.width) + "x" + std::to_string(screen.height);
+                const std::string folder = program_folder() + "/images/";
+                std::filesystem::create_directories(folder);
+                screen.read_image(); // Drawing a frame again would take longer than all else here.
+                EXPECT_TRUE(screen.write_image(folder + "page_" + size + "_" + page + ".png"));
                 if (!GetParam().tries_controls)
                     return;
                 for (size_t i = 0; i < find_visible<c_ui_element_button>(ui).size(); ++i)
