@@ -428,6 +428,26 @@ TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
                 testing::HasSubstr("type \"?help\""));
 }
 
+TEST_F(income_slow, players_who_are_awake_read_once_that_somebody_is_in_bed)
+{
+    start("default_landmarks");
+    bare_client& sleeper = session.join(76561198012345679);
+    const auto count_notes = [](const bare_client& reader)
+    {
+        return std::ranges::count_if(reader.get_events<c_server_to_client_event_add_hud_notification>(),
+                                     [](const auto* note) { return note->title == "Sleep"; });
+    };
+    const std::string peer = std::to_string(sleeper.get_id());
+    run("onPlayerSit(" + peer + ", 1, 'Helm')");
+    session.run(5);
+    EXPECT_EQ(count_notes(player), 0);
+    for (int i = 0; i < 2; ++i)
+        run("onPlayerSit(" + peer + ", 1, 'Bed') onPlayerUnsit(" + peer + ", 1, 'Bed')");
+    session.run(5);
+    EXPECT_EQ(count_notes(player), 1);
+    EXPECT_EQ(count_notes(sleeper), 0);
+}
+
 TEST_F(income_slow, help_names_the_buyer_of_oil_and_the_nearest_deposit)
 {
     start("default_landmarks");

@@ -1,7 +1,9 @@
 -- Marks the drifting crates on the map until somebody collects them. Counts the visits of each player, and names the
 -- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there. Also
--- tells players who can't build yet how to get the right.
+-- tells players who can't build yet how to get the right, and players who are awake that somebody has gone to bed.
 local EVERYONE, CRATE, LOOT = -1, 2, 24
+local BED = "Bed" -- the name of a bed's seat, unless its builder chose another one
+local REMINDER_PAUSE = 5 * 60 * 60 -- ticks between two notices about the same player's bed
 local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
 local ISLANDS = {
     {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
@@ -82,6 +84,24 @@ local function name_islands(peer)
         end
     end
 end
+
+local bedtimes, sleepers = {}, {} -- by peer
+function onPlayerSit(peer, vehicle, seat_name)
+    if seat_name ~= BED then return end
+    sleepers[peer] = true
+    if bedtimes[peer] and ticks - bedtimes[peer] < REMINDER_PAUSE then return end
+    bedtimes[peer] = ticks
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= 0 and not sleepers[player.id] then
+            server.notify(player.id, "Sleep", (server.getPlayerName(peer)) ..
+                " is in bed. Time passes faster while all players sleep.", 7)
+        end
+    end
+end
+
+function onPlayerUnsit(peer) sleepers[peer] = nil end
+
+function onPlayerLeave(account, name, peer) bedtimes[peer], sleepers[peer] = nil, nil end
 
 -- The fog on the map hides both until somebody has been there.
 function onCustomCommand(message, peer, is_admin, is_auth, command)
