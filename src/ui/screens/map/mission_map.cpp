@@ -326,7 +326,7 @@ void c_mission_map::show_hover_tooltip(const c_scene& scene)
     else if (hover.kind == map_hover_for_sale)
     {
         title = get_localized_text(e_text::purchase_property_title);
-        text = mm_string::from_int(hover.value, "$ %d");
+        text = mm_string::from_int(hover.value, "$ %d") + "\nGo there and use the sign to buy it.";
     }
     const mm_vec2 on_screen = get_point_in_sight(view, hover.position),
                   point = {on_screen.x * view.camera.aspect, on_screen.y};
