@@ -608,17 +608,41 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_LT(std::stod(evaluate("matrix.distance(getVehiclePos(boat), at(s.x - 10, s.y, s.z - 54))")), 5)
         << "a new one at the dock";
 
-    // The boat capsizes, and its crew swims beside it with the survivor.
+    // Waves lower a boat that floats as far as one that has sunk.
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     const std::string rescued = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
-    run("lost = boat wreck = at(s.x, s.y, s.z - 400) setPlayerPos(1, wreck) setObjectPos(" + rescued +
-        ", wreck) setVehiclePos(boat, matrix.multiply(wreck, matrix.rotationZ(math.pi)))");
-    session.run(5);
-    run("command('?rescue')");
-    find_boat();
-    EXPECT_EQ(evaluate("boat ~= lost, exists(getVehiclePos(boat))"), "true true");
-    EXPECT_EQ(test_addon::evaluate(mission.script, "g_savedata.mission.survivor"), rescued);
-    EXPECT_EQ(evaluate("exists(getObjectPos(" + rescued + "))"), "true");
+    run("wreck = at(s.x, s.y, s.z - 400) setPlayerPos(1, wreck) setObjectPos(" + rescued + ", wreck)");
+    run("setGameSetting('override_weather', true) setWeather(0, 0, 1) setVehiclePos(boat, wreck)");
+    ASSERT_TRUE(wait_for("getVehiclePos(boat)[14] < -1.5"));
+    session.run(60);
+    EXPECT_NE(last_event<c_server_to_client_event_add_hud_notification>().title, "Rescue boat lost");
+    run("setWeather(0, 0, 0)");
+
+    // The crew loses the boat and swims with the survivor.
+    const struct
+    {
+        const char *name, *statements;
+    } losses[] = {
+        {"capsized", "setVehiclePos(boat, matrix.multiply(at(s.x, s.y, s.z - 410), matrix.rotationZ(math.pi)))"},
+        {"sunk", "for z = -18, 18, 4 do for x = -7, 7, 7 do addDamage(boat, 100, x, 3, z) end end"},
+        {"on land", "setVehiclePos(boat, at(s.x + 60, s.y + 5, s.z))"},
+        {"gone", "despawnVehicle(boat, true)"},
+    };
+    for (const auto& loss : losses)
+    {
+        run("lost = boat setVehiclePos(boat, wreck)");
+        session.run(60);
+        ASSERT_TRUE(wait_for("getVehicleSimulating(boat)")) << loss.name;
+        run(loss.statements);
+        ASSERT_TRUE(wait_until(
+            [&] { return last_event<c_server_to_client_event_add_hud_notification>().title == "Rescue boat lost"; }))
+            << loss.name;
+        run("command('?rescue')");
+        find_boat();
+        EXPECT_EQ(evaluate("boat ~= lost, exists(getVehiclePos(boat))"), "true true") << loss.name;
+        EXPECT_EQ(test_addon::evaluate(mission.script, "g_savedata.mission.survivor"), rescued) << loss.name;
+        EXPECT_EQ(evaluate("exists(getObjectPos(" + rescued + "))"), "true") << loss.name;
+    }
 
     // Another player sails away with the boat, as for cargo, and goes ashore.
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));

@@ -10,6 +10,8 @@ local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 local FAR_AWAY = 500 -- from the dock and the survivor, in meters
 local GOAL_RADIUS = 60 -- meters from the yard's middle, where a survivor is safe; includes the dock's berths
 local GOAL = "to the boat yard or its dock"
+local AVERAGE_TIME = 20 * 60 -- of the boat's height, in ticks; longer than a wave lasts
+local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
@@ -114,6 +116,15 @@ local function announce_mission(reader, has_boat)
         "Somebody is waiting to be rescued.") .. " See your map (M). It pays $" .. math.floor(reward) .. later .. ".", 0)
 end
 
+-- Removes a boat of an earlier mission from the leftovers, and returns its id. At the berth may also be somebody's own boat.
+local function take_boat_at_berth()
+    for i, left in ipairs(g_savedata.leftovers) do
+        if left.boat and matrix.distance(server.getVehiclePos(left.boat), get_berth()) < 20 then
+            return table.remove(g_savedata.leftovers, i).boat
+        end
+    end
+end
+
 local function start_mission()
     if g_savedata.mission then return end
     tidy_up(true)
@@ -131,7 +142,7 @@ local function start_mission()
     else
         cast_off(g_savedata.mission)
         server.despawnVehicle(g_savedata.mission.boat, true) -- the one that is there will do
-        g_savedata.mission.boat = nil
+        g_savedata.mission.boat = take_boat_at_berth()
     end
     -- Typing "?rescue" pays no more for each minute than waiting does.
     local skipped = math.max((g_savedata.rest or 0) - (FULL_PAY - PAUSE), 0)
@@ -168,14 +179,13 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if MOORINGS[name] then g_savedata.mission.cleats[name] = id end
 end
 
--- Players who can't build have no other boat. So they get a new one if theirs has sunk or is abandoned, or if somebody else
--- uses it far from the survivor, as for cargo.
-local function is_boat_lost(mission, peer)
-    local berth, place, exists = get_berth(), nil, false
+-- Players who can't build have no other boat. So they get a new one if theirs is abandoned, or if somebody else uses it far from
+-- the survivor, as for cargo.
+local function is_boat_abandoned(mission, peer)
+    local berth, place = get_berth(), (server.getVehiclePos(mission.boat))
     local survivor = (server.getObjectPos(mission.survivor))
-    if mission.boat then place, exists = server.getVehiclePos(mission.boat) end
-    if exists and (matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10) then return false end
-    if exists and is_player_near(place, 100, peer) and
+    if matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10 then return false end
+    if is_player_near(place, 100, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
     return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(survivor, 100)
 end
@@ -185,28 +195,48 @@ local function give_up_mission(peer)
     remove_markers(mission)
     cast_off(mission)
     server.despawnObject(mission.survivor, true)
-    local place = mission.boat and server.getVehiclePos(mission.boat)
-    local is_abroad = place and matrix.distance(place, get_berth()) >= FAR_AWAY -- somebody may have gone ashore from it
-    if place and is_player_near(place, is_abroad and 1000 or 100, peer) then
+    local place = (server.getVehiclePos(mission.boat))
+    local is_abroad = matrix.distance(place, get_berth()) >= FAR_AWAY -- somebody may have gone ashore from it
+    if is_player_near(place, is_abroad and 1000 or 100, peer) then
         table.insert(g_savedata.leftovers, {boat = mission.boat})
-    elseif mission.boat then
+    else
         server.despawnVehicle(mission.boat, true)
     end
     g_savedata.mission = nil
 end
 
--- Nobody can right a boat that has capsized. The survivor stays with its crew. Returns whether a new boat has come.
-local function replace_capsized_boat()
+-- Returns whether the boat is gone, has capsized or sunk, or lies on land. A wave may lower a boat that floats as far as one that
+-- has sunk, so only the average height tells them apart.
+local function is_boat_lost(mission)
+    local place, exists = server.getVehiclePos(mission.boat or 0) -- nil if somebody's own boat was at the berth
+    return not exists or place[6] < 0 or math.abs(mission.height or 0) > FLOAT_RANGE
+end
+
+-- Tells the crew, who may have drowned and be anywhere, how to get another boat.
+local function watch_boat(mission)
+    if not mission.boat then return end
+    if server.getVehicleSimulating(mission.boat) then
+        local height = mission.height or 0
+        mission.height = height + (server.getVehiclePos(mission.boat)[14] - height) / AVERAGE_TIME
+    end
+    if mission.is_loss_known or not is_boat_lost(mission) then return end
+    mission.is_loss_known = true
+    server.notify(EVERYONE, "Rescue boat lost", 'Press Enter and type "?rescue" for a new one. The survivor stays.', 7)
+end
+
+-- Replaces a boat that is lost, and leaves the survivor with its crew. Returns whether the berth was free for the new one.
+local function replace_boat()
     local mission = g_savedata.mission
-    if not mission.boat then return false end
-    local place, exists = server.getVehiclePos(mission.boat)
-    if not exists or place[6] >= 0 then return false end
-    table.insert(g_savedata.leftovers, {boat = mission.boat})
-    mission.boat = nil
+    local berth = get_berth()
+    local place, exists = server.getVehiclePos(mission.boat or 0)
+    local is_at_berth = exists and matrix.distance(place, berth) < 20
+    if is_at_berth then server.despawnVehicle(mission.boat, true) end
     tidy_up(true)
-    if not server.isLocationClear(get_berth(), 10, 4, 4) then return false end
+    if not server.isLocationClear(berth, 10, 4, 4) then return false end
     cast_off(mission)
+    if exists and not is_at_berth then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     local survivor = mission.survivor
+    mission.boat, mission.height, mission.is_loss_known = nil, nil, nil
     if server.spawnNamedAddonLocation("Rescue") and mission.survivor ~= survivor then
         server.despawnObject(mission.survivor, true)
     end
@@ -222,10 +252,12 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         server.announce("Rescue", '"?rescue" starts a rescue or replaces its boat.', peer)
     end
     if command ~= "?rescue" then return end
-    if g_savedata.mission and replace_capsized_boat() then
-        return server.notify(peer, "Rescue", "A new boat is waiting at the boat yard's dock. The map can take you there.", 0)
+    if g_savedata.mission and is_boat_lost(g_savedata.mission) then
+        return server.notify(peer, "Rescue", replace_boat() and
+            "A new boat is waiting at the boat yard's dock. The map can take you there." or
+            "Another boat is in the way at the boat yard's dock. Use it, or move it and try again.", 0)
     end
-    if g_savedata.mission and is_boat_lost(g_savedata.mission, peer) then give_up_mission(peer) end
+    if g_savedata.mission and is_boat_abandoned(g_savedata.mission, peer) then give_up_mission(peer) end
     if g_savedata.mission and g_savedata.mission.goal then
         announce_goal(peer)
     elseif g_savedata.mission then
@@ -276,6 +308,7 @@ function onTick()
     end
     mission.reward = math.max(mission.reward or REWARD, REWARD * (FULL_PAY - g_savedata.rest) // FULL_PAY)
     if next(mission.cleats) and is_leaving(mission) then cast_off(mission) end
+    watch_boat(mission)
     local survivor = server.getCharacterData(mission.survivor)
     local place = (server.getObjectPos(mission.survivor))
     if not survivor or survivor.dead then
