@@ -1,9 +1,7 @@
 #include "editor/microcontroller/script_panel.h"
 
-#include <lauxlib.h>
-#include <lua.h>
-
 #include "editor/microcontroller/microprocessor_actions.h"
+#include "logic/lua/lua_script.h"
 #include "render/base/ui/bitmap_font.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/containers/ui_element_tab_button_group.h"
@@ -49,17 +47,6 @@ static constexpr char microprocessor_script_help[] =
     "-- httpReply(port, request, reply) gets the answers of a program on the player's own computer:\n"
     "async.httpGet(port, path)";
 
-// Compiles the script without running it. Returns an empty string if it is valid.
-static mm_string find_syntax_error(const mm_string& script)
-{
-    const std::unique_ptr<lua_State, void (*)(lua_State*)> lua(luaL_newstate(), lua_close);
-    if (!lua)
-        return "not enough memory";
-    if (luaL_loadbufferx(lua.get(), script.c_str(), script.length(), "=line", "t") == LUA_OK)
-        return {};
-    return lua_tostring(lua.get(), -1);
-}
-
 const c_script_panel_settings microprocessor_script_settings = {
     default_microprocessor_script, microprocessor_script_help,
     c_ui_element_editbox_adv_text::microcontroller_max_length, mc_action_back};
@@ -89,7 +76,7 @@ void c_ui_microprocessor_script_panel::open_script(mm_ui_draw_context& ui, const
 {
     tabs->select(0);
     code->editor->set_text(ui, script.empty() ? mm_string(settings.default_script) : script);
-    show_error(ui, find_syntax_error(checked_script = get_script()));
+    show_error(ui, find_lua_syntax_error(checked_script = get_script()));
 }
 
 const mm_string& c_ui_microprocessor_script_panel::get_script() const
@@ -115,5 +102,5 @@ void c_ui_microprocessor_script_panel::update(mm_ui_draw_context& ui)
     c_ui_element_composite_ext::update(ui);
     close_with_escape(ui, *this, settings.done_action);
     if (get_script() != checked_script.view())
-        show_error(ui, find_syntax_error(checked_script = get_script()));
+        show_error(ui, find_lua_syntax_error(checked_script = get_script()));
 }

@@ -188,6 +188,7 @@ public:
 
 private:
     std::vector<required_link> list_required_links() const override;
+    std::vector<mm_string> list_build_faults() const override;
     void serialize_settings(mm_archive& archive);
     void serialize_state(mm_archive& archive);
     void set_initial_outputs();

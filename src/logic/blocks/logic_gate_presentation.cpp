@@ -148,6 +148,14 @@ auto c_scene_vehicle_component_logic_gate::list_required_links() const -> std::v
     return links;
 }
 
+std::vector<mm_string> c_scene_vehicle_component_logic_gate::list_build_faults() const
+{
+    if (gate_type != e_logic_gate_type::logic_gate_expression_function)
+        return {};
+    const mm_string warning = get_formula_warning(property_text, /*is_bool*/ false);
+    return warning.empty() ? std::vector<mm_string>() : std::vector{warning};
+}
+
 mm_string c_scene_vehicle_component_logic_gate::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     const bool is_clock = gate_type == e_logic_gate_type::logic_gate_clock;

@@ -434,3 +434,13 @@ void set_lua_field(lua_State* lua, const char* name, const c_lua_script_argument
     push_argument(lua, value);
     lua_setfield(lua, -2, name);
 }
+
+mm_string find_lua_syntax_error(const mm_string& script)
+{
+    const std::unique_ptr<lua_State, void (*)(lua_State*)> lua(luaL_newstate(), lua_close);
+    if (!lua)
+        return "not enough memory";
+    if (luaL_loadbufferx(lua.get(), script.c_str(), script.length(), "=line", "t") == LUA_OK)
+        return {};
+    return lua_tostring(lua.get(), -1);
+}

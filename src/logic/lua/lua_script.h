@@ -177,6 +177,9 @@ private:
     uint64_t last_test = 0; // nanoseconds
 };
 
+// Compiles a script without running it. Returns an empty string if it is valid.
+mm_string find_lua_syntax_error(const mm_string& script);
+
 // Helpers for native functions.
 
 // Raises a Lua error, prefixed with the script line that called the native function.

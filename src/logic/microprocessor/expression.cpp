@@ -434,3 +434,34 @@ c_expression_evaluator_bool& get_expression_evaluator_bool()
     static thread_local c_expression_evaluator_bool evaluator;
     return evaluator;
 }
+
+// ---- Checks ----
+
+mm_string find_formula_error(const mm_string& formula, bool is_bool)
+{
+    if (is_bool)
+    {
+        c_expression_bool tokens, postfix;
+        c_expression_evaluator_bool& evaluator = get_expression_evaluator_bool();
+        bool result = false;
+        tokenise_expression_bool(formula, tokens, true);
+        const bool is_valid =
+            expression_to_postfix_bool(tokens, postfix) && evaluator.evaluate(postfix, result, true, true, true);
+        return is_valid ? mm_string() : evaluator.last_error;
+    }
+    c_expression tokens, postfix;
+    c_expression_evaluator& evaluator = get_expression_evaluator();
+    float result = 0;
+    tokenise_expression(formula, tokens, true);
+    const bool is_valid = expression_to_postfix(tokens, postfix) && evaluator.evaluate(postfix, result, 1, 1, 1);
+    return is_valid ? mm_string() : evaluator.last_error;
+}
+
+mm_string get_formula_warning(const mm_string& formula, bool is_bool)
+{
+    if (formula.empty())
+        return "No formula";
+    if (find_formula_error(formula, is_bool).empty())
+        return {};
+    return is_bool ? "Invalid formula. Example: x&y" : "Invalid formula. Example: x*0.3";
+}

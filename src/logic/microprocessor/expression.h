@@ -115,3 +115,8 @@ void tokenise_expression_bool(const mm_string& text, c_expression_bool& tokens, 
 // On failure, return false and store the reason in the evaluator's last_error.
 [[nodiscard]] bool expression_to_postfix(const c_expression& tokens, c_expression& postfix);
 [[nodiscard]] bool expression_to_postfix_bool(const c_expression_bool& tokens, c_expression_bool& postfix);
+
+// Compiles a formula and evaluates it once. Returns the error, or an empty string.
+mm_string find_formula_error(const mm_string& formula, bool is_bool);
+// Returns the vehicle editor's warning of a formula that never runs, or an empty string.
+mm_string get_formula_warning(const mm_string& formula, bool is_bool);

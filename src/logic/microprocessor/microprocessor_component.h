@@ -71,6 +71,8 @@ public:
     virtual void describe_properties(c_microprocessor_property_summary& summary) const {}
     // Returns this component's line in the microcontroller's tooltip, or an empty string.
     virtual mm_string get_tooltip_line() const { return {}; }
+    // Returns the vehicle editor's warning of a typed formula or script that can't run, or an empty string.
+    virtual mm_string get_editor_warning() const { return {}; }
 
     // Overridden by property components. Other components have an empty name.
     virtual std::string_view get_property_name() const { return {}; }

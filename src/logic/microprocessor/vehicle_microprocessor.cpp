@@ -42,6 +42,7 @@ void c_scene_vehicle_component_microprocessor::rebuild()
     design.resolve_node_components();
     design.build();
     design.set_mirror(definition->mirror_bits);
+    build_faults.reset();
 
     for (const auto& component : design.group.components)
         switch (static_cast<e_microprocessor_component_type>(component->get_type()))
@@ -197,6 +198,23 @@ mm_string c_scene_vehicle_component_microprocessor::get_tooltip_text(const mm_ve
         if (const mm_string line = component->get_tooltip_line(); !line.empty())
             lines += lines.empty() ? line : "\n" + line;
     return get_name() + "\n" + lines;
+}
+
+std::vector<mm_string> c_scene_vehicle_component_microprocessor::list_build_faults() const
+{
+    if (build_faults)
+        return *build_faults;
+    std::vector<mm_string>& faults = build_faults.emplace();
+    for (const auto& component : design.group.components)
+    {
+        const mm_string warning = component->get_editor_warning();
+        if (warning.empty())
+            continue;
+        const mm_string line = get_microprocessor_catalogue()[component->get_type()].name + ": " + warning;
+        if (std::ranges::find(faults, line) == faults.end()) // Equal components often lack the same.
+            faults.push_back(line);
+    }
+    return faults;
 }
 
 // Adds the row with which a player sets a property on a placed microcontroller. Other components add nothing.

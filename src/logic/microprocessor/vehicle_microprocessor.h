@@ -5,6 +5,8 @@
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/part_time_cycle.h"
 
+#include <optional>
+
 class c_scene_vehicle_component_microprocessor final : public c_scene_vehicle_component_extended_base
 {
 public:
@@ -54,10 +56,15 @@ public:
     bool has_tooltip_lines = false;
     c_part_time_cycle damage_cycle;
 
+protected:
+    std::vector<mm_string> list_build_faults() const override; // the warnings of the program's components
+
 private:
     void rebuild();
     mm_vec3i get_far_corner() const;
 
     // One for each valid node that carries values: by type, inputs before outputs, and then in node order.
     std::vector<std::unique_ptr<c_vehicle_logic_slot>> slots;
+    // Listed when first needed after a change of the design, since the editor reads them in every frame.
+    mutable std::optional<std::vector<mm_string>> build_faults;
 };

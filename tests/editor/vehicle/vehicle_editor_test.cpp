@@ -8,6 +8,7 @@
 #include "platform/text/localization.h"
 #include "serialisation/game_settings.h"
 #include "support/full_disk.h"
+#include "support/microcontroller_xml.h"
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/body/slots/vehicle_slots.h"
@@ -334,6 +335,37 @@ TEST_F(vehicle_editor, warns_of_an_engine_whose_tank_will_hold_something_else)
         tank.fill_fraction = row.fill;
         editor.document.commit();
         EXPECT_EQ(get_engine_warning(), links + (row.is_wrong ? "\nNo diesel in the tank: choose its Fluid Type" : ""));
+    }
+}
+
+TEST_F(vehicle_editor, warns_of_formulas_and_scripts_that_cannot_run)
+{
+    using enum e_microprocessor_component_type;
+    const mm_string missing = "No formula", wrong = "Invalid formula. Example: x*0.3";
+    const std::pair<const char*, mm_string> formulas[] = {
+        {"x*0.3", ""}, {"", missing}, {"0.3x", wrong}, {"0,3x", wrong}};
+    for (const auto& [formula, warning] : formulas)
+    {
+        const std::string text = formula;
+        const std::string program =
+            program_component(c_microprocessor_component_function_1_input, 3, 1, "e='" + text + "'");
+        enter(vehicle_design()
+                  .add("gate_function", {}, "property_text='" + text + "'")
+                  .add("microprocessor", {0, 0, 4}, "",
+                       microcontroller_xml(e_test_link::number, e_test_link::number, program, 3)));
+        auto& gate = *get_component(vehicle(), {}).as_dynamic();
+        gate.notify_link_changed(gate.get_logic_slot(2)->node->position, e_logic_node_type::number, true);
+        EXPECT_EQ(get_warning(gate), warning.c_str()) << text;
+        EXPECT_EQ(get_warning(*get_component(vehicle(), {0, 0, 4}).as_dynamic()),
+                  warning.empty() ? "" : "f(x): " + std::string(warning.c_str()))
+            << text;
+    }
+    for (const bool is_wrong : {false, true})
+    {
+        enter(
+            vehicle_design().add("microprocessor", {}, "",
+                                 script_microcontroller_xml(is_wrong ? "function onTick(" : "function onTick() end")));
+        EXPECT_EQ(get_warning(*get_component(vehicle(), {}).as_dynamic()), is_wrong ? "Lua Script: Syntax error" : "");
     }
 }
 

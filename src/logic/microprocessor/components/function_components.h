@@ -24,6 +24,10 @@ public:
     void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
+    mm_string get_editor_warning() const override
+    {
+        return get_formula_warning(expression, std::is_same_v<type, bool>);
+    }
 
     c_microprocessor_logic_node_inputs<type, input_count> variables{*this};
     c_microprocessor_logic_node_output_of<type> out{*this};

@@ -15,6 +15,10 @@ public:
     void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     mm_string get_tooltip_line() const override { return script.error_text; }
+    mm_string get_editor_warning() const override
+    {
+        return find_lua_syntax_error(script_text).empty() ? "" : "Syntax error";
+    }
 
     c_microprocessor_logic_node_input_composite data_input{*this};
     c_microprocessor_logic_node_input_video video_input{*this};

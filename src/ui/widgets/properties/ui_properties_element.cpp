@@ -521,8 +521,8 @@ public:
         status = &add<c_ui_element_text>(ui, {0, y}, line, corner, get_localized_text(e_text::no_errors_detected),
                                          ui_look::plain(e_ui_anchor::top, ui_color::muted));
         size.y = line.y - y;
-        if (take_change(editbox->get_text()))
-            check(ui);
+        take_change(editbox->get_text());
+        check(ui);
     }
 
     bool apply_value(mm_ui_draw_context& ui) override
@@ -536,33 +536,11 @@ public:
 private:
     bool is_bool() const { return row.kind == e_property_row::text_infix_expression_bool; }
 
-    // Compiles the formula and evaluates it once. Returns the error, or null.
-    const mm_string* find_error() const
-    {
-        if (is_bool())
-        {
-            c_expression_bool tokens, postfix;
-            c_expression_evaluator_bool& evaluator = get_expression_evaluator_bool();
-            bool result = false;
-            tokenise_expression_bool(editbox->get_text(), tokens, true);
-            return expression_to_postfix_bool(tokens, postfix) && evaluator.evaluate(postfix, result, true, true, true)
-                       ? nullptr
-                       : &evaluator.last_error;
-        }
-        c_expression tokens, postfix;
-        c_expression_evaluator& evaluator = get_expression_evaluator();
-        float result = 0;
-        tokenise_expression(editbox->get_text(), tokens, true);
-        return expression_to_postfix(tokens, postfix) && evaluator.evaluate(postfix, result, 1, 1, 1)
-                   ? nullptr
-                   : &evaluator.last_error;
-    }
-
     void check(mm_ui_draw_context& ui)
     {
-        const mm_string* const error = find_error();
-        status->set_text(ui, error ? *error : get_localized_text(e_text::no_errors_detected));
-        status->set_color(ui, error ? ui_color::error : ui_color::muted);
+        const mm_string error = find_formula_error(editbox->get_text(), is_bool());
+        status->set_text(ui, error.empty() ? get_localized_text(e_text::no_errors_detected) : error);
+        status->set_color(ui, error.empty() ? ui_color::muted : ui_color::error);
     }
 
     c_ui_element_text* status = nullptr;

@@ -1,4 +1,6 @@
 #include "logic/microprocessor/components/property_components.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "support/record_copy.h"
 #include "ui/selection/ui_element_selector.h"
@@ -57,6 +59,23 @@ TEST_F(property_panel, showing_a_constant_in_exponent_form_does_not_edit_it)
     constant.value = 1000000;
     ASSERT_EQ(constant.value.text, "1e+06");
     expect_unchanged_by_showing(constant);
+}
+
+TEST_F(property_panel, a_formula_is_checked_as_soon_as_it_is_shown)
+{
+    const std::pair<const char*, mm_string> cases[] = {{"x*0.3", get_localized_text(e_text::no_errors_detected)},
+                                                       {"0,3x", "invalid end reached"},
+                                                       {"", "invalid end reached"}};
+    for (const auto& [text, status] : cases)
+    {
+        mm_string formula = text;
+        rows = {};
+        rows.add_text_infix_expression("f(x)", &formula);
+        show_rows();
+        EXPECT_EQ(run(1), 0u);
+        EXPECT_EQ(find_visible<c_ui_element_text>(panel).back()->text, status) << text;
+        panel.clear(ui);
+    }
 }
 
 TEST_F(property_panel, showing_a_slider_with_equal_bounds_does_not_edit_it)
