@@ -46,7 +46,12 @@ TEST(driver_alerts, name_the_machines_that_stand_still_and_what_they_lack)
          {},
          false},
         {plants::make_reactor(), false, {{{2, 0, 2}, "\n<3>No uranium"}}, {}, {}, false},
-        {motors, false, {{origin, "\n<3>No power\n<3>Shaft not connected"}}, {}, {origin}, false},
+        {motors,
+         false,
+         {{origin, "\n<3>No power\n<3>Shaft not connected\n<3>No battery connected"}},
+         {},
+         {origin},
+         false},
     };
     for (auto row : cases)
     {

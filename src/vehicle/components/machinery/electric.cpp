@@ -11,6 +11,9 @@
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
+#include <algorithm>
+#include <vector>
+
 static constexpr float max_pooled_capacity = 10; // of a battery, see pool_charge
 
 e_electric_kind c_scene_vehicle_component_electric::get_kind() const
@@ -161,6 +164,27 @@ void c_scene_vehicle_component_electric::produce(float charge)
         electrics[0].network->pool->charge += finite_or_zero(charge);
 }
 
+// Returns whether links and closed switches lead from the slot to a battery, charged or not.
+static bool is_linked_to_battery(const c_vehicle_electric_slot& slot)
+{
+    std::vector<const c_vehicle_electric_network*> group;
+    const auto add = [&](const c_vehicle_electric_network* network)
+    {
+        if (network && std::ranges::find(group, network) == group.end())
+            group.push_back(network);
+    };
+    add(slot.network);
+    for (size_t i = 0; i < group.size(); ++i)
+        for (const c_vehicle_electric_slot* member : group[i]->slots)
+        {
+            auto* const part = member->owner ? member->owner->as_dynamic() : nullptr;
+            if (part && part->as_electric() && part->as_electric()->is_battery())
+                return true;
+            add(member->linked_slot ? member->linked_slot->network : nullptr);
+        }
+    return false;
+}
+
 mm_string c_scene_vehicle_component_electric::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     constexpr float weak_supply = 0.3f; // A vehicle that a motor drives has become slow.
@@ -169,7 +193,9 @@ mm_string c_scene_vehicle_component_electric::get_tooltip_text(const mm_vec3& po
     {
         if (!lacks_power())
             propulsion::append_fault(text, "Low power");
-        if (body->vehicle->can_be_returned())
+        if (!is_linked_to_battery(electrics[0]))
+            propulsion::append_fault(text, "No battery connected");
+        else if (body->vehicle->can_be_returned())
             text += "\n<0>The map can bring it back, charged.";
     }
     if (!is_battery() || number_outputs.empty() || detail > 1) // Above that, the values of its nodes show it.

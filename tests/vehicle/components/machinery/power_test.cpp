@@ -352,6 +352,34 @@ TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
     EXPECT_EQ(user.supply, 1);
 }
 
+TEST_F(power, motor_names_a_missing_battery_instead_of_offering_to_charge_it)
+{
+    const mm_vec3i battery = {}, breaker = {4, 0, 0}, breaker_end = {4, 0, 1}, motor = {8, 0, 0};
+    const mm_string missing = "\n<3>No battery connected", charge = "\n<0>The map can bring it back, charged.";
+    const struct
+    {
+        bool is_linked, is_closed;
+        const mm_string& advice;
+    } cases[] = {{false, true, missing}, {true, false, missing}, {true, true, charge}};
+    get_difficulty_settings().teleport_vehicle = true;
+    for (const auto& row : cases)
+    {
+        vehicle_design design;
+        design.add("battery_small", battery).add("circuit_breaker", breaker).add("motor_small", motor);
+        design.link(breaker_end, motor, e_logic_node_type::electric);
+        if (row.is_linked)
+            design.link(battery, breaker, e_logic_node_type::electric);
+        c_scene_vehicle& vehicle = spawn(design.make_static(), above_the_sea);
+        vehicle.is_editable = true;
+        get_component<c_scene_vehicle_component_electric>(vehicle, battery).set_charge(0);
+        get_component<c_scene_vehicle_component_electric>(vehicle, breaker).is_closed = row.is_closed;
+        tick(2);
+        const auto& part = get_component<c_machinery_component>(vehicle, motor);
+        EXPECT_EQ(part.get_tooltip_text({}, 0), part.get_name() + "\n<3>No power\n<3>Shaft not connected" + row.advice);
+        remove(vehicle);
+    }
+}
+
 namespace
 {
 struct modular_engine_design
