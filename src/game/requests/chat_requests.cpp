@@ -61,7 +61,7 @@ std::string find_mistake(const c_command& command, c_player_account& player)
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
     if (error != std::errc() || end != digits.data() + digits.size())
         return std::string(name) + " needs a player's number, as in \"" + std::string(name) +
-               " 2\". The player list shows it.";
+               " 2\". The player list (hold `) shows it.";
     mm_network_api& network = command.session.network;
     const std::optional<c_player_account> found = find_named_player(network, name, number);
     if (!found)
@@ -207,7 +207,7 @@ bool explain_commands(const c_command& command)
     const std::string answer =
         command.sender.is_admin
             ? "?kick N, ?ban N, ?add_auth N, ?remove_auth N, ?add_admin N, ?remove_admin N, ?save NAME, "
-              "?reload_scripts. N: see the player list."
+              "?reload_scripts. N: see the player list (hold `)."
             : explain_missing_right(command.session.network.settings, command.sender);
     if (!answer.empty())
         command.answer(answer);
