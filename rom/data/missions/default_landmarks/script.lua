@@ -2,6 +2,7 @@
 -- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there. Also
 -- tells players who can't build yet how to get the right, and players who are awake that somebody has gone to bed.
 local EVERYONE, CRATE, LOOT = -1, 2, 24
+local NIGHTFALL = 19 -- o'clock
 local BED = "Bed" -- the name of a bed's seat, unless its builder chose another one
 local REMINDER_PAUSE = 5 * 60 * 60 -- ticks between two notices about the same player's bed
 local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
@@ -35,9 +36,14 @@ local function mark_crates(peer)
 end
 
 local ticks = 0
+local is_bed_known = false
 function onTick()
     ticks = ticks + 1
     if ticks % 60 ~= 0 then return end
+    if not is_bed_known and server.getTime().hour == NIGHTFALL then
+        is_bed_known = true
+        server.notify(EVERYONE, "Nightfall", 'In a bed you can sleep until sunrise. To build one, search the parts for "bed".', 7)
+    end
     local crates = g_savedata.crates
     for i = #crates, 1, -1 do
         local _, exists = server.getObjectPos(crates[i].id)

@@ -221,7 +221,8 @@ local function watch_boat(mission)
     end
     if mission.is_loss_known or not is_boat_lost(mission) then return end
     mission.is_loss_known = true
-    server.notify(EVERYONE, "Rescue boat lost", 'Press Enter and type "?rescue" for a new one. The survivor stays.', 7)
+    server.notify(EVERYONE, "Rescue boat lost",
+        'To leave it and get a new one, press Enter and type "?rescue". The survivor stays.', 7)
 end
 
 -- Replaces a boat that is lost, and leaves the survivor with its crew. Returns whether the berth was free for the new one.
