@@ -125,7 +125,8 @@ void c_prompt_composer::describe_interactable(const c_scene_object_interactable&
     if (tile && needs_purchase(*tile, interactable)) // which also disables it if it belongs to a purchase point
     {
         if (type != c_scene_object_interactable::purchase)
-            return refuse(interactable.label + "\n" + word(e_text::purchase_property_to_use));
+            return refuse(interactable.label + "\n" + word(e_text::purchase_property_to_use) +
+                          "\nIt is sold at its sign");
         text = hint(both_keys) + word(e_text::purchase_property_for) +
                mm_string::from_int(static_cast<int32_t>(tile->purchase_cost), "%u");
         return;
