@@ -437,6 +437,11 @@ c_expression_evaluator_bool& get_expression_evaluator_bool()
 
 // ---- Checks ----
 
+static mm_string add_formula_example(const mm_string& error, bool is_bool)
+{
+    return error + (is_bool ? ". Example: x&y" : ". Example: x*0.3");
+}
+
 mm_string find_formula_error(const mm_string& formula, bool is_bool)
 {
     if (is_bool)
@@ -447,14 +452,14 @@ mm_string find_formula_error(const mm_string& formula, bool is_bool)
         tokenise_expression_bool(formula, tokens, true);
         const bool is_valid =
             expression_to_postfix_bool(tokens, postfix) && evaluator.evaluate(postfix, result, true, true, true);
-        return is_valid ? mm_string() : evaluator.last_error;
+        return is_valid ? mm_string() : add_formula_example(evaluator.last_error, is_bool);
     }
     c_expression tokens, postfix;
     c_expression_evaluator& evaluator = get_expression_evaluator();
     float result = 0;
     tokenise_expression(formula, tokens, true);
     const bool is_valid = expression_to_postfix(tokens, postfix) && evaluator.evaluate(postfix, result, 1, 1, 1);
-    return is_valid ? mm_string() : evaluator.last_error;
+    return is_valid ? mm_string() : add_formula_example(evaluator.last_error, is_bool);
 }
 
 mm_string get_formula_warning(const mm_string& formula, bool is_bool)
@@ -463,5 +468,5 @@ mm_string get_formula_warning(const mm_string& formula, bool is_bool)
         return "No formula";
     if (find_formula_error(formula, is_bool).empty())
         return {};
-    return is_bool ? "Invalid formula. Example: x&y" : "Invalid formula. Example: x*0.3";
+    return add_formula_example("Invalid formula", is_bool);
 }

@@ -116,7 +116,7 @@ void tokenise_expression_bool(const mm_string& text, c_expression_bool& tokens, 
 [[nodiscard]] bool expression_to_postfix(const c_expression& tokens, c_expression& postfix);
 [[nodiscard]] bool expression_to_postfix_bool(const c_expression_bool& tokens, c_expression_bool& postfix);
 
-// Compiles a formula and evaluates it once. Returns the error, or an empty string.
+// Compiles a formula and evaluates it once. Returns the error and an example, or an empty string.
 mm_string find_formula_error(const mm_string& formula, bool is_bool);
 // Returns the vehicle editor's warning of a formula that never runs, or an empty string.
 mm_string get_formula_warning(const mm_string& formula, bool is_bool);

@@ -63,14 +63,22 @@ TEST_F(property_panel, showing_a_constant_in_exponent_form_does_not_edit_it)
 
 TEST_F(property_panel, a_formula_is_checked_as_soon_as_it_is_shown)
 {
-    const std::pair<const char*, mm_string> cases[] = {{"x*0.3", get_localized_text(e_text::no_errors_detected)},
-                                                       {"0,3x", "invalid end reached"},
-                                                       {"", "invalid end reached"}};
-    for (const auto& [text, status] : cases)
+    const struct
+    {
+        const char* text;
+        mm_string status;
+        bool is_bool = false;
+    } cases[] = {{"x*0.3", get_localized_text(e_text::no_errors_detected)},
+                 {"0,3x", "invalid end reached. Example: x*0.3"},
+                 {"", "invalid end reached. Example: x*0.3"},
+                 {"x&y", get_localized_text(e_text::no_errors_detected), true},
+                 {"x&", "too few args for '&'. Example: x&y", true}};
+    for (const auto& [text, status, is_bool] : cases)
     {
         mm_string formula = text;
         rows = {};
-        rows.add_text_infix_expression("f(x)", &formula);
+        is_bool ? rows.add_text_infix_expression_bool("f(x,y,z,w)", &formula)
+                : rows.add_text_infix_expression("f(x)", &formula);
         show_rows();
         EXPECT_EQ(run(1), 0u);
         EXPECT_EQ(find_visible<c_ui_element_text>(panel).back()->text, status) << text;
