@@ -163,9 +163,9 @@ void c_ui_properties_panel::add_rows(mm_ui_draw_context& ui, const c_property_ro
 
 // Begins a section whose descriptions have consecutive text ids.
 static void add_help_section(c_property_rows& rows, e_text title_id, e_text first_description_id,
-                             const std::vector<const char*>& texts)
+                             const std::vector<const char*>& texts, const char* title_suffix = "")
 {
-    rows.begin_collapsible_section(get_localized_text(title_id));
+    rows.begin_collapsible_section(get_localized_text(title_id) + title_suffix);
     for (uint32_t i = 0; i < texts.size(); ++i)
         rows.add_text_label(texts[i], get_localized_text(first_description_id + i));
 }
@@ -192,7 +192,8 @@ static void add_number_help(c_property_rows& rows, uint32_t input_count)
                       "<1>floor<0>(<2>x<0>)", "<1>round<0>(<2>x<0>,<2>y<0>)", "<1>abs<0>(<2>x<0>)",
                       "<1>sgn<0>(<2>x<0>)", "<1>sqrt<0>(<2>x<0>)", "<1>len<0>(<2>x<0>,<2>y<0>)",
                       "<1>len2<0>(<2>x<0>,<2>y<0>)", "<1>lerp<0>(<2>x<0>,<2>y<0>,<2>z<0>)",
-                      "<1>clamp<0>(<2>x<0>,<2>y<0>,<2>z<0>)"});
+                      "<1>clamp<0>(<2>x<0>,<2>y<0>,<2>z<0>)"},
+                     ": max, abs, clamp...");
     add_help_section(rows, e_text::conversions, e_text::m_s_to_kmph,
                      {"<2>x <3>* <2>3.6", "<2>x <3>* <2>2.236936", "<2>x <3>* <2>1.943844", "<2>x <3>* <2>pi2",
                       "<2>x <3>* <0>(<2>pi<3>/<2>180<0>)", "<2>x <3>* <0>(<2>180<3>/<2>pi<0>)"});
