@@ -204,7 +204,8 @@ def make():
                "needed to steer. Place it above the center of mass, which Display Options can show, with its Power Out "
                "toward the tail.", 3, 8000, NO_ROTOR_BODY, 30, 900)
 
-    make_surface("rudder", "Rudder", "Steers a boat. Place it in the middle of the stern, below the water line.",
+    make_surface("rudder", "Rudder", "Steers a boat. Place it in the middle of the stern, below the water line, in "
+                 "front of the propeller or behind it.",
                  "At the stern, values above 0 steer to the right if it hangs down, and to the left if it stands up.",
                  3, 0.02, 0, 4, 30, tags="boat,ship")
     make_surface("control_surface_medium", "Control Surface",
