@@ -808,6 +808,27 @@ TEST_F(vehicle_panels, warnings_are_noticed_before_spawning_with_every_tool)
     EXPECT_FALSE(is_counted());
 }
 
+TEST_F(vehicle_panels, number_of_warnings_lists_the_parts_and_leads_to_each)
+{
+    const mm_vec3i winches[] = {{}, {0, 0, 12}};
+    const std::string text =
+        vehicle_design().add("rope_hook_winch", winches[0]).add("rope_hook_winch", winches[1]).to_xml();
+    editor.enter({"bench", make_translation({0, 10, 0}), {16, 16, 16}}, mm_buffer(text.data(), text.size()));
+    options.toggles[show_editor_warnings] = true;
+    tick(2);
+    EXPECT_EQ(panels->overlay->warning_list,
+              world.scene.tech_tree->find_definition("rope_hook_winch")->get_display_name() + " x 2");
+    for (const mm_vec3i& winch : {winches[0], winches[1], winches[0]})
+    {
+        click_id(panel_action_next_warning);
+        EXPECT_LT(vec3d_distance(editor.camera.target.focus, editor.document.to_world({winch, 0})), 1e-6) << winch.z;
+        tick(20);
+        EXPECT_TRUE(
+            std::ranges::any_of(find_visible<c_ui_element_text>(*panels->overlay), [](const auto* label)
+                                { return label->text.view().find("not connected") != std::string_view::npos; }));
+    }
+}
+
 TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawning)
 {
     options.toggles[show_editor_warnings] = true;

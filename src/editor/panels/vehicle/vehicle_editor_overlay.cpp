@@ -11,6 +11,9 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
+#include <map>
+#include <ranges>
+
 namespace
 {
 // Hints with a key name it instead of listing actions.
@@ -367,7 +370,7 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
 {
     const bool is_on = is_visible && editor.document.options.toggles[show_editor_warnings];
     const bool is_shown =
-        is_on && (editor.tool == e_editor_tool::place || editor.tool == e_editor_tool::logic || is_spawn_hovered);
+        is_on && (editor.tool == e_editor_tool::place || editor.tool == e_editor_tool::logic || is_summary_hovered);
     const bool has_tooltip = !editor.logic.hovered; // else it would cover the node's
     const c_editor_component* hovered =
         has_tooltip && editor.hovered_component ? editor.document.find(*editor.hovered_component) : nullptr;
@@ -376,9 +379,13 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
         for (const auto& [component, warning] : warnings)
             if (warning.is_icon_at(ui, editor.get_pointer()))
                 hovered = component;
+    if (is_summary_hovered && focused_part)
+        hovered = editor.document.find(*focused_part);
     if (is_on)
         update_flotation_warning();
     warning_count = is_on && !flotation_warning.empty();
+    warned_parts.clear();
+    std::map<mm_string, uint32_t> names; // with the number of parts
     const bool is_logic = editor.tool == e_editor_tool::logic;
     const e_ui_side side = is_logic ? e_ui_side::above : get_tooltip_side(e_ui_side::below);
     editor.document.vehicle->for_each_dynamic_component(
@@ -386,6 +393,11 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
         {
             const bool is_warned = is_on && component.has_missing_input();
             warning_count += is_warned;
+            if (is_warned)
+            {
+                ++names[component.get_name()];
+                warned_parts.push_back({component.voxel_position, component.body_id});
+            }
             if (!(is_warned && is_shown) && !warnings.contains(&component))
                 return;
             c_ui_component_warning& warning = warnings[&component];
@@ -403,6 +415,21 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
             if (&component == hovered)
                 warning.update_error_tooltip(ui, component);
         });
+    constexpr size_t max_names = 10;
+    warning_list = "";
+    for (const auto& [name, count] : names | std::views::take(max_names))
+        warning_list += (warning_list.empty() ? "" : "\n") + name + (count > 1 ? " x " + std::to_string(count) : "");
+    if (names.size() > max_names)
+        warning_list += "\n...";
+}
+
+void c_ui_vehicle_editor_overlay::focus_next_warning()
+{
+    if (warned_parts.empty())
+        return;
+    const auto last = std::ranges::find(warned_parts, focused_part);
+    focused_part = last == warned_parts.end() || last + 1 == warned_parts.end() ? warned_parts.front() : last[1];
+    editor.camera.target.focus = editor.document.to_world(*focused_part);
 }
 
 // The prediction takes longer than an update for a large ship, so it waits for a pause or for the pointer at SPAWN.
@@ -412,12 +439,12 @@ void c_ui_vehicle_editor_overlay::update_flotation_warning()
     constexpr uint32_t max_live_parts = 5000; // With more, even a pause is too short.
     const uint32_t commit = editor.document.commit_count;
     updates_since_commit = std::exchange(last_commit, commit) == commit ? updates_since_commit + 1 : 0;
-    if (checked_commit == commit || (!is_spawn_hovered && updates_since_commit < pause))
+    if (checked_commit == commit || (!is_summary_hovered && updates_since_commit < pause))
         return;
     uint32_t parts = 0;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : editor.document.vehicle->bodies)
         parts += body->components.size();
-    if (!is_spawn_hovered && parts > max_live_parts)
+    if (!is_summary_hovered && parts > max_live_parts)
         return;
     checked_commit = commit;
     const c_edit_grid& grid = editor.document.edit_grid;

@@ -21,6 +21,7 @@ public:
 
     void show_state(mm_ui_draw_context& ui);                                          // Call before each update.
     void forget_component(mm_ui_draw_context& ui, const c_editor_component& removed); // before it is deleted
+    void focus_next_warning(); // Moves the camera to the next part with a warning, in turn.
 
     void init(mm_ui_draw_context& ui) override;
 
@@ -28,10 +29,11 @@ public:
     c_ui_element_text *separate_bodies = nullptr, *obstacle = nullptr, *front = nullptr;
     c_ui_element_text *dimensions = nullptr, *placement_count = nullptr;
     c_ui_element_capsule_tooltip* node_tooltip = nullptr;
-    bool is_spawn_hovered = false; // The signs of the warnings are then shown with every tool.
-    uint32_t warning_count = 0;    // also of those whose signs the tool hides
-    mm_string flotation_warning;   // one more, which has no sign: why a boat won't float, or is unstable
-    bool is_unstable = false;      // The boat floats, but turns roll it over.
+    bool is_summary_hovered = false; // The signs of the warnings are then shown with every tool.
+    uint32_t warning_count = 0;      // also of those whose signs the tool hides
+    mm_string warning_list;          // names the parts
+    mm_string flotation_warning;     // one more, which has no sign: why a boat won't float, or is unstable
+    bool is_unstable = false;        // The boat floats, but turns roll it over.
 
 private:
     void show_hints(mm_ui_draw_context& ui);
@@ -50,6 +52,8 @@ private:
     c_ui_vehicle_editor_logic_tooltip_content* node_texts = nullptr;
     std::optional<c_editor_node> shown_node;
     std::unordered_map<const c_editor_component*, c_ui_component_warning> warnings;
+    std::vector<c_editor_cell> warned_parts;
+    std::optional<c_editor_cell> focused_part; // of warned_parts
     mm_vec2 last_count_position;
     uint32_t still_updates = 0;
     uint32_t last_commit = 0, checked_commit = 0; // counts of the document's commits

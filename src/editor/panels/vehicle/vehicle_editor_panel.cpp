@@ -298,11 +298,15 @@ void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
     money = &add<c_ui_element_text_icon>(ui, {-edge, 2 * edge + tool_size}, {0.42f, ui_size::row},
                                          e_ui_anchor::bottom_right, "money", "", e_circle_style::none,
                                          ui_look::plain(e_ui_anchor::right));
-    warnings = &add<c_ui_element_text_icon>(ui, {-edge, 3 * edge + tool_size + ui_size::row}, {0.35f, ui_size::row},
-                                            e_ui_anchor::bottom_right, "warning", "", e_circle_style::none,
-                                            ui_look::plain(e_ui_anchor::right, warning_yellow));
+    constexpr mm_vec2 warnings_place = {-edge, 3 * edge + tool_size + ui_size::row},
+                      warnings_size = {0.35f, ui_size::row};
+    warnings = &add<c_ui_element_text_icon>(ui, warnings_place, warnings_size, e_ui_anchor::bottom_right, "warning", "",
+                                            e_circle_style::none, ui_look::plain(e_ui_anchor::right, warning_yellow));
     warnings->set_colors(warning_black, warning_yellow);
     warnings->set_icon_scale(ui, 1.5f);
+    warnings_button = &add<c_ui_element_rectangle_button>(ui, warnings_place, warnings_size, e_ui_anchor::bottom_right,
+                                                          panel_action_next_warning, c_button_colors(), false);
+    warnings_button->hides_tooltip_on_click = false;
 
     properties = &add<c_ui_properties_panel>(ui, {edge, -0.27f}, {0.85f, 1.35f}, e_ui_anchor::top_left);
     edit_microcontroller =
@@ -459,9 +463,9 @@ void c_ui_vehicle_editor_panel::update(mm_ui_draw_context& ui)
     c_ui_element_composite_ext::update(ui);
 }
 
-bool c_ui_vehicle_editor_panel::is_spawn_hovered() const
+bool c_ui_vehicle_editor_panel::is_summary_hovered() const
 {
-    return buttons.find(id(e_editor_action::spawn_if_clear))->second->is_hovered;
+    return buttons.find(id(e_editor_action::spawn_if_clear))->second->is_hovered || warnings_button->is_hovered;
 }
 
 void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, const c_ui_vehicle_editor_overlay& overlay)
@@ -507,6 +511,14 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, const c_ui_ve
     warnings->set_text(ui, has_flotation_warning // matters most
                                ? (overlay.is_unstable ? "Unstable" : "Won't float")
                                : std::to_string(warning_count) + (warning_count == 1 ? " warning" : " warnings"));
+
+    const mm_string& list = overlay.warning_list;
+    const mm_string warnings_text =
+        overlay.flotation_warning + (has_flotation_warning && !list.empty() ? "\n\n" : "") +
+        (list.empty() ? list : "Check these parts:\n" + list + "\n\nClick to show the next one.");
+    warnings_button->set_visible(ui, warning_count > 0 ? 255 : 0);
+    if (std::exchange(shown_warnings_text, warnings_text) != warnings_text)
+        warnings_button->set_tooltip(ui, warnings_text, {warnings_button->size.x / 2, 0}, e_ui_side::above, 0.7f);
 
     const mm_string& description = editor.document.description;
     const mm_string text = get_localized_text(e_text::spawn_vehicle_in_world) + (description.empty() ? "" : "\n\n") +

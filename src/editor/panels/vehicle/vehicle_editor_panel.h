@@ -16,6 +16,7 @@ class c_ui_component_drag_icon;
 class c_ui_component_hotbar;
 class c_ui_element_checkbox;
 class c_ui_element_point_button_toggle;
+class c_ui_element_rectangle_button;
 class c_ui_element_text_icon;
 class c_ui_properties_panel;
 class c_ui_vehicle_editor_overlay;
@@ -37,7 +38,8 @@ enum e_vehicle_panel_action : uint32_t
     panel_action_toggle_inventory = 95,
     panel_action_toggle_inventory_and_place = 96,
     panel_action_apply_color = 140,
-    panel_action_cancel_color = 141
+    panel_action_cancel_color = 141,
+    panel_action_next_warning = 142
 };
 
 class c_ui_vehicle_editor_panel final : public c_ui_element_composite_ext
@@ -46,7 +48,7 @@ public:
     c_ui_vehicle_editor_panel(c_vehicle_editor& editor, c_component_pictures& pictures);
 
     void show_state(mm_ui_draw_context& ui, const c_ui_vehicle_editor_overlay& overlay); // Call before each update.
-    bool is_spawn_hovered() const;
+    bool is_summary_hovered() const; // the spawn button, or the warnings above it
     bool handle_action(mm_ui_draw_context& ui, uint32_t action);
     void set_inventory_open(mm_ui_draw_context& ui, bool open);
     void choose_item(mm_ui_draw_context& ui, const component_chooser_item* item); // Null is ignored.
@@ -108,5 +110,6 @@ private:
     bool is_storing_custom_color = false;
     mm_color8 shown_color;
     c_ui_element_text_icon *money = nullptr, *warnings = nullptr;
-    mm_string shown_spawn_text;
+    c_ui_element_rectangle_button* warnings_button = nullptr; // transparent, over `warnings`
+    mm_string shown_spawn_text, shown_warnings_text;
 };

@@ -87,7 +87,7 @@ void c_vehicle_editor_panels::update()
     if (std::exchange(was_editing_microcontroller, is_editing) && !is_editing)
         refresh_microcontrollers(); // The player may have saved some.
     pictures->begin_update();
-    overlay->is_spawn_hovered = panel->is_spawn_hovered();
+    overlay->is_summary_hovered = panel->is_summary_hovered();
     overlay->show_state(ui);
     if (panel->chooser->is_open()) // which would cover parts of them
     {
@@ -103,6 +103,11 @@ bool c_vehicle_editor_panels::handle_action(uint32_t action)
     mm_ui_draw_context& ui = services.ui.context;
     if (action == static_cast<uint32_t>(e_editor_action::developer_export))
         services.editor.file_name = developer->export_name->get_text();
+    if (action == panel_action_next_warning)
+    {
+        overlay->focus_next_warning();
+        return true;
+    }
     return pages->prepare_action(ui, action) || panel->handle_action(ui, action);
 }
 
