@@ -149,6 +149,7 @@ bool c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
     definition.copy_from(source);
     graph.relink();
     panel->design_view->rebuild(ui->context);
+    panel->name_box->set_text(ui->context, ""); // It has the file name of the previous one.
     show_whole_graph();
     saved_design = write_microprocessor(definition);
     return true;

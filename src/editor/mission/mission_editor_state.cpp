@@ -496,6 +496,7 @@ bool c_game_state_mission_editor::handle_file_action(const c_game_state_context&
         set_mode(e_mission_editor_mode::save);
         return true;
     case mission_action_open_save_name:
+        panel->name_box->set_text(ui->context, document->get_saved_name());
         set_mode(save_name);
         return true;
     case mission_action_save_as:

@@ -252,6 +252,8 @@ private:
 
     e_editor_page previous_page = e_editor_page::main;
     mm_string pending_file_name;
+    mm_string spawned_name; // of the vehicle that was spawned last
+    int64_t spawned_price = 0;
     mm_vec2 pointer_position;
     mm_vec2 brush_position; // the pointer at the last update of the tool
     float press_travel = 0;

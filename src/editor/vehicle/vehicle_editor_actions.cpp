@@ -34,7 +34,10 @@ void c_vehicle_editor::new_vehicle(const mm_buffer& design)
         files.list_unknown_components(std::string_view(reinterpret_cast<const char*>(design.data), design.size),
                                       document.library, missing_components);
     replace_vehicle(std::move(vehicle));
-    document.name = document.description = "";
+    // The server doesn't say which vehicle it took from the world.
+    const bool is_last_spawned = !design.empty() && document.price == spawned_price;
+    document.name = is_last_spawned ? spawned_name : "";
+    document.description = "";
     is_named_by_server = !design.empty();
     set_page(e_editor_page::main);
 }
@@ -82,6 +85,8 @@ void c_vehicle_editor::request_spawn(const mm_vec3d& offset)
 {
     const c_edit_grid& edit_grid = document.edit_grid;
     const mm_string text = files.write_design(*document.vehicle);
+    spawned_name = document.name;
+    spawned_price = document.price;
     const bool has_name = is_named_by_server || !document.name.empty();
     spawn_request =
         c_editor_spawn{edit_grid.transform,

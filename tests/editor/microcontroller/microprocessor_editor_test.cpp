@@ -440,6 +440,7 @@ TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
     click_text("NEW");
     click_action(mc_action_confirm_new);
     EXPECT_TRUE(design.group.components.empty());
+    EXPECT_TRUE(editor.panel->name_box->get_text().empty()) << "that is the name of another microcontroller";
     click_text("LOAD");
     click_action(mc_action_load);
     EXPECT_EQ(get_links(design), (link_list{{1, 0}, {2, 1}}));

@@ -211,6 +211,9 @@ TEST_F(mission_editor, asks_before_another_addon_replaces_unsaved_changes)
     click_action(mission_action_confirm_leave);
     EXPECT_EQ(editor.mode, mode::overview);
     EXPECT_TRUE(editor.document->addon.locations.empty() && editor.document->addon.name == "other");
+    click_action(mission_action_open_save);
+    click_action(mission_action_open_save_name);
+    EXPECT_EQ(editor.panel->name_box->get_text(), "other");
 }
 
 TEST_F(mission_editor, names_the_error_of_a_script_as_soon_as_it_opens)

@@ -506,6 +506,30 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
     EXPECT_FALSE(platform.file_system.user_file_exists("data/vehicles/boat.xml"));
 }
 
+TEST_F(vehicle_panels, a_vehicle_is_never_offered_the_name_of_another)
+{
+    const std::string tug = vehicle_design().add("01_block", {}).to_xml(),
+                      barge = vehicle_design().fill({}, {3, 0, 0}).to_xml();
+    const auto get_offered_name = [&](const std::string& design)
+    {
+        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(design.data(), design.size()));
+        tick();
+        return std::string(panels->pages->save_name_box->get_text().view());
+    };
+    editor.surroundings.money = 1000;
+    for (const std::string& next : {std::string(), tug, barge})
+    {
+        get_offered_name(tug);
+        editor.file_name = "Tug";
+        editor.handle_action(action::save_as);
+        editor.handle_action(action::overwrite);
+        tick();
+        EXPECT_TRUE(panels->pages->save_name_box->get_text() == "Tug");
+        editor.handle_action(action::spawn);
+        EXPECT_EQ(get_offered_name(next), next == tug ? "Tug" : "") << next;
+    }
+}
+
 TEST_F(vehicle_panels, newest_autosave_comes_before_the_backups)
 {
     for (const char* const path : {"data/vehicles/tmp/autosave.xml", "data/backups/vehicles/autosave0.xml"})

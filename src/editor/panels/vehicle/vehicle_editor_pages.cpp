@@ -298,8 +298,7 @@ void c_ui_vehicle_editor_pages::offer_name(mm_ui_draw_context& ui, const mm_stri
 
 void c_ui_vehicle_editor_pages::show_state(mm_ui_draw_context& ui)
 {
-    // A vehicle that returns from the world has no name. It keeps the one that was last used.
-    if (std::exchange(shown_name, editor.document.name) != editor.document.name && !shown_name.empty())
+    if (std::exchange(shown_name, editor.document.name) != editor.document.name)
         offer_name(ui, shown_name);
     if (editor.page != shown_page)
         show_page(ui);
