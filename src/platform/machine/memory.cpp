@@ -7,6 +7,9 @@
 #include <sys/auxv.h>
 #include <unistd.h>
 
+// Null unless a sanitizer replaces the C library's allocator.
+extern "C" [[gnu::weak]] size_t __sanitizer_get_heap_size();
+
 void keep_freed_memory()
 {
     mallopt(M_TRIM_THRESHOLD, 128 << 20);
@@ -15,6 +18,8 @@ void keep_freed_memory()
 
 void prepare_free_memory()
 {
+    if (__sanitizer_get_heap_size)
+        return; // The sanitizers' allocators return the block to the system at once, after 100 ms of page faults.
     constexpr size_t size = 8 << 20, smallest_page = 4096;
     void* const block = std::malloc(size); // at the end of the heap, unless a freed part is as large
     for (size_t i = 0; block && i < size; i += smallest_page)
