@@ -188,14 +188,15 @@ c_ocean_surface_table::c_ocean_surface_table() : nodes_(std::make_unique<nodes>(
     {
         const int first_x = spans_x.first[quad], last_x = spans_x.last[quad];
         const int first_z = spans_z.first[quad], last_z = spans_z.last[quad];
-        const auto enter = [&] [[gnu::no_sanitize_thread]] (int x, int z, bool covers_centre)
+        // `covers_centre` is 0 or -1, as SIMD comparisons yield it: a branch on it would be unpredictable.
+        const auto enter = [&] [[gnu::no_sanitize_thread]] (int x, int z, int covers_centre)
         {
             const uint32_t cell = wrap_cell(x, z);
             const uint32_t count = out.counts[cell];
             out.all[cell].entries[count] = {static_cast<int16_t>(int(quad % table_side) - (x & ~int(table_side - 1))),
                                             static_cast<int16_t>(int(quad / table_side) - (z & ~int(table_side - 1)))};
             out.counts[cell] = static_cast<uint8_t>(count + (count < max_entries));
-            owners[cell] = std::min(owners[cell], covers_centre ? static_cast<uint8_t>(count) : nothing);
+            owners[cell] = std::min(owners[cell], static_cast<uint8_t>(count | ~covers_centre));
         };
         const uint32_t node = coverage::to_node(quad % table_side, quad / table_side);
         const auto centre = [](int cell) { return cell * spacing - patch_length / 2; };
@@ -214,7 +215,7 @@ c_ocean_surface_table::c_ocean_surface_table() : nodes_(std::make_unique<nodes>(
         for (int z = first_z; z <= last_z; ++z)
         {
             for (int x = first_x; x <= last_x; ++x)
-                enter(x, z, quad_areas<float>(mesh, node, centre(x), centre(z)).inside() >= 0);
+                enter(x, z, -(quad_areas<float>(mesh, node, centre(x), centre(z)).inside() >= 0));
         }
     }
 
