@@ -462,7 +462,10 @@ TEST(propeller, tooltip_of_a_beached_boat_says_that_it_is_out_of_the_water)
         const char *definition, *other_part, *fault;
         double height;
         bool is_editable = true;
-    } cases[] = {{"propeller", "01_block", "\n<3>Out of the water. The map can bring the boat back.", 1},
+    } cases[] = {{"propeller", "01_block",
+                  "\n<3>Out of the water. If the boat is aground, the map can bring it back. If it floats, place the "
+                  "propeller lower.",
+                  1},
                  {"propeller", "01_block", "\n<3>Out of the water", 1, false}, // a mission's
                  {"propeller", "01_block", "", -1},
                  {"propeller", "wheel_medium", "", 1}, // an amphibious car

@@ -275,8 +275,10 @@ mm_string c_scene_vehicle_component_force_emitter::get_tooltip_text(const mm_vec
         append_fault(text, "Enclosed by the hull");
     constexpr uint32_t aground = 2 * ticks_per_second; // Waves lift a propeller out for less.
     if (dry_ticks > aground && !has_wheels(*body->vehicle))
-        append_fault(text, body->vehicle->can_be_returned() ? "Out of the water. The map can bring the boat back."
-                                                            : "Out of the water");
+        append_fault(text, body->vehicle->can_be_returned()
+                               ? "Out of the water. If the boat is aground, the map can bring it back. If it floats, "
+                                 "place the propeller lower."
+                               : "Out of the water");
     if (!torque_slot.network)
         append_fault(text, "Shaft not connected");
     return text;
