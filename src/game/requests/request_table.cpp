@@ -23,9 +23,12 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/platform.h"
+#include "scene/objects/marker_objects.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
 #include "serialisation/game_settings.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/component_base.h"
 #include "world_objects/movables/movable_type.h"
@@ -56,6 +59,25 @@ std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_serv
     const c_scene_vehicle_component_base* const handle =
         received.attach ? scene.local_vehicles->find_component(received.component) : nullptr;
     return handle ? std::optional(handle->get_world_position()) : std::nullopt;
+}
+
+std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_server_request_attach_to_ladder& received)
+{
+    if (received.ladder_id == -1)
+    {
+        const c_scene_vehicle_component_base* const piece = scene.local_vehicles->find_component(received.component);
+        return piece ? std::optional(piece->get_world_position()) : std::nullopt;
+    }
+    const c_pseudo_object* const climber = scene.dynamics->find_object(received.character_id);
+    const c_scene_tile_definition* const tile =
+        climber ? scene.tiles->find_simulating_definition(climber->get_position()) : nullptr;
+    c_scene_object* const object = tile ? tile->find_object(static_cast<uint32_t>(received.ladder_id)) : nullptr;
+    const c_scene_object_ladder* const ladder = object ? object->as_ladder() : nullptr;
+    if (!ladder)
+        return {};
+    const mm_vec3d& up = ladder->transform.columns[1].xyz;
+    const double height = vec3d_dot(climber->get_position() - ladder->get_position(), up);
+    return ladder->get_position() + up * clamped<double>(height, 0, ladder->height);
 }
 
 std::optional<mm_vec3d> find_object_position(const c_scene& scene, uint32_t id)
