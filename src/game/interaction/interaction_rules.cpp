@@ -165,6 +165,11 @@ e_put_down get_put_down(const c_scene& scene, const c_scene_object_character& ch
 {
     if (!character.carried_object || (target && can_use_with_load(scene, character, *target, target_point)))
         return e_put_down::no;
+    // Swimmers who climb out of the water with somebody must not drop them there by mistake.
+    const bool is_ladder =
+        target ? target->as_ladder() && can_board(character, *target) : hovered && hovered->as_ladder();
+    if (is_ladder && is_carrying_someone(character) && !character.is_seated())
+        return e_put_down::no;
     if (target || !hovered || !is_carrying_someone(character))
         return e_put_down::tap;
     if ((hovered->as_character() && can_be_led(*hovered->as_character())) ||

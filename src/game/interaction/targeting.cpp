@@ -9,6 +9,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/ladder_list.h"
 #include "scene/objects/area_objects.h"
 #include "scene/objects/marker_objects.h"
 #include "scene/scene.h"
@@ -19,6 +20,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -48,15 +50,33 @@ public:
     void search_vehicles();
     void search_world_objects();
     void search_physics();
+    void search_ladders();
     void store(c_interaction_state& state) const;
 
 private:
     static constexpr float reach = 3, ladder_reach = 1; // meters
+    static constexpr float wall_margin = 0.25f;         // square meters; keeps what is mounted flush with a wall usable
+
+    // The ladder under the crosshair, which may be seen from behind.
+    struct c_grip
+    {
+        float distance = FLT_MAX;
+        c_scene_object_ladder* on_tile = nullptr;
+        c_scene_vehicle_component_ladder* on_vehicle = nullptr;
+    };
 
     mm_vec3d get_point_at(float distance) const { return ray.origin + vec3d_init_from_vec3(ray.direction * distance); }
+    float get_distance_to(const mm_ray_hit& hit) const
+    {
+        return static_cast<float>(vec3d_distance(ray.origin, hit.point));
+    }
     std::optional<float> hit_component(const c_vehicle_voxel_hit& hit) const;
     void offer_component(c_scene_vehicle_component_base& found, float distance, const mm_vec3d& point);
     bool offer_object(c_scene_object& found, uint32_t id, float distance, float limit);
+    bool is_beside(const mm_oriented_box& ladder) const;
+    void find_grip_on_vehicle(const c_scene_ladder_segment& segment, c_grip& best_grip) const;
+    c_grip find_grip() const;
+    bool is_usable() const;
     bool is_ignored(c_scene_object& living, const mm_physics_scene_object* part) const;
     c_interaction_state::entrance find_entrance() const;
     bool is_usable_while_attached() const;
@@ -72,7 +92,8 @@ private:
     c_scene_vehicle_component_base* component = nullptr;
     bool is_own_physics_hit = false; // the ray met the component's own physics object, such as a door leaf
     c_scene_object* object = nullptr;
-    uint32_t object_id = 0; // 0 for an object of a tile
+    uint32_t object_id = 0;        // 0 for an object of a tile
+    float wall_distance = FLT_MAX; // of the world's geometry
     c_interaction_state::entrance covered_entrance;
 };
 
@@ -165,9 +186,6 @@ void c_target_search::search_vehicles()
 
 void c_target_search::search_world_objects()
 {
-    const auto get_distance = [&](const mm_ray_hit& hit)
-    { return static_cast<float>(vec3d_distance(ray.origin, hit.point)); };
-
     for (const c_pseudo_object* const record : context.scene.dynamics->live_objects)
     {
         c_scene_object_movable* const movable = record->live->movable.get();
@@ -175,7 +193,7 @@ void c_target_search::search_world_objects()
             continue;
         mm_ring_queue<c_movable_hit> hits;
         if (movable->raycast_box(hits, ray))
-            offer_object(*movable, record->id, get_distance(hits[0].hit), reach);
+            offer_object(*movable, record->id, get_distance_to(hits[0].hit), reach);
     }
 
     const c_scene_tile_definition* const tile =
@@ -190,17 +208,6 @@ void c_target_search::search_world_objects()
     }
     for (const c_interactable_hit& hit : interactables)
         offer_object(*hit.object, 0, std::sqrt(hit.distance_squared), reach);
-
-    mm_ring_queue<c_ladder_hit> ladders;
-    for (c_scene_object_ladder& ladder : tile->ladders)
-    {
-        const mm_oriented_box climbing_side = {ladder.transform, {{-0.5, 0, 0}, {0.5, ladder.height, 1}}};
-        if (!character.is_on_ladder() &&
-            oriented_box_contains_point(ray.origin.x, ray.origin.y, ray.origin.z, climbing_side))
-            ladder.raycast_box(ladders, ray);
-    }
-    for (const c_ladder_hit& hit : ladders)
-        offer_object(*hit.object, 0, get_distance(hit.hit), ladder_reach);
 }
 
 bool c_target_search::is_ignored(c_scene_object& living, const mm_physics_scene_object* part) const
@@ -215,13 +222,10 @@ bool c_target_search::is_ignored(c_scene_object& living, const mm_physics_scene_
 // Returns the seat or ladder that is the result so far, if the character can take it.
 c_interaction_state::entrance c_target_search::find_entrance() const
 {
-    if (character.is_seated() || character.is_on_ladder())
-        return {};
-    if (component && can_board(character, *component))
-        return {.component = component->get_address()};
-    if (object && object->as_ladder())
-        return {.tile_ladder = object->object_index};
-    return {};
+    const bool can_take = component && !character.is_seated() && !character.is_on_ladder();
+    return can_take && can_board(character, *component)
+               ? c_interaction_state::entrance{.component = component->get_address()}
+               : c_interaction_state::entrance();
 }
 
 // Returns the component whose own physics object was hit, such as a harness or a door leaf, or null.
@@ -238,9 +242,13 @@ c_scene_vehicle_component_base* find_hit_component(const mm_raycast_hit& hit)
 
 void c_target_search::search_physics()
 {
-    constexpr float wall_margin = 0.25f; // square meters; keeps what is mounted flush with a wall usable
     mm_ring_queue<mm_raycast_hit> hits;
     context.physics.raycast_all(segment, hits);
+    const auto wall = std::ranges::find_if(
+        hits, [](const mm_raycast_hit& hit)
+        { return !hit.object || !hit.object->owner || hit.object->owner->kind == e_physics_user::none; });
+    if (wall != hits.end())
+        wall_distance = std::sqrt((*wall).distance_squared);
     for (const mm_raycast_hit& hit : hits)
     {
         const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
@@ -273,6 +281,106 @@ void c_target_search::search_physics()
             object = nullptr;
             return;
         }
+    }
+}
+
+// ---- Ladders ----
+
+bool c_target_search::is_beside(const mm_oriented_box& ladder) const
+{
+    constexpr mm_vec3d margin = {ladder_reach, ladder_reach, ladder_reach};
+    const mm_aabb& box = ladder.local_box;
+    return oriented_box_contains_point(ray.origin.x, ray.origin.y, ray.origin.z,
+                                       {ladder.transform, {box.min - margin, box.max + margin}});
+}
+
+void c_target_search::find_grip_on_vehicle(const c_scene_ladder_segment& ladder, c_grip& best_grip) const
+{
+    const c_physics_user_record* const owner = ladder.object->owner;
+    const c_scene_vehicle* const vehicle = owner && owner->kind == e_physics_user::vehicle_body
+                                               ? context.scene.local_vehicles->find_vehicle(owner->id)
+                                               : nullptr;
+    if (!vehicle)
+        return;
+    bool is_in_reach = false;
+    c_grip grip;
+    for (c_scene_vehicle_component_dynamic_base* const part : vehicle->bodies[owner->index]->dynamic_components)
+    {
+        c_scene_vehicle_component_ladder* const piece = part->as_ladder();
+        if (!piece || piece->segment.get() != &ladder)
+            continue;
+        // Up to the next piece, which may be a block away.
+        constexpr mm_vec3 half = {0.5f, 0.5f, 0.5f};
+        const mm_vec3 along = vec3i_to_vec3(piece->definition->ladder_direction);
+        const mm_vec3 gap = {std::abs(along.x), std::abs(along.y), std::abs(along.z)};
+        const mm_vec3 min = vec3i_to_vec3(piece->get_voxel_min()) - half - gap;
+        const mm_vec3 max = vec3i_to_vec3(piece->get_voxel_max()) + half + gap;
+        const mm_oriented_box box = {piece->get_world_transform(),
+                                     {vec3d_init_from_vec3(min * voxel_size), vec3d_init_from_vec3(max * voxel_size)}};
+        is_in_reach = is_in_reach || is_beside(box);
+        mm_ray_hit hit;
+        if (ray_hit_oriented_box(box, segment, hit) && get_distance_to(hit) < grip.distance)
+            grip = {.distance = get_distance_to(hit), .on_vehicle = piece};
+    }
+    if (is_in_reach && grip.distance < best_grip.distance)
+        best_grip = grip;
+}
+
+c_target_search::c_grip c_target_search::find_grip() const
+{
+    mm_ring_queue<c_ladder_hit> on_tile;
+    if (const c_scene_tile_definition* const tile =
+            context.scene.tiles->find_simulating_definition(character.get_position()))
+        for (c_scene_object_ladder& ladder : tile->ladders)
+            if (is_beside({ladder.transform, ladder.get_local_box()}))
+                ladder.raycast_box(on_tile, ray);
+    c_grip best_grip;
+    for (const c_ladder_hit& hit : on_tile)
+        if (get_distance_to(hit.hit) < best_grip.distance)
+            best_grip = {.distance = get_distance_to(hit.hit), .on_tile = hit.object};
+    for (const mm_shared_ptr<c_scene_ladder_segment>& ladder : context.scene.ladders->segments)
+    {
+        const mm_vec3d middle = ladder->object->transform * ((ladder->start + ladder->end) / 2);
+        if (vec3d_distance(middle, ray.origin) < ladder->reach / 2 + reach)
+            find_grip_on_vehicle(*ladder, best_grip);
+    }
+    return best_grip;
+}
+
+// Returns whether the player aims at something that they can act on.
+bool c_target_search::is_usable() const
+{
+    if (!component || is_own_physics_hit)
+        return component || object;
+    return is_interactive_at(
+        *component, vec3_init_from_vec3d(mat4d_inverse_transform_point(component->get_world_transform(), hit_point)));
+}
+
+// A ladder within an arm's length can be taken anywhere, also between its rungs. What the player can use in front of it
+// or behind it comes first. If that is a person, the prompt names both.
+void c_target_search::search_ladders()
+{
+    constexpr float tolerance = 0.05f; // A tile's ladder has a physics object of its own.
+    const bool is_at_person = object && (object->as_character() || object->as_creature());
+    if (character.is_seated() || character.is_on_ladder() || covered_entrance || (is_usable() && !is_at_person))
+        return;
+    const c_grip grip = find_grip();
+    // A ladder outside the wall of a building can't be taken from inside.
+    const bool is_in_front = grip.on_tile && mat4d_inverse_transform_point(grip.on_tile->transform, ray.origin).z > 0;
+    const float hidden_from =
+        is_in_front ? std::sqrt(wall_distance * wall_distance + wall_margin) : wall_distance + tolerance;
+    if (grip.distance > min(reach, hidden_from) || (component && grip.distance > best))
+        return;
+    if (is_at_person && grip.on_tile)
+        covered_entrance = {.tile_ladder = grip.on_tile->object_index};
+    else if (is_at_person)
+        covered_entrance = {.component = grip.on_vehicle->get_address()};
+    else if (grip.on_vehicle)
+        offer_component(*grip.on_vehicle, grip.distance, get_point_at(grip.distance));
+    else
+    {
+        best = FLT_MAX;
+        offer_object(*grip.on_tile, 0, grip.distance, reach);
     }
 }
 
@@ -354,6 +462,7 @@ void update_interaction_prompt(const c_character_context& context)
     search.search_vehicles();
     search.search_world_objects();
     search.search_physics();
+    search.search_ladders();
     search.store(state);
     state.update_entrance(context.scene, *character);
 

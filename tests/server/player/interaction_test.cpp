@@ -7,6 +7,7 @@
 #include "game_states/simulation/simulation_actions.h"
 #include "network/events/interface_events.h"
 #include "scene/objects/area_objects.h"
+#include "scene/objects/marker_objects.h"
 #include "scene/sky_state.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
@@ -980,6 +981,31 @@ TEST_F(island_interaction_slow, reports_the_same_vehicle_for_getting_on_and_off_
     EXPECT_THAT(addon.take_calls("onPlayer"), testing::ElementsAre("onPlayerSit 1 -1 ", "onPlayerUnsit 1 -1 "));
 }
 
+TEST_F(island_interaction_slow, swimmer_takes_the_ladder_also_from_below_the_dock)
+{
+    constexpr mm_vec3d dock_ladder = {-3.15, 0.4, -52}, shed_ladder = {-6.65, 3.5, 20};
+    const std::string offer = player.label(action_use_seat) + " Ladder";
+    const auto teleport = [&](const mm_vec3d& place)
+    {
+        ada.ask<c_client_to_server_request_teleport>(place);
+        session.run(60);
+    };
+    teleport(shed_ladder + mm_vec3d{-0.9, -0.5, 0});
+    ASSERT_LT(vec3d_distance(shared_world::own(ada).get_head_position(), shed_ladder), 1.2);
+    EXPECT_EQ(player.look_at(shed_ladder), "") << "through the wall";
+    for (const c_scene_object_ladder& ladder : tile.get_definition()->ladders)
+        if (vec3d_distance(ladder.get_position(), dock_ladder) < 2)
+            ada.ask<c_client_to_server_request_attach_to_ladder>(shared_world::id_of(ada), c_component_address(),
+                                                                 static_cast<int32_t>(ladder.object_index));
+    session.run(30);
+    EXPECT_FALSE(shared_world::own(ada).is_on_ladder()) << "from 70 m away";
+
+    teleport(dock_ladder + mm_vec3d{0.6, -0.5, 0});
+    EXPECT_EQ(player.look_at(dock_ladder), offer);
+    player.tap(action_use_seat);
+    EXPECT_TRUE(shared_world::own(ada).is_on_ladder());
+}
+
 TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbench)
 {
     const auto walk_up_to = [&](const char* id)
@@ -1097,4 +1123,30 @@ TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
     player.tap(action_interact_right);
     EXPECT_FALSE(copy_on(session.server, survivor).carrier);
     EXPECT_TRUE(ada_on_server().is_seated());
+}
+
+TEST_F(interaction_slow, rescuer_takes_a_ladder_between_its_rungs)
+{
+    constexpr mm_vec3i button = {0, 1, 3};
+    vehicle_design design;
+    for (int y = -5; y <= 9; y += 2)
+        design.add("ladder", {0, y, -3}).turn("1,0,0,0,0,-1,0,1,0");
+    build(design.add("button_push", button, "custom_name='Horn'"));
+    const std::string ladder = player.label(action_use_seat) + " Ladder";
+    const auto look_at_ladder = [&](double x, double y) {
+        return player.look_at(on_server({0, 1, -3}).get_world_position() + mm_vec3d{x, y, 0});
+    };
+
+    EXPECT_EQ(look_at(button), player.keys + "\nHorn") << "through a gap";
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{1, 1, 0});
+    ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), survivor);
+    session.run(30);
+    EXPECT_EQ(look_at_ladder(0.6, 0.25), player.keys + "Release Character") << "beside the ladder";
+    for (const double y : {-0.75, 0.0, 1.75, 0.25}) // gaps are at odd multiples of 0.25
+        EXPECT_EQ(look_at_ladder(0.2, y), ladder) << y;
+    player.tap(action_interact_right);
+    EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_character);
+    player.tap(action_use_seat);
+    EXPECT_TRUE(ada_on_server().is_on_ladder());
+    EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_character);
 }
