@@ -71,6 +71,11 @@ TEST_F(addon_session, shipped_addon_loads_from_the_worlds_playlist_list)
     EXPECT_TRUE(session->scene.scripts->scripts[0]->script.errors.empty());
     EXPECT_EQ(session->scene.cargo.size(), 3u);
     EXPECT_EQ(session->scene.dynamics->objects.size(), 9u);
+    for (const auto& crate : session->scene.dynamics->objects)
+    {
+        const mm_vec3d place = crate->get_position();
+        EXPECT_NEAR(std::hypot(place.x, place.z), 2500, 1600) << "in reach of a new player's boat";
+    }
 }
 
 TEST_F(addon_session, misspelled_path_is_forgotten_once_the_config_is_corrected)

@@ -8,6 +8,7 @@ LANDMARKS_SCRIPT = """\
 -- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there. Also
 -- tells players who can't build yet how to get the right, and players who are awake that somebody has gone to bed.
 local EVERYONE, CRATE, LOOT = -1, 2, 24
+local PLACES = 3 -- with drifting crates, each a kilometer farther from where players begin
 local NIGHTFALL = 19 -- o'clock
 local BED = "Bed" -- the name of a bed's seat, unless its builder chose another one
 local REMINDER_PAUSE = 5 * 60 * 60 -- ticks between two notices about the same player's bed
@@ -72,7 +73,18 @@ local function replace_old_crates()
     end
 end
 
+-- Players begin with boats that make 5 to 11 m/s, so no place is more than a few minutes away.
+local function place_crates()
+    local start = server.getStartTile()
+    for kilometer = 1, PLACES do
+        local place, exists = server.getOceanTransform(matrix.translation(start.x, start.y, start.z), kilometer * 1000,
+            (kilometer + 1) * 1000 - 1)
+        if exists then server.spawnAddonLocation(place, server.getAddonIndex(), 0) end
+    end
+end
+
 function onCreate(is_world_create)
+    if is_world_create then place_crates() end
     if not g_savedata.crates then -- In a world of an earlier version, the crates are worth nothing.
         g_savedata.crates = {}
         for _, place in ipairs(server.getZones("landmark,cargo")) do
@@ -160,7 +172,7 @@ def make():
                 '<playlist name="Landmarks">\n'
                 f'\t<locations location_id_counter="1" component_id_counter="{len(components)}">\n'
                 '\t\t<locations>\n'
-                '\t\t\t<l id="1" name="Lost cargo" is_env_mod="true" env_mod_spawn_num="3">\n'
+                '\t\t\t<l id="1" name="Lost cargo">\n'
                 f'\t\t\t\t<components>\n{"".join(components)}\t\t\t\t</components>\n'
                 '\t\t\t</l>\n\t\t</locations>\n\t</locations>\n</playlist>\n')
     write("data/missions/default_landmarks/playlist.xml", playlist.encode())
