@@ -189,9 +189,10 @@ local function is_boat_abandoned(mission, peer)
     if matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10 then return false end
     if is_player_near(place, 100, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
-    return server.isLocationClear(berth, 10, 4, 4) and not is_player_near(survivor, 100)
+    return server.isLocationClear(berth, 10, 4, 4) and not (is_player_near(survivor, 100) and is_player_near(place, 100))
 end
 
+-- For survivors whom players took far away and left there with the boat.
 local function give_up_mission(peer)
     local mission = g_savedata.mission
     remove_markers(mission)
@@ -227,7 +228,8 @@ local function watch_boat(mission)
         'To leave it and get a new one, press Enter and type "?rescue". The survivor stays.', 7)
 end
 
--- Replaces a boat that is lost, and leaves the survivor with its crew. Returns whether the berth was free for the new one.
+-- Replaces a boat that is lost or abandoned, and leaves the survivor with its crew. Returns whether the berth was free for the
+-- new one.
 local function replace_boat()
     local mission = g_savedata.mission
     local berth = get_berth()
@@ -260,7 +262,16 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
             "A new boat is waiting at the boat yard's dock. The map can take you there." or
             "Another boat is in the way at the boat yard's dock. Use it, or move it and try again.", 0)
     end
-    if g_savedata.mission and is_boat_abandoned(g_savedata.mission, peer) then give_up_mission(peer) end
+    if g_savedata.mission and is_boat_abandoned(g_savedata.mission, peer) then
+        local survivor = (server.getObjectPos(g_savedata.mission.survivor))
+        if matrix.distance(survivor, get_berth()) < FAR_AWAY or is_player_near(survivor, 100) then
+            replace_boat()
+            return server.notify(EVERYONE, "Rescue boat replaced", "The old one was adrift or far away. " ..
+                "A new one is waiting at the boat yard's dock. The survivor stays.", 0)
+        end
+        give_up_mission(peer)
+        server.notify(EVERYONE, "Rescue given up", "The boat and the survivor were left far away.", 2)
+    end
     if g_savedata.mission and g_savedata.mission.goal then
         announce_goal(peer)
     elseif g_savedata.mission then

@@ -602,7 +602,10 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     run("setVehiclePos(boat, at(s.x - 2000, s.y, s.z - 2000))");
     session.run(5);
+    const std::string adrift = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
     run("lost = boat command('?rescue')");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Rescue boat replaced");
+    EXPECT_EQ(test_addon::evaluate(mission.script, "g_savedata.mission.survivor"), adrift);
     ASSERT_TRUE(wait_for("not exists(getVehiclePos(lost))"));
     find_boat();
     EXPECT_LT(std::stod(evaluate("matrix.distance(getVehiclePos(boat), at(s.x - 10, s.y, s.z - 54))")), 5)
@@ -644,6 +647,15 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
         EXPECT_EQ(evaluate("exists(getObjectPos(" + rescued + "))"), "true") << loss.name;
     }
 
+    // It drifts away while the crew is in the water with the survivor.
+    run("lost = boat setVehiclePos(boat, at(s.x, s.y, s.z - 700))");
+    session.run(5);
+    run("command('?rescue')");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Rescue boat replaced");
+    EXPECT_EQ(evaluate("exists(getObjectPos(" + rescued + "))"), "true");
+    find_boat();
+    EXPECT_EQ(evaluate("boat ~= lost, exists(getVehiclePos(boat))"), "true true");
+
     // Another player sails away with the boat, as for cargo, and goes ashore.
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     run("setVehiclePos(boat, at(s.x - 2000, s.y, s.z - 2000)) setPlayerPos(1, at(s.x - 2200, s.y + 4, s.z - 2000))");
@@ -653,6 +665,13 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     session.run(5);
     find_boat();
     EXPECT_EQ(evaluate("boat ~= taken, exists(getVehiclePos(boat)), exists(getVehiclePos(taken))"), "true true true");
+
+    // Somebody took the survivor far away, and left them there with the boat.
+    run("far = at(s.x - 2000, s.y, s.z + 2000) setVehiclePos(boat, far) setObjectPos(" + rescued + ", far)");
+    session.run(5);
+    run("command('?rescue')");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Person overboard");
+    EXPECT_EQ(evaluate("exists(getObjectPos(" + rescued + "))"), "false");
 
     constexpr uint32_t red = 2;
     run("despawnObject(" + test_addon::evaluate(mission.script, "g_savedata.mission.survivor") + ", true)");
