@@ -428,6 +428,27 @@ TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
                 testing::HasSubstr("type \"?help\""));
 }
 
+TEST_F(income_slow, injured_players_read_once_what_heals)
+{
+    start("default_mission_locations");
+    const auto count_notes = [&]
+    {
+        return std::ranges::count_if(player.get_events<c_server_to_client_event_add_hud_notification>(),
+                                     [](const auto* note) { return note->title == "Injured"; });
+    };
+    const struct
+    {
+        const char* health;
+        int notes;
+    } steps[] = {{"60", 0}, {"3", 1}, {"90", 1}, {"20", 1}};
+    for (const auto& step : steps)
+    {
+        run("setCharacterData(getPlayerCharacterID(1), " + std::string(step.health) + ", true, false)");
+        session.run(130);
+        EXPECT_EQ(count_notes(), step.notes) << step.health;
+    }
+}
+
 TEST_F(income_slow, players_who_are_awake_read_once_that_somebody_is_in_bed)
 {
     start("default_landmarks");

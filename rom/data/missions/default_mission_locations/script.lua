@@ -11,10 +11,12 @@ local FAR_AWAY = 500 -- from the dock and the survivor, in meters
 local GOAL_RADIUS = 60 -- meters from the yard's middle, where a survivor is safe; includes the dock's berths
 local GOAL = "to the boat yard or its dock"
 local AVERAGE_TIME = 20 * 60 -- of the boat's height, in ticks; longer than a wave lasts
+local LOW_HEALTH = 50 -- percent, which is what a first aid kit heals
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
+local advised = {} -- the players who have read what heals, by peer
 
 -- The cleats to which the boat is tied, the rope anchors on the boat, and the ropes' lengths in meters. The waves may push the
 -- boat towards the dock, and the piles hold it off. Only a cleat that vanishes releases its rope, so each post has one for the
@@ -307,8 +309,24 @@ local function is_survivor_found(mission, place)
     return is_seated or is_player_near(place, 3)
 end
 
+-- Health doesn't return by itself, and nothing else tells players what heals.
+local function advise_injured_players()
+    for _, player in pairs(server.getPlayers()) do
+        local character, exists = server.getPlayerCharacterID(player.id)
+        local data = exists and server.getObjectData(character)
+        if data and data.hp > 0 and data.hp < LOW_HEALTH and not advised[player.id] then
+            advised[player.id] = true
+            server.notify(player.id, "Injured", "The rescue boat has a first aid kit beside its helm. If no boat is at the " ..
+                'dock, press Enter and type "?rescue". A medical bed heals, too.', 7)
+        end
+    end
+end
+
+function onPlayerLeave(account, name, peer) advised[peer] = nil end
+
 function onTick()
     ticks = ticks + 1
+    if ticks % 60 == 0 then advise_injured_players() end
     if ticks % 600 == 0 then tidy_up() end
     local mission = g_savedata.mission
     local passed = #server.getPlayers() > 1 and 1 or 0
