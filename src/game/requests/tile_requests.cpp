@@ -79,9 +79,16 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     const bool is_free =
         get_game_mode_settings().infinite_money || (request.free_of_charge && may_ask(sender, e_request_right::world));
-    if (purchase_and_announce(session, session.scene.tiles->find_tile_at_index(index), is_free))
-        log_action(sender, "bought the island at x " + std::to_string(std::lround(tile_index_to_world(index).x)) +
-                               " m, z " + std::to_string(std::lround(tile_index_to_world(index).z)) + " m");
+    c_pseudo_data_tile* const tile = session.scene.tiles->find_tile_at_index(index);
+    if (!purchase_and_announce(session, tile, is_free))
+        return;
+    const mm_string price = is_free ? "" : mm_string::from_int(static_cast<int32_t>(tile->purchase_cost), " for $%d");
+    session.network.send_to_all<c_server_to_client_event_add_hud_notification>(
+        "Property purchased",
+        sender.name + " bought " + (tile->map_labels.empty() ? "an island" : tile->map_labels[0].text) + price + ".",
+        notification_warning);
+    log_action(sender, "bought the island at x " + std::to_string(std::lround(tile_index_to_world(index).x)) +
+                           " m, z " + std::to_string(std::lround(tile_index_to_world(index).z)) + " m");
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_purchase_islands_all&)

@@ -94,7 +94,8 @@ struct island_session
 
 TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_the_rules)
 {
-    const island_file file("", R"(<interactables><interactable interact_type="3"/></interactables>)");
+    const island_file file("", R"(<interactables><interactable interact_type="3"/></interactables>
+        <tile_markers><markers marker_type="13" string_data="Boat Yard"/></tile_markers>)");
     session_in_memory server;
     c_scene& scene = server.session.scene;
     mm_network_peer& player = server.join(1, {});
@@ -135,6 +136,9 @@ TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_t
     ASSERT_EQ(balances.size(), 1u);
     EXPECT_EQ(purchases[0].fields(), std::tuple(3, -2));
     EXPECT_EQ(balances[0].fields(), std::tuple(0, 5));
+    const auto notes = take<c_server_to_client_event_add_hud_notification>(neighbor);
+    ASSERT_EQ(notes.size(), 1u) << "the money is everybody's";
+    EXPECT_EQ(notes[0].message, player.name + " bought Boat Yard for $100.");
 
     tile.is_purchased = false;
     player.is_admin = true;
