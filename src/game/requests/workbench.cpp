@@ -246,6 +246,20 @@ bool is_place_taken(const c_scene& scene, const c_vehicle_record& record, const 
     return std::ranges::any_of(scene.vehicles->records, is_in_the_way);
 }
 
+// Returns the space that the vehicle takes once it is back at its workbench.
+mm_oriented_box get_return_area(const c_scene& scene, const c_vehicle_record& record)
+{
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record.id);
+    return vehicle ? get_vehicle_area(*vehicle, record.initial_transform)
+                   : mm_oriented_box{record.initial_transform, get_stored_box(record)};
+}
+
+void refuse_return(mm_network_peer& sender)
+{
+    warn(sender, "The vehicle can't be returned: another one is in its place at the workbench. Move that one away "
+                 "first.");
+}
+
 void clear_vehicle_fires(c_scene_vehicle& vehicle)
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
@@ -466,13 +480,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     follow_workbench(scene, *record);
     c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id);
-    mm_oriented_box area = vehicle ? get_vehicle_area(*vehicle, record->initial_transform)
-                                   : mm_oriented_box{record->initial_transform, get_stored_box(*record)};
+    mm_oriented_box area = get_return_area(scene, *record);
     if (!request.remove &&
         (is_place_taken(scene, *record, area) ||
          !session.logic.vehicle_spawner.take_place(area, record->id, 0, session.network.network_tick)))
-        return warn(sender, "The vehicle can't be returned: another one is in its place at the workbench. Move that "
-                            "one away first.");
+        return refuse_return(sender);
     report_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought",
                          request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
     if (vehicle)
@@ -508,14 +520,22 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     }
 }
 
-// Names the other players whom it concerns, and answers with the number of other vehicles that block the vehicle's
-// workbench. A modified client can name one that doesn't exist; others must still be able to remove its vehicle.
+// Refuses a vehicle whose place is taken. Otherwise names the other players whom it concerns, and answers with the
+// number of other vehicles that block the vehicle's workbench. A modified client can name one that doesn't exist;
+// others must still be able to remove its vehicle.
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_map_vehicle_pressed& request)
 {
-    const c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
+    c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
     if (!record || !may_return(session, sender, *record))
         return;
+    follow_workbench(session.scene, *record);
+    if (is_place_taken(session.scene, *record, get_return_area(session.scene, *record)))
+    {
+        refuse_return(sender);
+        if (!get_game_mode_settings().cleanup_vehicle) // With it, the same page also removes the vehicle.
+            return;
+    }
     if (const mm_string warning = describe_others(session.network, sender, *record); !warning.empty())
         warn(sender, warning);
     const c_workbench workbench = find_workbench(session.scene, *record);

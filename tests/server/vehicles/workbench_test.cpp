@@ -392,8 +392,12 @@ TEST_F(workbench, map_brings_no_stored_vehicle_into_another)
     };
     const auto is_returned = [&](uint32_t id)
     {
+        ask<c_client_to_server_request_map_vehicle_pressed>(ada, id);
+        const bool is_offered = !take<c_server_to_client_event_set_map_vehicle_popup>(ada).empty();
         ask<c_client_to_server_request_teleport_vehicle>(ada, id, false);
-        return scene.vehicles->find_record(id)->get_position().x == 10;
+        const bool has_returned = scene.vehicles->find_record(id)->get_position().x == 10;
+        EXPECT_EQ(is_offered, has_returned) << id;
+        return has_returned;
     };
     const uint32_t first = add_stored(2000, 0), second = add_stored(3000, 300);
     scene.vehicles->find_record(add_stored(10, 0))->transform = at(10, 5, 100); // is no obstacle
