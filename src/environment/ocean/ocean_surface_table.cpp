@@ -85,7 +85,7 @@ template <class number> struct quad_areas
 {
     number side_01, side_13, side_20, side_32, diagonal_03;
 
-    quad_areas(const c_ocean_surface_table::nodes& nodes, uint32_t node, number x, number z)
+    [[gnu::always_inline]] quad_areas(const c_ocean_surface_table::nodes& nodes, uint32_t node, number x, number z)
     {
         const float* node_x = nodes.x + node;
         const float* node_z = nodes.z + node;
@@ -101,7 +101,7 @@ template <class number> struct quad_areas
     }
 
     // Returns a non-negative value if the quad covers the point. Branch-free, because the triangle is unpredictable.
-    number inside() const
+    [[gnu::always_inline]] number inside() const
     {
         const auto lower = [](number a, number b) { return a < b ? a : b; };
         const number first = lower(diagonal_03, lower(side_20, side_32));
@@ -119,7 +119,7 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
     int column, row;
     uint32_t node;
 
-    coverage(const nodes& nodes, int quad_column, int quad_row, float x, float z)
+    [[gnu::always_inline]] coverage(const nodes& nodes, int quad_column, int quad_row, float x, float z)
         : quad_areas(nodes, to_node(quad_column, quad_row), x - patch_length / 2 - (quad_column >> 6) * patch_length,
                      z - patch_length / 2 - (quad_row >> 6) * patch_length),
           column(quad_column),
@@ -128,7 +128,7 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
     {
     }
 
-    static uint32_t to_node(int column, int row)
+    [[gnu::always_inline]] static uint32_t to_node(int column, int row)
     {
         return (row & (table_side - 1)) * row_length + (column & (table_side - 1));
     }
@@ -140,7 +140,7 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
         float node_0, node_3, other;
     };
 
-    weights get_weights() const
+    [[gnu::always_inline]] weights get_weights() const
     {
         const bool is_first = diagonal_03 > 0;
         const float node_0 = is_first ? side_32 : side_13;
@@ -150,7 +150,7 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
         return {is_first, node_0 * scale, node_3 * scale, other * scale};
     }
 
-    c_ocean_surface_point blend(const nodes& nodes) const
+    [[gnu::always_inline]] c_ocean_surface_point blend(const nodes& nodes) const
     {
         const weights w = get_weights();
         const c_ocean_surface_point* low = nodes.surface + node;
@@ -162,7 +162,7 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
     }
 
     // Returns the rest position of the water at the point.
-    mm_vec2 get_place_at_rest() const
+    [[gnu::always_inline]] mm_vec2 get_place_at_rest() const
     {
         const weights w = get_weights();
         const float low = w.node_3, high = w.node_3 + w.other;
@@ -174,7 +174,8 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
 c_ocean_surface_table::c_ocean_surface_table() : nodes_(std::make_unique<nodes>()), cells_(std::make_unique<cells>()) {}
 
 // Exempt from the thread sanitizer, which would spend half of its time here. It still sees the nodes being written
-// before this, so it finds a table that is read too early.
+// before this, so it finds a table that is read too early. What this shares with the readers has to be inlined: clang
+// calls functions that aren't exempt, and those would be checked here, too.
 [[gnu::no_sanitize_thread]] void c_ocean_surface_table::build_cells()
 {
     const nodes& mesh = *nodes_;

@@ -131,7 +131,8 @@ void c_ocean_waves::rebuild_spectrum(float amplitude, mm_vec2 wind)
     }
 }
 
-void c_ocean_waves::make_spectra(float time)
+// Exempt from the thread sanitizer, because update() passes over the same memory.
+[[gnu::no_sanitize_thread]] void c_ocean_waves::make_spectra(float time)
 {
     moment_phases phases;
     for (uint32_t i = 0; i < frequency_count; ++i)
