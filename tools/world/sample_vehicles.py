@@ -348,17 +348,19 @@ def build_mining_truck():
                     "An electric truck for two that drills ore from rocks. One load empties a rock: drill another one next. "
                     "The furnace makes an iron ingot of a lump every 10 seconds. The boat yard buys both." + ON_LAND + CHARGING,
                     LAND)
-    seat = truck.add("seat", (-2, 2, -5), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
-    truck.add("seat_passenger", (2, 2, -5))
+    seat = truck.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
+    truck.add("seat_passenger", (2, 2, 1))
     truck.link(seat, "Hotkey 2", truck.add("mineral_drill", (0, 1, 9), Y_AHEAD), "On")
-    for z in (7, 8):
-        truck.add("coal_duct", (0, 1, z), fill_fraction="0")
-    add_chassis(truck, seat, 9, BLUE, 0.6, (-1, 4, -2), gates=-8)
+    # The ore passes below the logic and between the seats to the hoppers, so that the driver sees the drill.
+    for voxel in span((0, 1, 1), (0, 1, 8)) + span((0, 2, 0), (0, 2, 1)):
+        truck.add("coal_duct", voxel, fill_fraction="0")
+    add_chassis(truck, seat, 9, BLUE, 0.6, (-3, 4, 5), gates=5)
     for x in (-2, 0):
-        for z in (0, 2, 4, 6):
+        for z in (-8, -6, -4, -2):
             hopper = truck.add("coal_hopper", (x, 2, z), fill_fraction="0")
-    truck.link(seat, "Hotkey 3", truck.add("furnace", (-2, 2, -2)), "On")
-    add_dial(truck, (-2, 4, -2), Y_ASTERN, hopper, "Amount", "Load", 100) # on the furnace, in the driver's view
+    truck.link(seat, "Hotkey 3", truck.add("furnace", (2, 2, -4)), "On")
+    add_dial(truck, (-4, 4, 5), Y_ASTERN, hopper, "Amount", "Load", 100)
+    truck.fill(span((-3, 2, 5), (-3, 3, 5)), color=DARK) # lifts the dials into the driver's view, beside the drill
     truck.fill(span((-3, 2, -9), (3, 4, -9)), color=BLUE)
     truck.connect_electrics()
     return truck

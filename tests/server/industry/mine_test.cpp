@@ -10,7 +10,7 @@ namespace
 {
 struct mines_slow : industry_slow
 {
-    static constexpr mm_vec3i driver_seat = {-2, 2, -5}, hopper = {0, 2, 0};
+    static constexpr mm_vec3i driver_seat = {-2, 2, 1}, hopper = {0, 2, -2};
     static constexpr uint32_t drill_key = character_button_hotkey_1 + 1, furnace_key = character_button_hotkey_1 + 2;
 
     static int32_t get_stored(const c_scene_vehicle& vehicle, uint32_t material)
