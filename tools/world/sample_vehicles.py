@@ -370,7 +370,7 @@ def build_helicopter():
     """A small electric helicopter that hovers by itself when the pilot lets go of the keys, and comes down when they get up."""
     helicopter = Vehicle("Helicopter",
                          "A helicopter for four. It hovers while you let go of the keys. Full batteries last for 6 km or 7 minutes: "
-                         "land before the dial's lowest mark. Without a pilot, it comes down. It floats, in a storm until the "
+                         "land before the battery dial's lowest mark. Without a pilot, it comes down. It floats, in a storm until the "
                          "batteries are empty. To rescue a swimmer, land beside them." + CHARGING,
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
@@ -394,12 +394,12 @@ def build_helicopter():
     altitude = helicopter.add("sensor_altimeter", (1, 2, -4))
     wind = helicopter.add("sensor_wind", (3, 2, 0), custom_name="Wind")
     wanted_climb = helicopter.add("gate_function_3", (2, 2, -4), custom_name="Wanted Climb",
-                                  property_text="max(x-clamp(0.32-0.2*min(y,z),0,0.1),0-0.06-0.04*min(y,z))")
+                                  property_text="10*max(x-clamp(0.32-0.2*min(y,z),0,0.1),0-0.06-0.04*min(y,z))")
     # The gyro measures the climb along the helicopter's own axis, which leans in flight. Without a command, it gives a
     # little more lift than the weight.
     speed_up, climb = (helicopter.add("sensor_speed", (x, 2, -3), lss_mode=mode, custom_name=name)
                        for x, mode, name in ((1, DIRECTIONAL, "Speed along the Mast"), (0, VERTICAL, "Climb")))
-    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="x+0.1*(y-z)+0.0045", custom_name="Lift")
+    lift = helicopter.add("gate_function_3", (2, 1, -4), property_text="0.1*(x+y-z)+0.0045", custom_name="Lift")
     # In a storm, waves lift it higher than that. So after a descent between them, it comes down until the pilot climbs or
     # flies away. The wind that it feels aboard only counts at less than 10 m/s, since its own speed adds to it.
     unmanned = helicopter.add("gate_not", (-1, 3, -4))
@@ -434,10 +434,16 @@ def build_helicopter():
         helicopter.link(gyro, f"Stabilized {name}", rotor, name)
     # Without thrust, the rotor couldn't keep it level against the tail rotor, which pushes above the center of mass. On
     # the ground, the full weight holds it in place.
-    collective = helicopter.add("gate_function_3", (-2, 2, -4), property_text="max(x,clamp(0.2*y-0.2,0,0.25))",
+    collective = helicopter.add("gate_function_3", (-2, 2, -4), property_text="max(x+z,clamp(0.2*y-0.2,0,0.25))",
                                 custom_name="Collective")
-    for source, variable in (((gyro, "Stabilized Collective"), "x"), ((clearance, "Distance"), "y"),
-                             ((clearance, "Distance"), "z")):
+    # Wind adds to the rotor's thrust, and empty batteries take from it. The trim keeps the height in spite of both.
+    # Without a pilot it is off: on the sea, it would take the thrust that keeps the helicopter upright in waves.
+    trim = helicopter.add("gate_pid", (-3, 3, -4), custom_name="Trim",
+                          children=[typed_number(f"pid_controller_{name}", value)
+                                    for name, value in (("kp", 0), ("ki", 0.002), ("kd", 0), ("max_error", 0.25))])
+    for source, label, target in ((seat, "Occupied", "Active"), (climb, "Speed", "Process Variable"), (wanted_climb, "Result", "Setpoint")):
+        helicopter.link(source, label, trim, target)
+    for source, variable in (((gyro, "Stabilized Collective"), "x"), ((clearance, "Distance"), "y"), ((trim, "Control"), "z")):
         helicopter.link(*source, collective, variable)
     helicopter.link(collective, "Result", rotor, "Collective")
     # The motors stop once the pilot has left it on the ground or on calm water. In strong wind, they keep it
@@ -466,6 +472,7 @@ def build_helicopter():
     helicopter.link(gyro, "Stabilized Yaw", tail, "Pitch")
     helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), "float_block", color=BLUE)
     add_flight_battery_dial(helicopter, (-2, 3, 7), battery, 0.56)
+    add_dial(helicopter, (-1, 3, 7), Y_ASTERN, altitude, "Altitude", "Altitude (m)", 300)
     add_dim_lamp(helicopter, seat, (-1, 1, 6))
     helicopter.fill(span((-2, 0, 7), (0, 0, 8)) + span((-2, 1, 8), (-2, 3, 8)), "float_block", color=DARK)
     helicopter.fill([(0, 2, 0)], color=DARK)

@@ -379,6 +379,31 @@ TEST_F(example_vehicles, helicopter_flies_6_km_and_hovers_until_7_minutes_have_p
     EXPECT_LT(speed_of(*vehicle), 0.2f);
 }
 
+TEST_F(example_vehicles, helicopter_keeps_its_height_in_a_storm)
+{
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.override_weather = rules.override_wind = true;
+    scene.weather->wind_override = {1, 1};
+    load("rom/data/vehicles/helicopter.xml", {3000, 0.5f, 0});
+    sit_down();
+    hold({climb});
+    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y > 40; }, 1800));
+    hold({});
+    tick(600);
+    const double height = place_of(*vehicle).y;
+    tick(7200);
+    EXPECT_NEAR(place_of(*vehicle).y, height, 2);
+    for (const uint32_t key : {forward, back, left, right})
+    {
+        hold({key});
+        tick(900);
+        EXPECT_NEAR(place_of(*vehicle).y, height, 4) << key;
+        hold({});
+        tick(900);
+        EXPECT_NEAR(place_of(*vehicle).y, height, 4) << key;
+    }
+}
+
 TEST_F(example_vehicles, helicopter_stays_on_the_sea_in_a_storm_until_its_pilot_climbs)
 {
     c_game_mode_settings& rules = get_game_mode_settings();
