@@ -57,6 +57,7 @@ template <class function> void leave_each_seat(vehicle_rig& rig, const c_scene_v
         check(player);
     }
     EXPECT_TRUE(has_seat);
+    rig.physics.apply_commands(); // some refer to the player
 }
 } // namespace
 
