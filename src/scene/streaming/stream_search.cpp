@@ -198,7 +198,8 @@ bool c_stream_search::is_left_behind(float distance_sq, float load_distance_sq)
 static uint64_t get_cell_key(const mm_vec3d& position)
 {
     constexpr uint64_t axis_mask = 0x1FFFFF;
-    const auto get_axis = [](double value) { return static_cast<uint64_t>(std::floor(value)) & axis_mask; };
+    const auto get_axis = [](double value)
+    { return static_cast<uint64_t>(static_cast<int64_t>(std::floor(value))) & axis_mask; };
     return get_axis(position.x) << 42 | get_axis(position.y) << 21 | get_axis(position.z);
 }
 
