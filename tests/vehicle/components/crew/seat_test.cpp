@@ -154,6 +154,7 @@ TEST(seat_exit, rescuers_in_a_harness_step_through_the_door_beside_them)
         ASSERT_TRUE(detach_character_from_seat(rig.physics, player));
         const mm_vec3d place = mat4d_inverse(frame) * player.get_position();
         EXPECT_EQ(place.x < 0.7, has_door) << place.x << " " << place.y << " " << place.z;
+        rig.physics.apply_commands(); // some refer to the player
     }
 }
 
