@@ -7,8 +7,11 @@
 #include "foundation/log.h"
 #include "network/server_settings.h"
 
+#include <algorithm>
 #include <charconv>
+#include <numeric>
 #include <set>
+#include <vector>
 
 namespace
 {
@@ -50,6 +53,40 @@ std::string find_value_mistake(const mm_xml_node& defaults, const std::string& n
     if (example.find('.') != example.npos)
         return parse_whole_text(value, real) && std::isfinite(real) ? "" : "a number such as 0.5";
     return parse_whole_text(value, integer) ? "" : "a whole number such as 20000";
+}
+
+// Returns how many characters must be added, removed or replaced to turn one name into the other.
+size_t count_typing_mistakes(std::string_view a, std::string_view b)
+{
+    std::vector<size_t> row(b.size() + 1); // for the first i characters of `a` and the first j ones of `b`
+    std::iota(row.begin(), row.end(), size_t{0});
+    for (size_t i = 1; i <= a.size(); ++i)
+    {
+        size_t diagonal = std::exchange(row[0], i);
+        for (size_t j = 1; j <= b.size(); ++j)
+            diagonal = std::exchange(row[j], std::min({row[j] + 1, row[j - 1] + 1, diagonal + (a[i - 1] != b[j - 1])}));
+    }
+    return row.back();
+}
+
+// Returns a question that names the setting that an unknown name resembles, or an empty string.
+std::string suggest_setting(const mm_xml_node& known_settings, std::string_view unknown)
+{
+    size_t fewest = unknown.size() / 3 + 1;
+    std::string_view closest;
+    const auto compare = [&](const rapidxml::xml_base<char>& known)
+    {
+        if (const size_t mistakes = count_typing_mistakes(unknown, known.name()); mistakes < fewest)
+        {
+            fewest = mistakes;
+            closest = known.name();
+        }
+    };
+    for (const auto* setting = known_settings.first_attribute(); setting; setting = setting->next_attribute())
+        compare(*setting);
+    for (const auto* list = known_settings.first_node(); list; list = list->next_sibling())
+        compare(*list);
+    return closest.empty() ? "" : " Did you mean \"" + std::string(closest) + "\"?";
 }
 
 // Returns whether an element in one of the lists of accounts or addons has the right form.
@@ -193,7 +230,7 @@ uint32_t warn_about_ignored_settings(const mm_string& text, const c_server_setti
     {
         const auto* const attribute = effective->first_attribute(name.c_str());
         if (!attribute && !is_omitted_flag(name))
-            return warn("the setting \"" + name + "\" is unknown and is ignored.");
+            return warn("the setting \"" + name + "\" is unknown and is ignored." + suggest_setting(*effective, name));
         const std::string used = attribute ? attribute->value() : "false";
         double given_number = 0, used_number = 0;
         const bool is_flag = used == "true" || used == "false"; // these are understood or refused

@@ -255,12 +255,13 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
 {
     const std::pair<const char*, const char*> cases[] = {
         {"<server_data port='65534' sharks='false' sunset='0.50'><password>a</password></server_data>", nullptr},
-        {"<server_data pasword='x'/>", "\"pasword\""},
+        {"<server_data pasword='x'/>", "\"pasword\" is unknown and is ignored. Did you mean \"password\"?\n"},
+        {"<server_data motto='x'/>", "\"motto\" is unknown and is ignored.\n"},
         {"<server_data lightning='yes' sharks='1'/>", nullptr},
         {"<server_data max_players='64'/>", "using \"32\""},
         {"<server_data save_name='../world'/>", "using \"autosave_server\""},
         {"<server_data save_name=''/>", nullptr},
-        {"<server_data><admin><id value='1'/></admin></server_data>", "\"admin\""}};
+        {"<server_data><admin><id value='1'/></admin></server_data>", "Did you mean \"admins\"?"}};
     for (const auto& [text, mentioned] : cases)
     {
         write_file(text);
