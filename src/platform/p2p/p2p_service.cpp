@@ -60,6 +60,21 @@ static std::string format_address(uint32_t ip)
     return part(24) + "." + part(16) + "." + part(8) + "." + part(0);
 }
 
+static const char* describe_remedy(int socket_error)
+{
+    switch (socket_error)
+    {
+    case EADDRINUSE:
+        return ". Is the server already running? A second one needs another port.";
+    case EACCES:
+        return ". Ports below 1024 need special rights; choose a higher one.";
+    case EADDRNOTAVAIL:
+        return ". This machine has no such address.";
+    default:
+        return "";
+    }
+}
+
 bool mm_p2p_service::start_server(uint32_t bind_address, uint16_t game_port)
 {
     const std::lock_guard guard(lock);
@@ -71,7 +86,8 @@ bool mm_p2p_service::start_server(uint32_t bind_address, uint16_t game_port)
     if (game_port == 0 || query_port == 0 || !sessions->start_server({bind_address, game_port}) ||
         !query_socket.open({bind_address, query_port}))
     {
-        const std::string cause = std::strerror(errno);
+        const int socket_error = errno;
+        const std::string cause = std::string(std::strerror(socket_error)) + describe_remedy(socket_error);
         sessions = std::make_unique<mm_p2p_sessions>(events, options.lose_datagram, options.max_sessions);
         log_error("UDP ports " + std::to_string(game_port) + " and " + std::to_string(query_port) + " of " +
                   format_address(bind_address) + " can't be used: " + cause);
