@@ -80,8 +80,12 @@ void c_ui_element_chat_box::add_message(mm_ui_draw_context& ui, const mm_string&
         return;
     if (message_list->get_content().size() == max_rows)
         message_list->remove_content(ui, *message_list->get_content().front());
-    const chat_message& row =
-        message_list->add_content(ui, std::make_unique<chat_message>(size.x - scroll_bar_space, sender, message));
+    // The announcement of a ban begins with its sender, which the row shows anyway.
+    constexpr std::string_view server = "[Server] ";
+    const bool repeats_sender = sender == "[Server]" && message.view().starts_with(server);
+    const chat_message& row = message_list->add_content(
+        ui, std::make_unique<chat_message>(size.x - scroll_bar_space, sender,
+                                           repeats_sender ? message.substr(server.size()) : message));
     // Centers the new row as far as the scroll range allows.
     message_list->scroll_to((row.size.y - message_list->size.y) / 2 - row.position.y);
 }

@@ -671,6 +671,10 @@ TEST_F(menus, keep_the_newest_chat_messages_in_sight)
     ASSERT_EQ(texts.back()->text, "130");
     const float line_top = application.menus->pause_menu->chat_box->get_absolute_position().y + 0.075f;
     EXPECT_NEAR(texts.back()->get_absolute_position().y, line_top, 1e-3f);
+
+    hear("[Server]", "[Server] Banned Bob");
+    wait();
+    EXPECT_TRUE(shows("Banned Bob")) << "the sender stands beside it";
 }
 
 TEST_F(menus, keep_the_chat_off_the_volumes_on_every_screen)
