@@ -179,7 +179,7 @@ TEST_F(addon_session, unreadable_savedata_is_kept)
         std::ofstream(save) << damaged;
         captured_log log;
         start();
-        EXPECT_THAT(log.text(), testing::HasSubstr("working_server/script_data/0.xml"));
+        EXPECT_THAT(log.text(), testing::HasSubstr("The save keeps them in \"script_data/0.xml\""));
         EXPECT_EQ(session->scene.scripts->scripts[0]->script.state, e_playlist_script_state::stopped);
 
         mm_network_peer& player = network.add_peer(1, 1);

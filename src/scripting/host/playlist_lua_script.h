@@ -63,6 +63,7 @@ public:
     [[nodiscard]] bool save_savedata(mm_string& xml);
     [[nodiscard]] bool load_savedata(const mm_string& xml);
     // Drops the state, so that the script neither runs nor replaces its saved data until the scripts are reloaded.
+    // `file` is the data's path in the save's folder.
     void stop_without_savedata(const mm_string& file);
 
     // Logs why a function without a result had no effect. The same text is logged once for each line of the script.

@@ -76,7 +76,7 @@ void c_playlist_script_host::reload_scripts(mm_file_system& files)
             if (!files.write_user_text_file(file, savedata))
                 log_line("The latest data of the addon \"%s\" can't be written. Those of the last save are kept.",
                          instance->path.c_str());
-            instance->script.stop_without_savedata(file);
+            instance->stop_without_savedata();
         }
     }
     call_on_create(false);

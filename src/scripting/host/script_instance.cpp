@@ -37,5 +37,10 @@ void c_playlist_script_instance::load_savedata(mm_file_system& files)
     bool is_missing = false;
     const bool is_read = files.read_user_text_file(file, xml, &is_missing);
     if ((is_read || !is_missing) && !script.load_savedata(xml))
-        script.stop_without_savedata(file);
+        stop_without_savedata();
+}
+
+void c_playlist_script_instance::stop_without_savedata()
+{
+    script.stop_without_savedata(get_savedata_path().substr(std::string_view(working_folder::path).size() + 1));
 }

@@ -17,6 +17,7 @@ struct c_playlist_script_instance
     // From the working folder. If they can't be loaded, the script is stopped and the file is kept.
     void load_savedata(mm_file_system& files);
     mm_string get_savedata_path() const;
+    void stop_without_savedata(); // leaves the file in the working folder
 
     uint32_t script_id = 0;
     mm_string source;
