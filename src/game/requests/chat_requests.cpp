@@ -33,6 +33,13 @@ struct c_command
             log_line("%s", text.c_str()); // a script's command; on a dedicated server nobody reads the chat message
         sender.send<c_server_to_client_event_chat_message>(mm_string(text), mm_string("[Server]"));
     }
+    void log_use() const
+    {
+        if (!sender.is_loopback) // a script's command
+            log_line("%s%s by administrator %s, account %s", words[0].c_str(),
+                     words.size() > 1 ? (" " + words[1]).c_str() : "", sender.name.c_str(),
+                     std::to_string(sender.steam_id).c_str());
+    }
 };
 
 // Finds the player that a command names. Players who are still loading can be kicked and banned, and those who have
@@ -95,8 +102,7 @@ bool act_on_player(const c_command& command)
         return true;
     }
     const uint16_t id = player.peer_id;
-    log_line("%s %s by administrator %s, account %s", command.words[0].c_str(), command.words[1].c_str(),
-             command.sender.name.c_str(), std::to_string(command.sender.steam_id).c_str());
+    command.log_use();
     if (command.words[0] == "?kick")
         network.kick_peer(id);
     else if (command.words[0] == "?ban")
@@ -145,6 +151,7 @@ bool save(const c_command& command)
     if (is_named && name != command.words[1])
         command.answer("A save's name can have letters, digits, \"-\" and \"_\". This one is called \"" +
                        std::string(name.empty() ? default_save_name : name.c_str()) + "\".");
+    command.log_use();
     scene.requested_save_name = name;
     scene.is_named_save_requested = true;
     command.session.host.post_game_to_logic_save_scene();
@@ -155,6 +162,7 @@ bool reload_scripts(const c_command& command)
 {
     if (!command.is("?reload_scripts", 1) || !command.sender.is_admin)
         return false;
+    command.log_use();
     command.session.scene.is_script_reload_requested = true;
     command.session.host.post_game_to_logic_save_scene();
     return true;

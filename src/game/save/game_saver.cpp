@@ -111,6 +111,8 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
             : files.copy_directory_tree(get_save_folder(name), working_folder::path, mm_file_root::user);
     if (is_copied && scene.load_scene_file(files))
     {
+        if (!application_data.is_benchmark)
+            log_line("The save \"%s\" of %s is loaded.", name.c_str(), describe_save_time(files, name).c_str());
         delete_files_of_removed_vehicles(files, *scene.vehicles);
         if (const uint32_t affected = report_missing_files(files, scene); affected > 0)
             loss_notice.text = "The save lacks files of " + std::to_string(affected) +
@@ -337,6 +339,10 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
                                   : save_task->cause.is_out_of_space ? "You may be out of disk space."
                                                                      : "The server's log names the cause.";
         const mm_string save_name = save_task->save_name;
+        const std::string replaced = save_task->replaced_date.empty()
+                                         ? ""
+                                         : "This replaced the save \"" + std::string(save_task->named_save.c_str()) +
+                                               "\" of " + save_task->replaced_date + ".";
         const char* const failure =
             save_task->succeeded || save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";
         note_result(network, *save_task, cause);
@@ -349,6 +355,15 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
         if (answers_players)
             network.send_to_all<c_server_to_client_event_chat_message>(
                 mm_string(succeeded ? "Saving Game.." : "Save failed"), mm_string("[Server]"));
+        const auto inform_every_admin = [&](const std::string& text)
+        { send_to_admins(network, text, [](uint64_t) { return true; }); };
+        if (answers_players && !succeeded)
+            inform_every_admin(cause);
+        if (!replaced.empty())
+        {
+            log_line("%s", replaced.c_str());
+            inform_every_admin(replaced);
+        }
         if (misses_reload)
             network.send_to_all<c_server_to_client_event_chat_message>(
                 "The scripts were not reloaded, because the world couldn't be saved.", "[Server]");

@@ -46,7 +46,7 @@ void c_game_save_thread_task::run()
     succeeded = succeeded && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
                 (named_save.empty() || named_save == save_name || named_save == resumed_save ||
-                 ((replaces_own || set_other_world_aside(named_save)) && copy_to(named_save)));
+                 ((replaces_own || set_other_world_aside(named_save)) && copy_to_named_save()));
     if (!succeeded)
         cause = get_disk_error();
     const mm_string& next_loaded = resumed_save.empty() ? save_name : resumed_save;
@@ -81,6 +81,15 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
         file_system.copy_directory_tree(working_folder::path, get_save_folder(name), mm_file_root::user);
     copy_pause = nullptr;
     return is_copied || (is_last && file_system.move_directory_tree(working_folder::path, get_save_folder(name)));
+}
+
+bool c_game_save_thread_task::copy_to_named_save()
+{
+    const std::string date = describe_save_time(file_system, named_save);
+    if (!copy_to(named_save))
+        return false;
+    replaced_date = date;
+    return true;
 }
 
 bool c_game_save_thread_task::is_save_of_this_world(const mm_string& name) const
@@ -201,6 +210,27 @@ bool has_save(mm_file_system& files, const mm_string& save_name)
     mm_buffer scene;
     bool is_missing = false;
     return files.read_user_file(get_saved_scene_file(save_name), scene, &is_missing) || !is_missing;
+}
+
+std::string describe_save_time(mm_file_system& files, const mm_string& save_name)
+{
+    constexpr int64_t minute = 60, hour = 60 * minute, day = 24 * hour;
+    mm_ring_queue<c_file_directory_entry> entries;
+    list_user_directory(files, entries, "", false, false, get_save_folder(save_name).to_wstring());
+    const auto scene = std::ranges::find_if(entries, [](const c_file_directory_entry& entry)
+                                            { return entry.file_path.view().ends_with("/scene.xml"); });
+    if (scene == entries.end())
+        return {};
+    const std::time_t written = scene->last_write_time;
+    std::tm local = {};
+    localtime_r(&written, &local);
+    char date[32];
+    std::strftime(date, sizeof(date), "%Y-%m-%d %H:%M", &local);
+    const int64_t age = std::max<int64_t>(std::time(nullptr) - written, 0);
+    const auto [unit, name] = age < 2 * hour  ? std::pair(minute, " minute")
+                              : age < 2 * day ? std::pair(hour, " hour")
+                                              : std::pair(day, " day");
+    return std::string(date) + " (" + std::to_string(age / unit) + name + (age / unit == 1 ? " ago)" : "s ago)");
 }
 
 mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, const char* reason)

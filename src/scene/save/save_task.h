@@ -7,6 +7,7 @@
 #include "foundation/string.h"
 #include "foundation/threads/thread_task.h"
 #include <memory>
+#include <string>
 #include <vector>
 
 class c_vehicle_snapshot;
@@ -53,6 +54,8 @@ public:
     bool succeeded = false;
     mm_string failed_save;       // on failure, the first save that couldn't be written
     disk_error cause;            // on failure
+    bool is_state_lost = false;  // on failure: neither the next start's save nor another folder has the latest state
+    std::string replaced_date;   // when the save was written that named_save has replaced; empty if there was none
     bool is_folder_lost = false; // somebody has deleted the working folder, with what isn't loaded
 
 private:
@@ -61,7 +64,8 @@ private:
     bool write_previous_digest();
     bool write_world_id();
     bool copy_to(const mm_string& name);
-    void keep_working_folder(const mm_string& name);
+    bool copy_to_named_save();
+    bool keep_working_folder(const mm_string& name);
     bool is_save_of_this_world(const mm_string& name) const;
     bool is_also_saved_elsewhere(const mm_string& name) const;
     bool set_other_world_aside(const mm_string& name);
@@ -71,6 +75,10 @@ private:
 
 // Returns whether the save folder holds a world, readable or not.
 bool has_save(mm_file_system& files, const mm_string& save_name);
+
+// Returns when the save was written, such as "2026-12-24 18:30 (7 days ago)" in local time, or an empty string if there
+// is none.
+std::string describe_save_time(mm_file_system& files, const mm_string& save_name);
 
 // Returns the digest of the save's scene file, or an empty string if it can't be read.
 mm_string get_scene_digest(mm_file_system& files, const mm_string& save_name);

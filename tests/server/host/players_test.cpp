@@ -248,6 +248,8 @@ TEST(players, obey_administrators_only)
     ASSERT_TRUE(again->prints(" connected"));
     again->say("say ?save later");
     EXPECT_TRUE(again->prints("chat [Server]: Saving Game.."));
+    again->say("say ?save later");
+    EXPECT_TRUE(again->prints("chat [Server]: This replaced the save \"later\" of "));
 }
 
 TEST(players, can_be_banned_after_they_have_left)
