@@ -11,6 +11,7 @@
 #include "foundation/threads/thread.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/network_api.h"
+#include "network/transport/network_object_host.h"
 #include "platform/application_data.h"
 #include "platform/machine/console.h"
 #include "platform/machine/crash_handler.h"
@@ -151,24 +152,48 @@ void run(tidewright_server::data& server, uint32_t content_mask)
     }
 }
 
+// Saves the world. While only the running session has its latest state, such as on a full disk, it tries again until
+// the operator stops the server once more. Returns false if the save failed.
+bool save_at_stop(tidewright_server::data& server)
+{
+    constexpr std::chrono::seconds retry_interval(5);
+    c_game_logic& logic = *server.application_state->logic;
+    logic.wait_for_save();
+    logic.saver.is_last_save = true;
+    for (bool is_first = true;; is_first = false)
+    {
+        save_server_config(server.network->settings, server.file_system); // an earlier write may have failed
+        logic.start_save(server.file_system, "");
+        const bool is_saved = logic.wait_for_save();
+        if (is_saved || !logic.saver.is_state_lost)
+            return is_saved;
+        if (is_first)
+        {
+            server.network->host->post_shutdown();                // the players would wait in a world that stands still
+            std::this_thread::sleep_for(std::chrono::seconds(1)); // some supervisors send each signal twice
+            let_next_stop_signal_exit();
+            print_line("[ERROR] The world isn't saved yet. The server tries again every " +
+                       std::to_string(retry_interval.count()) +
+                       " seconds\n>> Please repair the cause that is logged above, such as a full disk. To lose "
+                       "everything since the last save instead, stop the server again");
+        }
+        std::this_thread::sleep_for(retry_interval);
+    }
+}
+
 // Saves and ends the session. Returns false if the save failed.
 bool shut_down(tidewright_server::data& server)
 {
     show_on_terminal({});
-    print_line("Stopping the server...");
+    log_line("Stopping the server...");
     get_p2p_service().SetAdvertiseServerActive(false);
     c_application_state_game& application = *server.application_state;
-    c_game_logic& logic = *application.logic;
-    save_server_config(server.network->settings, server.file_system); // an earlier write may have failed
-    logic.wait_for_save();
-    logic.saver.is_last_save = true;
-    logic.start_save(server.file_system, "");
-    const bool is_saved = logic.wait_for_save();
+    const bool is_saved = save_at_stop(server);
     application.dedicated_server = false; // no session follows this one
     application.leave(server, *server.application_data);
     application.stop();
     server.network->finish_connections();
-    print_line("Server stopped.");
+    log_line("Server stopped.");
     return is_saved;
 }
 

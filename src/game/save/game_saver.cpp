@@ -268,6 +268,7 @@ bool c_game_saver::complete_save()
     const std::unique_ptr<c_game_save_thread_task> finished = std::move(save_task);
     scene.local_vehicles->is_being_saved = false;
     has_working_folder |= finished->succeeded;
+    is_state_lost = finished->is_state_lost;
     owns_default_save |= finished->save_name == default_save_name && !finished->sets_aside;
     if (!finished->succeeded)
         log_line("The save \"%s\" failed. %s", finished->failed_save.c_str(), finished->cause.text.c_str());

@@ -38,7 +38,8 @@ public:
 
     std::unique_ptr<c_game_save_thread_task> save_task; // the running save
     bool save_requested = false;                        // starts once no save is running and all vehicles have loaded
-    bool is_last_save = false; // the next save ends the session; it also succeeds if the disk has no space for a copy
+    bool is_last_save = false;  // the next save ends the session; it also succeeds if the disk has no space for a copy
+    bool is_state_lost = false; // the latest save failed, and only the running session has the latest state
     bool is_save_inaccessible = false; // the save could be neither loaded nor renamed, so there is no world to tick
 
 private:

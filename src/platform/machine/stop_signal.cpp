@@ -4,17 +4,21 @@
 
 #include <atomic>
 #include <csignal>
+#include <cstdlib>
 
 #include <unistd.h>
 
 static std::atomic<bool> stop_requested = false;
+static std::atomic<bool> exits_at_next_signal = false;
 static std::atomic<uint64_t> first_interrupt_ns = 0;
 
 static void request_stop(int signal)
 {
     constexpr uint64_t second = 1'000'000'000;
     stop_requested = true;
-    if (signal != SIGINT) // closing a terminal sends SIGHUP twice
+    if (signal != SIGHUP && exits_at_next_signal) // closing a terminal sends SIGHUP twice
+        _exit(EXIT_FAILURE);
+    if (signal != SIGINT)
         return;
     const uint64_t now = get_time_nanoseconds();
     uint64_t first = 0;
@@ -44,4 +48,9 @@ void watch_stop_signals()
 bool is_stop_requested()
 {
     return stop_requested;
+}
+
+void let_next_stop_signal_exit()
+{
+    exits_at_next_signal = true;
 }

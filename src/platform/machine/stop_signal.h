@@ -7,3 +7,6 @@
 void watch_stop_signals();
 
 bool is_stop_requested();
+
+// From now on, another Ctrl-C or SIGTERM ends the process at once, with the status EXIT_FAILURE.
+void let_next_stop_signal_exit();

@@ -33,7 +33,8 @@ c_game_save_thread_task::~c_game_save_thread_task()
 
 void c_game_save_thread_task::run()
 {
-    failed_save = save_name;
+    const mm_string next_loaded = resumed_save.empty() ? save_name : resumed_save;
+    failed_save = next_loaded;
     is_folder_lost = continues_folder && !file_system.user_file_exists(working_folder::scene_file);
     if (is_folder_lost)
         log_line("The folder \"%s\" was deleted while the server ran. The save lacks the vehicles and islands that "
@@ -49,20 +50,21 @@ void c_game_save_thread_task::run()
                  ((replaces_own || set_other_world_aside(named_save)) && copy_to_named_save()));
     if (!succeeded)
         cause = get_disk_error();
-    const mm_string& next_loaded = resumed_save.empty() ? save_name : resumed_save;
-    if (!succeeded && is_last && is_written && failed_save == next_loaded)
-        keep_working_folder(next_loaded);
+    is_state_lost =
+        !succeeded && failed_save == next_loaded && !(is_last && is_written && keep_working_folder(next_loaded));
     vehicles.clear(); // freeing the XML trees would stall the logic thread
     scene_xml.reset();
 }
 
 // The end of the session would delete the only copy of the latest state.
-void c_game_save_thread_task::keep_working_folder(const mm_string& name)
+bool c_game_save_thread_task::keep_working_folder(const mm_string& name)
 {
     const mm_string kept = "unsaved_world." + get_utc_time_text();
-    if (file_system.move_user_path(working_folder::path, kept))
-        log_line("The latest state of the world is kept as \"%s\". To go on from there, put it in the place of \"%s\".",
-                 kept.c_str(), get_save_folder(name).c_str());
+    if (!file_system.move_user_path(working_folder::path, kept))
+        return false;
+    log_line("The latest state of the world is kept as \"%s\". To go on from there, put it in the place of \"%s\".",
+             kept.c_str(), get_save_folder(name).c_str());
+    return true;
 }
 
 bool c_game_save_thread_task::copy_to(const mm_string& name)

@@ -168,6 +168,29 @@ TEST(server, saves_although_stop_signals_repeat)
     }
 }
 
+TEST(server, keeps_trying_to_save_when_it_stops_until_it_is_stopped_again)
+{
+    for (const bool is_repaired : {true, false})
+    {
+        running_server server;
+        const player_account anna("Anna");
+        const std::unique_ptr<running_program> player = anna.enter(server, 1);
+        const std::string obstacle = server.folder.path + "/working_server/tree_state.bin";
+        std::filesystem::remove(obstacle);
+        std::filesystem::create_directories(obstacle + "/in the way");
+        std::filesystem::remove_all(server.folder.path + "/saves");
+        server.program->signal(SIGTERM);
+        EXPECT_TRUE(server.program->prints("stop the server again")) << server.program->output();
+        EXPECT_TRUE(player->prints("disconnected")) << player->output();
+        if (is_repaired)
+            std::filesystem::remove_all(obstacle);
+        else
+            server.program->signal(SIGTERM);
+        EXPECT_EQ(server.program->wait(), is_repaired ? 0 : 1) << server.program->output();
+        EXPECT_EQ(server.read("saves/autosave_server/scene.xml").empty(), !is_repaired);
+    }
+}
+
 TEST(server, loads_no_graphics_library_and_neither_does_a_client_before_its_first_screenshot)
 {
     const running_server server;
