@@ -22,6 +22,7 @@
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/settings/script_http_ports.h"
+#include "scene/save/save_task.h"
 #include "scene/save/working_folder.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
@@ -250,12 +251,17 @@ int server_main(int argc, const char* const* argv)
     if (!can_replace(folder, c_server_settings::file_name) || !can_replace(folder, working_folder::path) ||
         !can_replace(folder, "saves", /*whole*/ false) || !can_replace(folder, get_save_folder(default_save_name)))
         return EXIT_FAILURE;
+    const bool is_config_missing = !server.file_system.user_file_exists(c_server_settings::file_name);
     if (!load_server_config(settings, server.file_system, c_server_settings::file_name))
     {
         print_line("[ERROR] Server settings failed to parse correctly\n"
                    ">> Please repair the server_config.xml and restart");
         return EXIT_FAILURE;
     }
+    if (is_config_missing && has_save(server.file_system, settings.save_name))
+        log_line("[WARNING] This world had no %s. The new one has default settings: no password, administrators or "
+                 "bans. To restore yours, stop the server and put a backup of the file in its place.",
+                 c_server_settings::file_name);
     if (!settings.save_name.empty() && !can_replace(folder, get_save_folder(settings.save_name)))
         return EXIT_FAILURE;
     get_content_pack_flags() = {settings.dlc_weapons, settings.dlc_arid};
