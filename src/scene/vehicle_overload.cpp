@@ -7,6 +7,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -74,7 +75,8 @@ std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
 
 void announce(mm_network_api& network, const c_vehicle_record& record)
 {
-    const mm_string name = record.source_path.empty() ? "A vehicle" : "The vehicle \"" + record.source_path + "\"";
+    const mm_string name =
+        record.source_path.empty() ? "A vehicle" : "The vehicle \"" + escape_style_tags(record.source_path) + "\"";
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->steam_id == record.spawner_account || peer->is_admin || peer->is_loopback)
             peer->send<c_server_to_client_event_add_hud_notification>(

@@ -14,6 +14,7 @@
 #include "platform/role.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/events/notification_kind.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
@@ -167,7 +168,7 @@ static void report_left_behind(mm_network_api& network, const c_scene_object_cha
     const c_scene_object_character* const leader = find_chain_head(follower);
     mm_network_peer* const player = leader ? network.find_joined_peer(leader->peer_id) : nullptr;
     c_event_list* const events = player ? player->get_events() : nullptr;
-    const mm_string& name = follower.record->network_name;
+    const mm_string name = escape_style_tags(follower.record->network_name);
     // The same text for several followers, which the player's screen counts on one card.
     const mm_string reason =
         !is_stuck ? "Left behind: you are too far away."

@@ -8,6 +8,7 @@
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/prompt_composer.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "serialisation/characters/character_visual_data.h"
@@ -78,7 +79,7 @@ void c_prompt_composer::offer_covered_entrance()
 void c_prompt_composer::describe_character(const c_scene_object_character& other)
 {
     const c_pseudo_object& record = *other.record;
-    const mm_string& name = record.network_name;
+    const mm_string name = escape_style_tags(record.network_name);
     const auto outfit = static_cast<e_character_type>(record.char_outfit);
     const bool is_bystander = other.char_type == e_char_type::inactive_npc;
     const bool can_lift = can_be_carried(record);
@@ -232,7 +233,7 @@ void c_prompt_composer::describe_creature(const c_scene_object_creature& creatur
             text += both_keys + word(e_text::pet) + "\n";
         if (can_lift)
             text += word(e_text::hold) + " " + both_keys + word(e_text::pick_up) + "\n";
-        text += can_pet || can_lift ? get_name(creature) : creature.owner.network_name;
+        text += can_pet || can_lift ? get_name(creature) : escape_style_tags(creature.owner.network_name);
     }
     append_care(creature.owner);
 }
@@ -252,7 +253,7 @@ void c_prompt_composer::explain_full_hands(c_scene_vehicle_component_base* compo
     else if (interactable && interactable->is_enabled)
         text = interactable->label;
     else if (person && (can_be_carried(*person) || can_be_led(*object->as_character())))
-        text = person->network_name.empty() ? word(e_text::character) : person->network_name;
+        text = person->network_name.empty() ? word(e_text::character) : escape_style_tags(person->network_name);
     else
         return;
     text += needs_free_hands;
@@ -275,5 +276,5 @@ void c_prompt_composer::offer_release(e_put_down way)
     else if (carried.as_movable())
         text += get_name(*record);
     else
-        text += record->network_name.empty() ? word(e_text::character) : record->network_name;
+        text += record->network_name.empty() ? word(e_text::character) : escape_style_tags(record->network_name);
 }

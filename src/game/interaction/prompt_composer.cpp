@@ -9,6 +9,7 @@
 #include "platform/application_data.h"
 #include "platform/input/input_action.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/framework/component_base.h"
@@ -72,14 +73,14 @@ mm_string c_prompt_composer::get_name(const c_item_data& item)
 
 mm_string c_prompt_composer::get_name(const c_scene_object_creature& creature)
 {
-    const mm_string& own_name = creature.owner.network_name;
+    const mm_string own_name = escape_style_tags(creature.owner.network_name);
     return own_name.empty() ? get_creature_type_name(creature.definition.type) : own_name;
 }
 
 mm_string c_prompt_composer::get_name(const c_pseudo_object& movable)
 {
     if (!movable.network_name.empty())
-        return movable.network_name;
+        return escape_style_tags(movable.network_name);
     switch (movable.type)
     {
     case e_dynamic_object_type::flare:

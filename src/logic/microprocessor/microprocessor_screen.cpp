@@ -127,7 +127,7 @@ void c_screen_draw_list::add_text(mm_vec2 pen, std::string_view text, const mm_b
 void c_screen_draw_list::add_text_box(mm_vec2 corner, mm_vec2 size, const mm_string& text, int32_t horizontal,
                                       int32_t vertical, const mm_bitmap_font& font, mm_color8 color)
 {
-    const mm_text_layout layout(font, text, size.x, 1);
+    const mm_text_layout layout(font, escape_unknown_tags(text), size.x, 1);
     if (layout.visible_count == 0)
         return;
     const mm_vec2 centre = {corner.x + size.x / 2, corner.y + size.y / 2};

@@ -16,6 +16,7 @@
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/events/notification_kind.h"
 #include "scene/objects/area_objects.h"
@@ -116,7 +117,8 @@ void remove_player(const c_session& session, uint16_t id)
             post_event(logic_to_game,
                        c_event_logic_to_game_notification{
                            get_localized_text(e_text::player_disconnected),
-                           get_localized_text_arg(e_text::has_left_the_game, player->name), notification_player_left});
+                           get_localized_text_arg(e_text::has_left_the_game, escape_style_tags(player->name)),
+                           notification_player_left});
     }
     post_event(logic_to_game, c_event_logic_to_game_remove_peer_name{id});
     for (uint32_t i = 0; i < network.players.size(); ++i)

@@ -27,6 +27,7 @@
 #include "platform/role.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
@@ -203,7 +204,8 @@ void announce(const mm_network_api& network, const mm_network_peer& joining)
         if (!joining.is_host)
             send_record<c_server_to_client_event_add_hud_notification>(
                 *events, get_localized_text(e_text::player_joined),
-                get_localized_text_arg(e_text::has_joined_the_game, joining.name), notification_player_joined);
+                get_localized_text_arg(e_text::has_joined_the_game, escape_style_tags(joining.name)),
+                notification_player_joined);
         if (joining.character)
             send_record<c_server_to_client_event_spawn_player>(*events, joining.peer_id, joining.character->id,
                                                                character);

@@ -79,6 +79,7 @@ TEST(microprocessor_screen, text_boxes_follow_their_alignment)
     EXPECT_EQ(script.draw_text("screen.drawText(1.7, 2, 'a b?\\nc')"),
               (pens{{0.5f, 1.5f}, {10.5f, 1.5f}, {0.5f, 7.5f}}));
     EXPECT_EQ(script.draw_text("screen.drawTextBox(0, 0, 20, 11, 'ab')"), (pens{{-0.5f, -0.5f}, {4.5f, -0.5f}}));
+    EXPECT_EQ(script.draw_text("screen.drawTextBox(0, 0, 20, 11, 'a<b')").size(), 2u);
     EXPECT_EQ(script.draw_text("screen.drawTextBox(0, 0, 20, 11, 'a', 0.9, 0)"), (pens{{7.5f, 2.5f}}));
     EXPECT_EQ(script.draw_text("screen.drawTextBox(0, 0, 20, 11, 'a', 7, 1)"), (pens{{15.5f, 5.5f}}));
     EXPECT_EQ(script.draw_text("screen.drawTextBox(0, 0, 10, 11, 'a\\nb')"), (pens{{-0.5f, -0.5f}, {-0.5f, 5.5f}}));

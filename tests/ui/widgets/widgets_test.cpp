@@ -86,3 +86,22 @@ TEST(widgets, texts_take_the_height_of_their_lines)
     EXPECT_EQ(text.size, mm_vec2(2, 2));
     root.release(tree.ui);
 }
+
+TEST(widgets, texts_hide_only_style_tags)
+{
+    widget_tree tree;
+    const auto font = std::make_shared<mm_bitmap_font>();
+    for (const char character : std::string_view("3<>a"))
+        font->glyphs.push_back({.code = static_cast<uint32_t>(character), .width = 1, .height = 1, .x_advance = 1});
+    tree.ui.primary_font = font;
+    const std::pair<const char*, float> cases[] = {{"a<3a", 4},     {"a<", 2},     {"a<<a", 3},
+                                                   {"a<<3>", 4},    {"<3>a", 1},   {"a<3<3>a", 4},
+                                                   {"<a>a</a>", 7}, {"<<<3>a", 2}, {"a<a\na", 3}};
+    for (const auto& [shown, width] : cases)
+    {
+        c_ui_element_text text({}, {100, 1}, e_ui_anchor::top_left, shown, {});
+        text.init(tree.ui);
+        EXPECT_EQ(text.get_text_width(), width) << shown;
+        text.release(tree.ui);
+    }
+}

@@ -96,6 +96,26 @@ mm_string escape_style_tags(const mm_string& text)
     return text.replace_all("<", "<<");
 }
 
+mm_string escape_unknown_tags(const mm_string& text)
+{
+    const std::string_view rest = text.view();
+    if (rest.find('<') == rest.npos)
+        return text;
+    std::string escaped;
+    for (size_t i = 0; i < rest.size(); ++i)
+    {
+        escaped += rest[i];
+        if (rest[i] != '<')
+            continue;
+        const size_t end = rest.find_first_not_of("0123456789", i + 1);
+        const bool is_escaped = end == i + 1 && rest[end] == '<';
+        if (is_escaped || end == rest.npos || rest[end] != '>')
+            escaped += '<';
+        i += is_escaped;
+    }
+    return escaped;
+}
+
 static void find_glyphs(const mm_bitmap_font& font, const mm_string& text, mm_text_layout& layout)
 {
     uint32_t style = 0, previous = 0;

@@ -74,3 +74,6 @@ struct mm_text_layout
 
 // Doubles each "<", so that a layout shows the text as it is instead of reading style tags from it.
 mm_string escape_style_tags(const mm_string& text);
+
+// Doubles only each "<" that begins no style tag, as in "I <3 you". A layout would hide what follows it.
+mm_string escape_unknown_tags(const mm_string& text);

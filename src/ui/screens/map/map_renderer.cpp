@@ -8,6 +8,7 @@
 #include "render/base/render_state.h"
 #include "render/base/resources/resource_manager.h"
 #include "render/base/resources/resource_texture.h"
+#include "render/base/ui/bitmap_font.h"
 #include "render/base/ui/ui.h"
 #include "render/base/ui/ui_drawer.h"
 #include "ui/widgets/ui_style.h"
@@ -164,7 +165,7 @@ void c_map_renderer::build_label_meshes()
             mesh.box = {label_box_width, marker_pixels};
             mesh.scale = 0.16f;
             mesh.styles[0].color = ui_color::black;
-            mesh.set_text(root.context.resource_manager, label.text);
+            mesh.set_text(root.context.resource_manager, escape_unknown_tags(label.text));
         }
     };
     if (data)

@@ -1,5 +1,6 @@
 #include "ui/widgets/display/ui_element_text.h"
 
+#include "render/base/ui/bitmap_font.h"
 #include "render/base/ui/ui_draw_context.h"
 
 c_ui_element_text::c_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text,
@@ -21,17 +22,18 @@ void c_ui_element_text::update_layout(mm_ui_draw_context& ui)
     geometry.alignment = look.alignment;
     geometry.scale = look.scale;
     geometry.line_spacing = look.line_spacing;
-    geometry.set_text(ui.resource_manager, text);
+    const mm_string shown = escape_unknown_tags(text);
+    geometry.set_text(ui.resource_manager, shown);
     if (!look.fits_height)
         return;
     size.y = geometry.total_height;
     geometry.box = size;
-    geometry.set_text(ui.resource_manager, text);
+    geometry.set_text(ui.resource_manager, shown);
 }
 
 void c_ui_element_text::update_vertex_colors(mm_ui_draw_context& ui)
 {
-    geometry.recolor(ui.resource_manager, text, look.color);
+    geometry.recolor(ui.resource_manager, escape_unknown_tags(text), look.color);
 }
 
 void c_ui_element_text::set_text(mm_ui_draw_context& ui, const mm_string& new_text)

@@ -1,4 +1,4 @@
-// The text widget. Its string may contain style tags such as "<1>".
+// The text widget. Its string may contain style tags such as "<1>". Any other "<" is shown.
 #pragma once
 
 #include "render/base/ui/text_geometry.h"
