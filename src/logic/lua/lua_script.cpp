@@ -6,6 +6,7 @@
 #include "foundation/math/values.h"
 #include "logic/lua/script_library.h"
 
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
 
@@ -347,6 +348,16 @@ static std::string_view without_source_name(std::string_view message)
     return before == message.npos ? message : message.substr(before + 1);
 }
 
+// Returns the 3 of '[string "..."]:3: message', or 0. The quoted start of the source can hold the mark, too.
+static int32_t find_error_line(std::string_view message)
+{
+    constexpr std::string_view mark = "\"]:";
+    int32_t line = 0;
+    for (size_t i = message.find(mark); line == 0 && i != message.npos; i = message.find(mark, i + 1))
+        std::from_chars(message.data() + i + mark.size(), message.data() + message.size(), line);
+    return line;
+}
+
 void c_lua_script::report_error()
 {
     if (errors.size() > 10)
@@ -354,6 +365,7 @@ void c_lua_script::report_error()
     // Only string errors are read, because converting a number would allocate.
     const char* const message = lua_type(state, -1) == LUA_TSTRING ? lua_tostring(state, -1) : "";
     errors.push_back(without_source_name(message));
+    last_error_line = find_error_line(message);
 }
 
 void raise_script_error(lua_State* lua, const mm_string& message)

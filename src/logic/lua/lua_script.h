@@ -120,6 +120,7 @@ public:
     uint64_t random_state[2]; // state of this script's math.random
 
     mm_ring_queue<mm_string> errors; // the last 11, oldest first, without the chunk name
+    int32_t last_error_line = 0;     // 0 if unknown; the text lacks its line if it has a colon
 
 protected:
     explicit c_lua_script(size_t max_memory) : max_memory(max_memory) {}

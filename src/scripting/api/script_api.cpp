@@ -21,7 +21,9 @@ static int addon_debug_log(lua_State* lua)
 {
     require_argument_count(lua, 1);
     if (lua_isstring(lua, 1))
-        write_debug_output(lua_tostring(lua, 1));
+        write_debug_output(
+            (static_cast<c_playlist_lua_script&>(c_lua_script::get_script(lua)).path + ": " + lua_tostring(lua, 1))
+                .view());
     return 0;
 }
 

@@ -99,9 +99,15 @@ void c_playlist_lua_script::test_time(lua_State* lua)
 // Logs an error and keeps it for the players, unless the same text has occurred since the load.
 void c_playlist_lua_script::note_error(const mm_string& error)
 {
-    const mm_string text = error.view().substr(0, max_error_length);
+    mm_string text = error.view().substr(0, max_error_length);
+    if (last_error_line != 0 && std::strtol(text.c_str(), nullptr, 10) != last_error_line)
+        text = mm_string::from_int(last_error_line, " %d:") + text;
     if (!gets_ticks() && end_reason.empty())
+    {
+        text += state == e_playlist_script_state::stopped ? " (The addon has stopped until ?reload_scripts.)"
+                                                          : " (The addon gets no more ticks until ?reload_scripts.)";
         end_reason = text;
+    }
     if (known_errors.size() >= max_reported_errors || !known_errors.insert(text).second)
         return;
     log_line("Error in the addon \"%s\": %s", path.c_str(), text.c_str());
@@ -151,6 +157,7 @@ void c_playlist_lua_script::start(const mm_string& source)
     unreported_errors.clear();
     calls_without_effect.clear();
     end_reason = mm_string();
+    last_error_line = 0;
     informed_admins.clear();
     is_slow_call_logged = false;
     busy_call_count = 0;
@@ -244,10 +251,14 @@ bool c_playlist_lua_script::save_savedata(mm_string& xml)
 {
     c_script_savedata_table root;
     e_savedata_result result = e_savedata_result::whole;
+    mm_string left_out;
+    const char* type = "table";
     const auto collect = [&](lua_State* lua)
     {
         if (lua_getglobal(lua, savedata_name) == LUA_TTABLE)
-            result = savedata_from_lua(lua, root);
+            result = savedata_from_lua(lua, root, left_out);
+        else
+            type = luaL_typename(lua, -1);
     };
     if (!get_state())
         return false;
@@ -261,7 +272,11 @@ bool c_playlist_lua_script::save_savedata(mm_string& xml)
                  path.c_str());
 
     if (result == e_savedata_result::values_left_out)
-        log_line("The addon \"%s\" has functions or unusual keys in \"g_savedata\". They are not saved.", path.c_str());
+        log_line("The addon \"%s\" has functions or unusual keys in \"g_savedata\", such as %s. They are not saved.",
+                 path.c_str(), left_out.c_str());
+    if (type != std::string_view("table"))
+        log_line("The addon \"%s\" has set \"g_savedata\" to a value of the type %s, not a table. Nothing is saved.",
+                 path.c_str(), type);
 
     mm_archive archive(e_archive_format::xml, true);
     archive.serialize(savedata_name, root);

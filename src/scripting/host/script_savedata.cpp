@@ -74,9 +74,11 @@ public:
         collect_table(root, 1);
         return size > max_savedata_size ? e_savedata_result::too_large
                : has_emptied            ? e_savedata_result::tables_emptied
-               : has_left_out           ? e_savedata_result::values_left_out
+               : !left_out.empty()      ? e_savedata_result::values_left_out
                                         : e_savedata_result::whole;
     }
+
+    mm_string left_out; // the key of the first value that isn't saved, for messages
 
 private:
     static constexpr size_t size_of_an_entry = 64; // beside its texts
@@ -94,7 +96,7 @@ private:
         for (lua_pushnil(lua); size <= max_savedata_size && lua_next(lua, top); lua_pop(lua, 1))
         {
             if (!can_save(lua_type(lua, -2)) || (!lua_istable(lua, -1) && !can_save(lua_type(lua, -1))))
-                has_left_out = true;
+                note_left_out();
             else if (lua_istable(lua, -1))
                 collect_table(take_key(table.tables.emplace_back()), depth + 1);
             else
@@ -103,6 +105,18 @@ private:
         lua_settop(lua, top);
         if (repeats_tables)
             entered.erase(identity);
+    }
+
+    void note_left_out()
+    {
+        constexpr size_t max_length = 100;
+        if (!left_out.empty())
+            return;
+        mm_string key;
+        if (can_save(lua_type(lua, -2)))
+            take(-2, key);
+        left_out = key.empty() ? mm_string("a key of the type ") + luaL_typename(lua, -2)
+                               : "\"" + mm_string(key.view().substr(0, max_length)) + "\"";
     }
 
     static bool can_save(int type) { return type == LUA_TNUMBER || type == LUA_TSTRING || type == LUA_TBOOLEAN; }
@@ -156,7 +170,7 @@ private:
     const bool repeats_tables;
     std::unordered_set<const void*> entered;
     size_t size = 0;
-    bool has_emptied = false, has_left_out = false;
+    bool has_emptied = false;
 };
 
 // Pushes a float, except for an integer that a float can't hold exactly, such as an account id.
@@ -211,11 +225,18 @@ template <class entry_type, class function> void store(lua_State* lua, const ent
 
 } // namespace
 
-e_savedata_result savedata_from_lua(lua_State* lua, c_script_savedata_table& root)
+e_savedata_result savedata_from_lua(lua_State* lua, c_script_savedata_table& root, mm_string& left_out)
 {
+    const auto collect = [&](bool repeats_tables)
+    {
+        c_savedata_collector collector(lua, repeats_tables);
+        const e_savedata_result result = collector.collect(root);
+        left_out = collector.left_out;
+        return result;
+    };
     // A few dozen tables that know each other have more paths between them than any file holds.
-    const e_savedata_result result = c_savedata_collector(lua, true).collect(root);
-    return result == e_savedata_result::too_large ? c_savedata_collector(lua, false).collect(root) : result;
+    const e_savedata_result result = collect(true);
+    return result == e_savedata_result::too_large ? collect(false) : result;
 }
 
 void savedata_to_lua(lua_State* lua, const c_script_savedata_table& table)

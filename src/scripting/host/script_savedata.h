@@ -50,6 +50,7 @@ enum class e_savedata_result
     too_large        // the tree is of no use
 };
 
-// Both only within a protected call.
-e_savedata_result savedata_from_lua(lua_State* lua, c_script_savedata_table& root); // the table on top of the stack
-void savedata_to_lua(lua_State* lua, const c_script_savedata_table& table);         // pushes it
+// Both only within a protected call. The first reads the table on top of the stack, and names the key of one of the
+// values that it leaves out. The second pushes the table.
+e_savedata_result savedata_from_lua(lua_State* lua, c_script_savedata_table& root, mm_string& left_out);
+void savedata_to_lua(lua_State* lua, const c_script_savedata_table& table);

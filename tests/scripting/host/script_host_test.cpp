@@ -192,14 +192,30 @@ TEST_F(script_host, a_failed_tick_or_source_ends_the_ticks_but_not_the_other_cal
     for (const char* fault : {"function onTick() ticks = ticks + 1 fail() end", "ticks = 1 fail()"})
     {
         test_addon addon(host, counting + std::string("function onTornado() fail() end\n") + fault);
-        EXPECT_THAT(tick(), ElementsAre(HasSubstr("|3: attempt to call a nil value")));
+        EXPECT_THAT(tick(), ElementsAre(AllOf(HasSubstr("|3: attempt to call a nil value"),
+                                              HasSubstr("gets no more ticks until ?reload_scripts"))));
         host.call_on_tornado({});
         host.call_on_player_respawn(3);
-        EXPECT_THAT(tick(), ElementsAre(HasSubstr("|2: attempt to call a nil value")));
+        EXPECT_THAT(tick(), ElementsAre(AllOf(HasSubstr("|2: attempt to call a nil value"),
+                                              Not(HasSubstr("?reload_scripts")))));
         host.call_on_tornado({});
         EXPECT_THAT(tick(), IsEmpty());
         EXPECT_EQ(addon.evaluate("ticks"), "1");
         EXPECT_THAT(addon.take_calls(), ElementsAre("onPlayerRespawn 3"));
+    }
+}
+
+TEST_F(script_host, errors_name_their_line_also_if_their_text_has_a_colon)
+{
+    const char* const cases[][2] = {{"\nmatrix.position(7)", "| 2: bad matrix input type: 3"},
+                                    {"\nmatrix.position({'x'})", "| 2: bad value in matrix: x"},
+                                    {"a = t[\"a\"]:b() c =\n:", "| 2: unexpected symbol near ':'"},
+                                    {"\nmatrix.position(nil)", "| 2: matrix was nil"}};
+    for (const auto& [source, line] : cases)
+    {
+        host.scripts.clear();
+        test_addon addon(host, source);
+        EXPECT_THAT(tick(), ElementsAre(HasSubstr(line)));
     }
 }
 

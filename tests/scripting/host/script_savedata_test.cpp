@@ -1,3 +1,4 @@
+#include "support/captured_log.h"
 #include "support/test_addon.h"
 
 namespace
@@ -56,6 +57,22 @@ TEST(script_savedata, comes_back)
         {"local t = g_savedata for i = 1, 100000 do t[1] = {} t = t[1] end", "depth(d)", "257"}};
     for (const auto& [source, expression, result] : cases)
         EXPECT_EQ(after_a_save(source, expression), result) << source;
+}
+
+TEST(script_savedata, names_what_it_leaves_out)
+{
+    const char* const cases[][2] = {{"g_savedata = {a = 1, camp = {callback = function() end}}", "\"callback\""},
+                                    {"g_savedata = {[{}] = 1}", "a key of the type table"},
+                                    {"g_savedata = nil", "the type nil"},
+                                    {"g_savedata = 5", "the type number"},
+                                    {"g_savedata = {a = 1}", ""}};
+    for (const auto& [source, reason] : cases)
+    {
+        const captured_log log;
+        saved_by(source);
+        EXPECT_THAT(log.text(), testing::HasSubstr(reason));
+        EXPECT_EQ(log.text().empty(), *reason == '\0') << log.text();
+    }
 }
 
 TEST(script_savedata, from_a_damaged_file_leaves_the_scripts_own)

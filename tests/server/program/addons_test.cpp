@@ -59,7 +59,7 @@ protected:
     static void expect_diary(running_program& player, const std::string& diary)
     {
         player.say("say ?diary");
-        EXPECT_TRUE(player.prints("chat data/missions/first:  bad value in matrix: [ " + diary + " ]"))
+        EXPECT_TRUE(player.prints("chat data/missions/first:  10: bad value in matrix: [ " + diary + " ]"))
             << player.output();
     }
     // Returns the save's "cargo" element.

@@ -136,7 +136,7 @@ TEST(burning_hull, burns_on_after_the_server_was_killed)
     const auto count_cells = [](running_program& player, int at_least)
     {
         int count = 0;
-        EXPECT_TRUE(answers(player, "say ?cells", "chat data/missions/arsonist:  bad value in matrix: ",
+        EXPECT_TRUE(answers(player, "say ?cells", "chat data/missions/arsonist:  6: bad value in matrix: ",
                             [&](std::istringstream answer) { return answer >> count && count >= at_least; }))
             << player.output();
         return count;
