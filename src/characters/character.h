@@ -297,7 +297,8 @@ public:
     mm_vec3d seat_position;         // in the frame of the seat's body
     bool is_lying_in_seat = false;  // a bed or a stretcher
     c_ladder_link ladder;
-    bool is_leaving_ladder = false;                       // it has asked to be pushed off an end
+    bool is_leaving_ladder = false;    // it has asked to be pushed off an end
+    bool is_climbing_key_held = false; // since it left a ladder; the key would lead it off the deck again
     mm_physics_constraint* ladder_constraint = nullptr;   // a slider that reads 0 in the ladder's middle
     float ladder_speed = 0;                               // as last posted to the slider's motor
     c_scene_vehicle_component_handle* handle_1 = nullptr; // right hand

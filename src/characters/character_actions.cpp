@@ -119,6 +119,40 @@ uint32_t get_ladder_vehicle_id(const c_scene_object_character& character)
     return link.is_attached ? link.vehicle_id : UINT32_MAX;
 }
 
+// Sets a climber who leaves the upper end of a ladder on the deck beside it, unless the exit direction leads there.
+static void step_off_ladder(mm_physics_scene& physics, c_scene_object_character& character,
+                            const mm_vec3& exit_velocity)
+{
+    constexpr double step = 1, max_drop = 3;
+    constexpr double end_margin = 0.3;
+    constexpr double min_slope = 0.7;
+    constexpr double max_angle = 0.5; // the cosine
+
+    const mm_vec3d way = vec3d_init_from_vec3({exit_velocity.x, 0, exit_velocity.z});
+    const double axis_y = get_ladder_axis(character).y;
+    const double height = character.ladder_constraint->get_value() * (axis_y < 0 ? -1 : 1);
+    if (character.is_driven || way == mm_vec3d() || std::abs(axis_y) < min_slope ||
+        height < character.ladder.segment->reach / 2 - end_margin)
+        return;
+    const mm_vec3d top = character.get_position();
+    const std::vector<mm_vec3d> places = find_floors_around(physics, character, top, step, max_drop);
+    mm_vec3d inward;
+    for (const mm_vec3d& place : places)
+        inward += place - top;
+    inward.y = 0;
+    if (inward == mm_vec3d())
+        return;
+    inward = vec3d_normalized(inward);
+    const double cosine = vec3d_dot(vec3d_normalized(way), inward);
+    if (cosine > max_angle)
+        return;
+    mm_mat4d placement = character.transform;
+    placement.columns[3].xyz =
+        *std::ranges::max_element(places, {}, [&](const mm_vec3d& place) { return vec3d_dot(place - top, inward); });
+    character.place(physics, placement);
+    character.is_climbing_key_held = cosine < -max_angle;
+}
+
 void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                   const mm_vec3& exit_velocity)
 {
@@ -126,6 +160,7 @@ void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_char
     if (!character.is_on_ladder())
         return;
     record_ladder_waypoint(character, c_follow_waypoint::leave_ladder, exit_velocity);
+    step_off_ladder(physics, character, exit_velocity);
     physics.destroy_constraint_slider(std::exchange(character.ladder_constraint, nullptr));
     physics.set_overlap_group(character.get_body(), 0);
     character.ladder.segment->climbers.remove_value(&character);

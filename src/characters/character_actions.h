@@ -5,6 +5,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "characters/character.h"
 
@@ -16,6 +17,11 @@ struct mm_raycast_hit;
 // Finds the nearest solid hit that isn't the character itself.
 bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_character& character, const mm_ray& ray,
                         mm_raycast_hit& hit);
+
+// Returns the places on a floor where a character can stand, at this horizontal distance and with a free way there. The
+// floor is at most `max_drop` below the position.
+std::vector<mm_vec3d> find_floors_around(mm_physics_scene& physics, const c_scene_object_character& character,
+                                         const mm_vec3d& position, double distance, double max_drop);
 
 // Returns the link that names a component of a built vehicle.
 c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& component);

@@ -190,6 +190,9 @@ void c_character_movement::read_input()
     { return clamped(analog, -1.0f, 1.0f) + static_cast<float>(is_pressed(positive) - is_pressed(negative)); };
     direction = {axis(character.input.move.x, character_button_right, character_button_left),
                  axis(character.input.move.y, character_button_up, character_button_down)};
+    character.is_climbing_key_held &= direction.y > 0 && !character.is_on_ladder();
+    if (character.is_climbing_key_held)
+        direction.y = 0;
     if (vec2_length_squared(direction) > 1)
         vec2_normalize(direction);
     level_direction = vec3_rotate_y({direction.x, 0, direction.y}, character.look_yaw);

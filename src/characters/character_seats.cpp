@@ -195,14 +195,11 @@ std::optional<mm_vec3d> find_ground_exit(mm_physics_scene& physics, const c_scen
     return vec3_length(velocity) < max_parked_speed ? find_ground_beside_seat(physics, character, frame) : std::nullopt;
 }
 
-// Returns the nearest place on a floor within reach of a rescuer who hangs in a harness, such as behind a helicopter's
-// door.
-static std::optional<mm_vec3d>
-find_floor_beside_harness(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3d& harness)
+std::vector<mm_vec3d> find_floors_around(mm_physics_scene& physics, const c_scene_object_character& character,
+                                         const mm_vec3d& position, double distance, double max_drop)
 {
     constexpr mm_vec3d up = {0, c_scene_object_character::half_height, 0};
     constexpr double radius = c_scene_object_character::radius;
-    constexpr double max_drop = 2;      // m
     constexpr int direction_count = 24; // a door is 0.75 m wide
     mm_raycast_hit hit;
     const auto is_free = [&](const mm_vec3d& from, const mm_vec3d& way) {
@@ -215,18 +212,28 @@ find_floor_beside_harness(mm_physics_scene& physics, const c_scene_object_charac
                std::ranges::all_of(sides, [&](const mm_vec3d& side)
                                    { return is_free(place, side) && !is_free(place + side, up * -1.3); });
     };
-    for (const double reach : {1.0, 1.5, 2.0, 2.5})
+    std::vector<mm_vec3d> places;
+    for (int i = 0; i < direction_count; ++i)
     {
-        for (int i = 0; i < direction_count; ++i)
-        {
-            const double angle = i * 2 * pi / direction_count;
-            const mm_vec3d way = mm_vec3d{std::sin(angle), 0, std::cos(angle)} * reach;
-            if (!is_free(harness, way) || is_free(harness + way, {0, -max_drop, 0}))
-                continue;
-            if (const mm_vec3d place = hit.point + up; has_room(place))
-                return place;
-        }
+        const double angle = i * 2 * pi / direction_count;
+        const mm_vec3d way = mm_vec3d{std::sin(angle), 0, std::cos(angle)} * distance;
+        if (!is_free(position, way) || is_free(position + way, {0, -max_drop, 0}))
+            continue;
+        if (const mm_vec3d place = hit.point + up; has_room(place))
+            places.push_back(place);
     }
+    return places;
+}
+
+// Returns the nearest place on a floor within reach of a rescuer who hangs in a harness, such as behind a helicopter's
+// door.
+static std::optional<mm_vec3d>
+find_floor_beside_harness(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3d& harness)
+{
+    constexpr double max_drop = 2; // m
+    for (const double reach : {1.0, 1.5, 2.0, 2.5})
+        if (const auto places = find_floors_around(physics, character, harness, reach, max_drop); !places.empty())
+            return places.front();
     return std::nullopt;
 }
 

@@ -136,6 +136,30 @@ TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
     EXPECT_LT(vec3d_distance(place_on_deck(bob, id_of(ada)), place_on_deck(ada, id_of(ada))), 0.3);
 }
 
+// Climbers hold the key until they see that they are up.
+TEST_F(aboard, climbers_land_on_deck_wherever_they_look)
+{
+    const mm_vec3d ladder = position_of(ada, ladder_voxel);
+    for (const mm_vec3d& view : {mm_vec3d{0, 0, 100}, {100, 0, 0}, {-100, 0, 20}, {100, 0, -100}, {0, 0, -100}})
+    {
+        teleport(ada, ladder + mm_vec3d{0, 0, -1});
+        ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, ladder_voxel}, -1);
+        ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
+        face(ada, own(ada).get_position() + view);
+        hold(ada, {character_button_up});
+        ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 300));
+        session.run(30);
+        hold(ada, {});
+        session.run(60);
+        EXPECT_EQ(own(ada).ground.vehicle_id, id) << "looking to " << view.x << ", " << view.z;
+        EXPECT_EQ(own(ada).submersion, 0);
+    }
+    hold(ada, {character_button_up}); // walks again
+    const mm_vec3d start = own(ada).get_position();
+    EXPECT_TRUE(session.run_until([&] { return vec3d_distance(own(ada).get_position(), start) > 0.3; }, 60));
+    hold(ada, {});
+}
+
 // The reports from before still arrive afterwards. A climber who is flung heels the boat.
 TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
 {
