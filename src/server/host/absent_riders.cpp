@@ -5,13 +5,18 @@
 #include "characters/character.h"
 #include "characters/character_actions.h"
 #include "game/characters/attachments.h"
+#include "game/events/event_handlers.h"
 #include "game/session.h"
+#include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "scene/arrival.h"
 #include "scene/scene.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/surrounding_water.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -97,4 +102,25 @@ void update_absent_riders(const c_session& session)
                                                                                              record->id);
         }
     }
+}
+
+bool bring_ashore(const c_session& session, c_pseudo_object& character)
+{
+    constexpr float wading_depth = 1.5f; // m
+    const c_scene& scene = session.scene;
+    const uint32_t vehicle_id = std::exchange(character.left_vehicle_id, 0);
+    const c_vehicle_record* const vehicle = scene.vehicles->find_record(vehicle_id);
+    const c_scene_object_character* const body = character.get_character();
+    const bool is_aboard = (vehicle && !vehicle->remove_requested) || (body && body->get_support().vehicle_id != 0);
+    const mm_vec3d place = character.get_position(), shore = scene.tiles->find_respawn_point(place);
+    if (vehicle_id == 0 || is_aboard || character.pseudo_health <= 0 || shore == place ||
+        scene.tiles->compute_sea_floor_height(place) > -wading_depth)
+        return false;
+    const mm_vec3d target = find_standing_place(session.scene, shore, &character);
+    session.network.send_to_remote_peers<c_server_to_client_event_teleport_dynamic_object>(character.id, target, false);
+    c_server_to_client_event_teleport_dynamic_object move;
+    move.object_id = character.id;
+    move.position = target;
+    apply_event(session, move);
+    return true;
 }

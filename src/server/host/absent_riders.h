@@ -15,3 +15,6 @@ c_attachment_vehicle find_seat_to_keep(const c_session& session, const c_scene_o
 void keep_in_seat(const c_session& session, c_pseudo_object& character, const c_attachment_vehicle& seat);
 // Lets those get up whose vehicle is parked now. Call it in each update of the server.
 void update_absent_riders(const c_session& session);
+// Moves the character of a player who returns ashore if the vehicle that carried them at sea has been removed
+// meanwhile. Returns whether it did. Call it before the character is announced.
+[[nodiscard]] bool bring_ashore(const c_session& session, c_pseudo_object& character);

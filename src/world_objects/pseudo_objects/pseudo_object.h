@@ -174,6 +174,7 @@ public:
     float parachute_factor = 0;
     uint16_t char_network_peer_id = no_peer;
     uint32_t leave_seat_tick = UINT32_MAX; // from then on, a player who has left gets up once the vehicle is parked
+    uint32_t left_vehicle_id = 0;          // server only: what carried the player when they left the session
     uint64_t char_steam_id = UINT64_MAX;   // the account of its player, or of whoever placed the bomb
     mm_vec3d arrival_place;                // server only: where the player was last sent
     int32_t arrival_deadline = 0;          // the place is reserved until this time of the world clock (total_ticks)

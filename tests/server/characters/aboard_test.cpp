@@ -626,3 +626,47 @@ TEST_F(aboard_slow, a_survivor_who_leans_on_a_wall_does_not_drive_the_boat)
     EXPECT_FALSE(session.run_until(has_speed, 300)) << hull.linear_velocity.z;
     EXPECT_EQ(copy_on(session.server, survivor).ground.vehicle_id, id);
 }
+
+// In the first round somebody is near, so that the character falls into the sea. In the second one it is unloaded.
+TEST(returning_players_slow, are_ashore_if_the_boat_that_they_left_at_sea_is_gone)
+{
+    simulated_session session{60, 0, e_test_world::islands};
+    const mm_vec3d sea = {-700, 0.5, -900}, deck = sea + mm_vec3d{1, 2, 0}, land = {0, 3, -43};
+    const auto start = [&](uint64_t account) -> simulated_machine&
+    {
+        simulated_machine& client = session.start_client(account);
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                shared_world::scene_of(client).is_local_appearance_ready = true;
+                return shared_world::is_playing(client);
+            }));
+        return client;
+    };
+    simulated_machine& ada = start(11);
+    for (const bool is_seen : {true, false})
+    {
+        simulated_machine& bob = start(12);
+        bob.ask<c_client_to_server_request_teleport>(deck);
+        ada.ask<c_client_to_server_request_teleport>(is_seen ? sea + mm_vec3d{20, 0, 0} : land);
+        session.run(120);
+        const uint32_t boat = session.place_vehicle(make_rigid_transform(sea, {}),
+                                                    vehicle_design().shell({-8, -1, -8}, {8, 2, 8}).to_xml());
+        ASSERT_TRUE(session.run_until([&] { return shared_world::scene_of(bob).local_vehicles->find_vehicle(boat); }));
+        bob.ask<c_client_to_server_request_teleport>(deck);
+        ASSERT_TRUE(session.run_until([&] { return shared_world::own(bob).ground.vehicle_id == boat; }, 300));
+        session.run(30);
+        session.stop_client(bob);
+        session.run(1200);
+        session.server.application.scene->vehicles->find_record(boat)->request_removal();
+        session.run(300);
+
+        simulated_machine& returning = start(12);
+        session.run(60);
+        const mm_vec3d place = shared_world::own(returning).get_position();
+        EXPECT_GT(vec3d_distance(place, sea), 300) << place.x << ", " << place.y << ", " << place.z;
+        EXPECT_EQ(shared_world::own(returning).submersion, 0);
+        session.stop_client(returning);
+        session.run(60);
+    }
+}
