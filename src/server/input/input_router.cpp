@@ -111,9 +111,13 @@ void c_input_router::on_gamepad_axes(const mm_joystick_state& gamepad)
     const auto get_stick = [&](e_input_action x, e_input_action y) {
         return mm_vec2{get_action_axis(devices, actions[x]), get_action_axis(devices, actions[y])};
     };
-    const bool is_handled = menus.ui->handle_gamepad_axes(stick) ||
-                            menus.mission_map->handle_gamepad_axes(get_stick(action_axis_move_x, action_axis_move_y),
-                                                                   get_stick(action_axis_view_x, action_axis_view_y));
+    constexpr float min_deflection = 0.5f;
+    const mm_vec2 view_stick = get_stick(action_axis_view_x, action_axis_view_y);
+    if (std::max(vec2_length_squared(stick), vec2_length_squared(view_stick)) > min_deflection * min_deflection)
+        notice_ignored_gamepad();
+    const bool is_handled =
+        menus.ui->handle_gamepad_axes(stick) ||
+        menus.mission_map->handle_gamepad_axes(get_stick(action_axis_move_x, action_axis_move_y), view_stick);
     if (c_game_state* const state = get_input_state(); state && !is_handled)
         state->on_gamepad_axes(application.get_state_context(), gamepad);
     update_character_input(
@@ -138,6 +142,17 @@ void c_input_router::on_gamepad_buttons(const mm_joystick_state& gamepad, int32_
     const bool was_menu_left_alone = menus.pause_menu->is_open() && menus.pause_menu->get_state() == page;
     if (was_menu_left_alone && !is_handled && action == press_action && flags & ui_gamepad_back)
         go_back_in_menu();
+    if (action == press_action && !(flags & ui_gamepad_back))
+        notice_ignored_gamepad();
+}
+
+// The vehicle and the addon editor have no gamepad controls but Back.
+void c_input_router::notice_ignored_gamepad()
+{
+    const e_game_state state = application.game_states->current_index;
+    if ((state == e_game_state::vehicle_editor || state == e_game_state::mission_editor) &&
+        !menus.pause_menu->is_open())
+        menus.show_gamepad_notice();
 }
 
 void c_input_router::release_removed_gamepads()

@@ -16,6 +16,7 @@
 #include "game_states/simulation/simulation_state.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
+#include "platform/input/input_action.h"
 #include "platform/machine/crash_handler.h"
 #include "platform/platform.h"
 #include "platform/role.h"
@@ -77,6 +78,12 @@ void c_menu_controller::create_interface()
     refresh_pause_menu_entries(session.network);
 
     version_label = &ui->add_child(context, create_version_label());
+    constexpr c_ui_text_look notice_look = {
+        .scale = 0.0006f, .line_spacing = 1.1f, .alignment = e_ui_anchor::centre, .has_plate = true};
+    gamepad_notice =
+        &ui->add_child(context, std::make_unique<c_ui_element_text>(mm_vec2{0, 0.5f}, mm_vec2{2, 0.1f},
+                                                                    e_ui_anchor::bottom, mm_string(), notice_look));
+    gamepad_notice->is_visible = false;
     ui->add_child(context, std::make_unique<c_ui_network_debug>(mm_vec2{0.05f, -0.05f}, mm_vec2{1.8f, 0.075f},
                                                                 e_ui_anchor::top_left))
         .is_visible = false;
@@ -101,6 +108,9 @@ void c_menu_controller::update_interface(uint32_t now_ms)
     }
     const c_game_state* const state = application.game_states->current;
     version_label->is_visible = !state || state->is_interface_shown();
+    gamepad_notice_frames -= gamepad_notice_frames != 0;
+    gamepad_notice->is_visible =
+        gamepad_notice_frames != 0 && is_editor(application.game_states->current_index) && !pause_menu->is_open();
     hold_hidden_messages();
     if (application.simulation->interface)
         pause_menu->controls_top = application.simulation->interface->driving_controls->get_top();
@@ -295,6 +305,17 @@ void c_menu_controller::hold_hidden_messages()
         has_unseen_chat = false;
     else if (!is_chat_hidden && std::exchange(has_unseen_chat, false))
         pause_menu->chat_fade_timer = c_ui_pause_menu_interface::chat_shown_updates;
+}
+
+void c_menu_controller::show_gamepad_notice()
+{
+    constexpr uint32_t shown_frames = 6000 / c_application_state_game::frame_ms;
+    const mm_input_action& back = get_input_action_table().actions[action_ui_back];
+    const mm_string way_out = back.pad_button != no_pad_button
+                                  ? " Press " + get_pad_button_name(back.pad, back.pad_button) + " to leave."
+                                  : "";
+    gamepad_notice->set_text(ui->context, "This editor needs a mouse and a keyboard." + way_out);
+    gamepad_notice_frames = shown_frames;
 }
 
 // ---- Menu actions ----

@@ -12,6 +12,7 @@
 class c_application_state_game;
 class c_component_pictures;
 class c_mission_map;
+class c_ui_element_text;
 class c_ui_pause_menu_interface;
 class mm_ui;
 class mm_ui_element;
@@ -37,6 +38,7 @@ public:
     mm_string end_chat_entry();   // returns the typed line
     void show_new_chat_message(); // waits until no other screen hides the chat
     void hide_chat();             // in an editor; messages that are still shown return afterwards
+    void show_gamepad_notice();   // for an editor without gamepad controls
     void handle_ui_actions();
 
     std::unique_ptr<mm_ui> ui;                       // null on a dedicated server
@@ -59,6 +61,8 @@ private:
 
     c_application_state_game& application;
     const c_session& session;
-    mm_ui_element* version_label = nullptr; // owned by `ui`
+    mm_ui_element* version_label = nullptr;      // owned by `ui`
+    c_ui_element_text* gamepad_notice = nullptr; // likewise
+    uint32_t gamepad_notice_frames = 0;          // until it disappears
     bool has_unseen_chat = false;
 };

@@ -656,6 +656,27 @@ TEST_F(menus, hold_messages_back_while_another_screen_hides_them)
     }
 }
 
+TEST_F(menus, name_the_gamepad_button_that_leaves_an_editor)
+{
+    const mm_string notice = "This editor needs a mouse and a keyboard. Press pad 1 button 2 to leave.";
+    constexpr int32_t unused_button = 3, back_button = 1;
+    const auto press = [&](int32_t button)
+    {
+        application.input->on_gamepad_buttons(session.platform.input.joysticks[0], button, press_action);
+        wait(2);
+    };
+    press(unused_button);
+    EXPECT_FALSE(shows(notice)) << "outside the editors";
+    application.game_states->current_index = e_game_state::vehicle_editor;
+    press(back_button);
+    EXPECT_FALSE(shows(notice));
+    press(unused_button);
+    EXPECT_TRUE(shows(notice));
+    wait(400);
+    EXPECT_FALSE(shows(notice));
+    application.game_states->current_index = e_game_state::simulation;
+}
+
 TEST_F(menus, keep_the_newest_chat_messages_in_sight)
 {
     for (int32_t i = 1; i <= 130; ++i)
