@@ -195,7 +195,10 @@ void c_game_state_character_editor::open_picker(const c_character_visual_data& l
 
 void c_game_state_character_editor::close_picker()
 {
-    creator->color_picker->is_visible = false;
+    c_ui_color_picker& picker = *creator->color_picker;
+    const color_slot* const slot = find_color_slot(&color_slot::apply_action, picker.apply_button->click_action);
+    if (std::exchange(picker.is_visible, false) && slot)
+        ui->context.preferred_hover = (creator->*slot->button)->button; // A gamepad had selected a part of the picker.
     creator->deselect_color_buttons(ui->context);
 }
 

@@ -3,6 +3,8 @@
 #include "editor/editor_window.h"
 #include "foundation/io/archive.h"
 #include "network/requests/interaction_requests.h"
+#include "platform/input/input_action.h"
+#include "platform/platform.h"
 #include "ui/widgets/panels/ui_character_creator.h"
 
 namespace
@@ -31,6 +33,7 @@ struct character_editor : editor_world
     }
 
     c_game_state_character_editor editor;
+    uint32_t now = 0; // ms
 };
 using character_editor_slow = character_editor;
 } // namespace
@@ -80,6 +83,32 @@ TEST_F(character_editor, complete_sends_and_stores_the_edited_look)
     for (const c_character_visual_data& result : {take_sent_look(), *application_data.settings.character_looks})
         EXPECT_TRUE(result.hat_mesh == e_hat_mesh{5} && result.color_mesh_hat == red);
     EXPECT_TRUE(scene.is_local_appearance_ready);
+}
+
+TEST_F(character_editor, gamepad_starts_at_the_pages_and_returns_to_the_color_button)
+{
+    const uint32_t select = get_input_action_table().actions[action_ui_select].pad_button;
+    const mm_joystick_state gamepad;
+    const auto step = [&](int32_t action)
+    {
+        editor.on_gamepad_buttons(context, gamepad, static_cast<int32_t>(select), action);
+        editor.ui->update(now += 100);
+        editor.dispatch_ui_actions(context, editor.ui->context.actions);
+        editor.ui->update(now += 100);
+    };
+    spawn_local_character();
+    editor.enter(context);
+    const c_ui_character_creator& creator = *editor.creator;
+    step(0);
+    ASSERT_TRUE(editor.ui->context.hover_element);
+    EXPECT_EQ(editor.ui->context.hover_element->parent, creator.category_selector);
+
+    act(actions.skin_color);
+    editor.ui->context.set_hover(creator.color_picker->apply_button);
+    step(1);
+    step(0);
+    EXPECT_FALSE(creator.color_picker->is_visible);
+    EXPECT_EQ(editor.ui->context.hover_element, creator.skin_color_button->button);
 }
 
 TEST_F(character_editor, a_new_shirt_color_leaves_the_other_clothes_as_they_were)

@@ -182,6 +182,14 @@ static const mm_ui_navigation_entry* find_entry(const std::vector<mm_ui_navigati
     return element && found != entries.end() ? &*found : nullptr;
 }
 
+static bool is_inside(const mm_ui_element& container, const mm_ui_element& element)
+{
+    const mm_ui_element* next = &element;
+    while (next && next != &container)
+        next = next->parent;
+    return next;
+}
+
 void mm_ui::hover_navigated()
 {
     const std::vector<mm_ui_navigation_entry> entries = collect_entries();
@@ -193,6 +201,9 @@ void mm_ui::hover_navigated()
             context.preferred_hover = context.hover_element; // Select it again when its menu returns.
         return context.set_hover(nullptr);
     }
+    if (mm_ui_element* const scope = context.navigation_scope;
+        scope && context.hover_element && !is_inside(*scope, *context.hover_element))
+        context.preferred_hover = context.hover_element; // Select it again when the dialog closes.
     mm_ui_element* next = entries[0].element;
     if (!context.navigation_scope && is_choice(context.preferred_hover))
         next = std::exchange(context.preferred_hover, nullptr);

@@ -135,12 +135,12 @@ void c_ui_character_creator::add_frame(mm_ui_draw_context& ui)
                                                  {x, -0.35f}));
     };
     panel.add<c_ui_element_rounded_rectangle>(ui, {middle, 0.8f}, {0.9f, 1.35f}, top, ui_color::backdrop);
+    category_selector = // first, because a gamepad begins there
+        &panel.add<c_ui_element_selector<uint32_t>>(ui, {middle, 0.75f}, {0.6f, 0.15f}, top, actions.category);
     exit_button = add_button(-1.44f, "action_cross", e_text::exit, actions.exit);
     reset_button = add_button(-1.28f, "undo", e_text::reset, actions.reset);
     randomise_button = add_button(-1.12f, "orbit", e_text::randomize, actions.randomise);
     complete_button = add_button(-0.96f, "action_tick", e_text::complete, actions.complete);
-    category_selector =
-        &panel.add<c_ui_element_selector<uint32_t>>(ui, {middle, 0.75f}, {0.6f, 0.15f}, top, actions.category);
     panel.add<c_ui_element_rectangle>(ui, {middle, 0.53f}, {0.8f, ui_size::line}, top, ui_color::grey);
     for (c_ui_element_composite_ext*& page : category_panels)
         page = &panel.add<c_ui_element_composite_ext>(ui, {}, mm_vec2(), e_ui_anchor::centre);
