@@ -143,8 +143,6 @@ void c_game_logic::unlock_all_components()
 void c_game_logic::start_addons(mm_platform& platform, c_application_data& application_data, bool is_new_world)
 {
     mm_file_system& files = platform.file_system;
-    if (g_is_dedicated_server)
-        remember_listed_addons(scene, application_data);
     if (is_new_world)
         scene.create_addon_scripts(application_data);
     else
@@ -152,7 +150,6 @@ void c_game_logic::start_addons(mm_platform& platform, c_application_data& appli
         if (g_is_dedicated_server)
             list_new_addons(scene, application_data);
         scene.missions_global->load_addons(files, scene.game_data->active_playlists);
-        stop_removed_scripts(scene);
         create_late_scripts(scene);
     }
     scene.scripts->load_scripts({&application_data, &script_operators, &platform}, files, is_new_world);

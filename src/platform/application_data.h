@@ -98,7 +98,6 @@ public:
     bool wildlife_enabled = true;
     uint32_t fish_spawn_rate = 2;
     mm_ring_queue<c_server_playlist_entry> playlists; // the addons it loads
-    bool stops_removed_addons = false; // an existing world stops those that were in this list at an earlier start
     mm_ring_queue<c_addon_properties> addon_properties;
     bool has_starting_bonus = false;
     bool no_save_on_return = false; // skips the save when returning from an editor

@@ -59,30 +59,6 @@ void list_new_addons(c_scene& scene, const c_application_data& session)
     }
 }
 
-void remember_listed_addons(c_scene& scene, const c_application_data& session)
-{
-    mm_ring_queue<mm_string>& known = scene.missions_global->known_paths;
-    if (!session.stops_removed_addons) // e.g. a new config, which lacks the addons of the lost one
-        known.clear();
-    for (const c_server_playlist_entry& playlist : session.playlists)
-    {
-        if (!contains(known, playlist.path))
-            known.push_back(playlist.path);
-    }
-}
-
-void stop_removed_scripts(c_scene& scene)
-{
-    c_addon_manager& addons = *scene.missions_global;
-    for (const auto& instance : scene.scripts->scripts)
-    {
-        const mm_string path = get_full_addon_path(instance->store, instance->path);
-        instance->is_removed = contains(addons.unlisted_paths, path) && !addons.find_addon_index(path);
-        if (instance->is_removed && !contains(addons.known_paths, path))
-            addons.known_paths.push_back(path); // it stays removed if an update restores its folder
-    }
-}
-
 static bool lacks_script(const c_scene& scene, const std::unique_ptr<c_addon>& addon)
 {
     const auto is_its = [&](const std::unique_ptr<c_playlist_script_instance>& instance)

@@ -271,7 +271,6 @@ int server_main(int argc, const char* const* argv)
         return EXIT_FAILURE;
 
     prepare_session(application_data);
-    application_data.stops_removed_addons = !is_config_missing;
     g_is_server = true;
     g_is_dedicated_server = true;
     server.network->reset_host();

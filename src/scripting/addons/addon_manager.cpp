@@ -92,7 +92,7 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
     enabled_paths = paths;
     for (uint32_t i = 0; i < std::min(paths.size(), max_addon_count); ++i)
         addons.push_back(
-            paths[i].empty() || is_removed(paths[i])
+            paths[i].empty()
                 ? nullptr
                 : load_addon(files, paths[i], {mm_file_root::user, mm_file_root::plain_too, mm_file_root::rom}));
     while (!addons.empty() && !addons.back())
@@ -113,15 +113,17 @@ void c_addon_manager::report_list_mistakes(mm_file_system& files) const
                      enabled_paths[i].c_str());
             continue;
         }
-        if (std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end())
-        {
-            std::string& list = get_addon(i) ? unlisted_but_running : removed;
-            list += (list.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
-            continue;
-        }
+        const bool is_unlisted = std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end();
+        if (get_addon(i) && is_unlisted)
+            unlisted_but_running += (unlisted_but_running.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
         if (!get_addon(i) && !enabled_paths[i].empty() && std::ranges::none_of(get_default_playlists(), is_this_path))
         {
+            if (is_unlisted)
+            {
+                removed += (removed.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
+                continue;
+            }
             mm_string text;
             const mm_file_root store =
                 enabled_paths[i].view().starts_with("rom/") ? mm_file_root::plain_too : mm_file_root::user;
@@ -131,8 +133,7 @@ void c_addon_manager::report_list_mistakes(mm_file_system& files) const
         }
     }
     if (!unlisted_but_running.empty())
-        log_line("This world goes on with addons that <playlists> doesn't list, until their folders are removed: %s. "
-                 "Or list them for one start and then remove them from the list.",
+        log_line("This world goes on with addons that <playlists> doesn't list, until their folders are removed: %s",
                  unlisted_but_running.c_str());
     if (!removed.empty())
         log_line("Removed addons, whose data the world keeps: %s", removed.c_str());
@@ -151,12 +152,6 @@ std::optional<uint32_t> c_addon_manager::find_addon_index(const mm_string& full_
             return i;
     }
     return std::nullopt;
-}
-
-bool c_addon_manager::is_removed(const mm_string& full_path) const
-{
-    return std::ranges::find(unlisted_paths, full_path) != unlisted_paths.end() &&
-           std::ranges::find(known_paths, full_path) != known_paths.end();
 }
 
 void c_addon_manager::report_mistakes(const mm_ring_queue<mm_network_peer*>& peers)
@@ -216,10 +211,6 @@ void c_addon_manager::serialize(mm_archive& archive)
     if (archive.is_binary())
         return;
     if (!archive.is_writing())
-    {
         missing_paths.clear();
-        known_paths.clear();
-    }
     archive.serialize_list("missing_addons", "path", missing_paths);
-    archive.serialize_list("known_addons", "path", known_paths);
 }

@@ -43,7 +43,6 @@ public:
 
     const c_addon* get_addon(uint32_t index) const; // null when there is none
     std::optional<uint32_t> find_addon_index(const mm_string& full_path) const;
-    bool is_removed(const mm_string& full_path) const; // the operator listed it once and doesn't any more
 
     // Tells the players what is wrong with the playlists, as they are told of the scripts' errors. Once a tick.
     void report_mistakes(const mm_ring_queue<mm_network_peer*>& peers);
@@ -56,8 +55,7 @@ public:
     mm_ring_queue<c_tracked_forest_fire> tracked_fires;
     mm_ring_queue<mm_string> enabled_paths;
     mm_ring_queue<mm_string> missing_paths;  // addons of the world that were never there, so it lacks their locations
-    mm_ring_queue<mm_string> unlisted_paths; // addons of the world that the operator doesn't list
-    mm_ring_queue<mm_string> known_paths;    // addons that the operator has listed since the world was created
+    mm_ring_queue<mm_string> unlisted_paths; // addons of the world that the operator doesn't list any more
 
 private:
     void scan_root(mm_file_system& files, mm_file_root store, mm_ring_queue<mm_string>& wanted_paths);

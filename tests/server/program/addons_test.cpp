@@ -131,39 +131,6 @@ TEST_F(addons, missing_at_one_start_lose_no_data)
     EXPECT_EQ(saved_zones(), zones);
 }
 
-TEST_F(addons, stop_once_they_are_removed_from_the_config_and_resume_with_their_data)
-{
-    const std::string scene_file = server.folder.path + "/saves/autosave_server/scene.xml";
-    const std::string listed = server.read("server_config.xml");
-    const std::string entry = "<path path=\"data/missions/first\"/>";
-    ASSERT_THAT(listed, HasSubstr(entry));
-    const std::string unlisted = std::string(listed).erase(listed.find(entry), entry.size());
-    const auto restart = [&](const std::string& config)
-    {
-        EXPECT_EQ(server.stop(), 0);
-        std::ofstream(server.folder.path + "/server_config.xml") << config;
-        server.start();
-    };
-    restart(unlisted);
-    restart(unlisted);
-    EXPECT_TRUE(server.program->has_printed("Removed addons, whose data the world keeps: data/missions/first"));
-    const auto player = join();
-    player->say("say ?diary");
-    EXPECT_TRUE(player->prints("No addon has answered \"?diary\"")) << player->output();
-    player->say("quit");
-    restart(listed);
-    EXPECT_EQ(server.stop(), 0);
-
-    // A world of an earlier version doesn't know what was listed, so it keeps all of its addons.
-    std::string scene = server.read("saves/autosave_server/scene.xml");
-    const size_t start = scene.find("<known_addons>"), end = scene.find("</known_addons>");
-    ASSERT_LT(start, end);
-    std::ofstream(scene_file) << scene.erase(start, end + std::string("</known_addons>").size() - start);
-    std::ofstream(server.folder.path + "/server_config.xml") << unlisted;
-    server.start();
-    expect_diary(*join(), "wreck0 reef1 new again again +Ada");
-}
-
 TEST_F(addons, that_come_later_start_as_new_in_the_existing_world)
 {
     constexpr const char* counting = "g_savedata = {news = 0, starts = 0} function onCreate(is_new) "
