@@ -150,6 +150,7 @@ void c_game_logic::start_addons(mm_platform& platform, c_application_data& appli
         if (g_is_dedicated_server)
             list_new_addons(scene, application_data);
         scene.missions_global->load_addons(files, scene.game_data->active_playlists);
+        stop_removed_scripts(scene);
         create_late_scripts(scene);
     }
     scene.scripts->load_scripts({&application_data, &script_operators, &platform}, files, is_new_world);

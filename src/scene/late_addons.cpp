@@ -59,6 +59,16 @@ void list_new_addons(c_scene& scene, const c_application_data& session)
     }
 }
 
+void stop_removed_scripts(c_scene& scene)
+{
+    const c_addon_manager& addons = *scene.missions_global;
+    for (const auto& instance : scene.scripts->scripts)
+    {
+        const mm_string path = get_full_addon_path(instance->store, instance->path);
+        instance->is_removed = contains(addons.unlisted_paths, path) && !addons.find_addon_index(path);
+    }
+}
+
 static bool lacks_script(const c_scene& scene, const std::unique_ptr<c_addon>& addon)
 {
     const auto is_its = [&](const std::unique_ptr<c_playlist_script_instance>& instance)

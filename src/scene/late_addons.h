@@ -11,6 +11,8 @@ class mm_file_system;
 
 // Adds the config's new addons to the world's list, and forgets mistaken paths. Call it before the addons are loaded.
 void list_new_addons(c_scene& scene, const c_application_data& session);
+// Stops the scripts of the addons that the operator has removed, both from the config and from the disk.
+void stop_removed_scripts(c_scene& scene);
 // Creates the scripts that the world doesn't have yet. Their "onCreate" is called as in a new world.
 void create_late_scripts(c_scene& scene);
 // Returns the addons whose script has appeared since the start. They run from the next start on.

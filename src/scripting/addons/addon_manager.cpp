@@ -113,17 +113,15 @@ void c_addon_manager::report_list_mistakes(mm_file_system& files) const
                      enabled_paths[i].c_str());
             continue;
         }
-        const bool is_unlisted = std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end();
-        if (get_addon(i) && is_unlisted)
-            unlisted_but_running += (unlisted_but_running.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
+        if (std::ranges::find(unlisted_paths, enabled_paths[i]) != unlisted_paths.end())
+        {
+            std::string& list = get_addon(i) ? unlisted_but_running : removed;
+            list += (list.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
+            continue;
+        }
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
         if (!get_addon(i) && !enabled_paths[i].empty() && std::ranges::none_of(get_default_playlists(), is_this_path))
         {
-            if (is_unlisted)
-            {
-                removed += (removed.empty() ? "" : ", ") + std::string(enabled_paths[i].c_str());
-                continue;
-            }
             mm_string text;
             const mm_file_root store =
                 enabled_paths[i].view().starts_with("rom/") ? mm_file_root::plain_too : mm_file_root::user;

@@ -17,8 +17,10 @@ void c_playlist_script_instance::load_script(mm_file_system& files)
 {
     const mm_string full_path = get_full_addon_path(store, path);
     const auto is_its_path = [&](const char* shipped) { return full_path == shipped; };
-    if (!read_addon_script(files, store, path, source) && // c_addon_manager reports the other addons
-        std::ranges::any_of(get_default_playlists(), is_its_path))
+    if (is_removed)
+        source = mm_string();
+    else if (!read_addon_script(files, store, path, source) && // c_addon_manager reports the other addons
+             std::ranges::any_of(get_default_playlists(), is_its_path))
         log_line("The script of the addon \"%s\" can't be read. Its data are kept.", path.c_str());
     script.path = path;
     script.store = store;

@@ -12,7 +12,8 @@ struct c_playlist_script_instance
     void serialize(mm_archive& archive);
 
     // Reads the addon's "script.lua" and runs it in a new state. When it isn't there, the text read last runs; that is
-    // none after a restart, and the state then only holds the data until the addon is back.
+    // none after a restart, and the state then only holds the data until the addon is back. So does that of a
+    // removed addon.
     void load_script(mm_file_system& files);
     // From the working folder. If they can't be loaded, the script is stopped and the file is kept.
     void load_savedata(mm_file_system& files);
@@ -24,5 +25,6 @@ struct c_playlist_script_instance
     c_playlist_lua_script script;
     mm_file_root store = mm_file_root::user;
     mm_string path = default_path; // the addon's folder
+    bool is_removed = false;       // the operator has removed the addon; an update may have restored its script alone
     bool is_new = false;           // joins an existing world: "onCreate" is called as in a new one
 };

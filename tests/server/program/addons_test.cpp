@@ -131,6 +131,21 @@ TEST_F(addons, missing_at_one_start_lose_no_data)
     EXPECT_EQ(saved_zones(), zones);
 }
 
+TEST_F(addons, stay_removed_when_an_update_restores_their_script_alone)
+{
+    EXPECT_EQ(server.stop(), 0);
+    std::string config = server.read("server_config.xml");
+    const std::string entry = "<path path=\"data/missions/first\"/>";
+    ASSERT_THAT(config, HasSubstr(entry));
+    std::ofstream(server.folder.path + "/server_config.xml") << config.erase(config.find(entry), entry.size());
+    std::filesystem::remove(server.folder.path + "/data/missions/first/playlist.xml");
+    server.start();
+    EXPECT_TRUE(server.program->has_printed("Removed addons, whose data the world keeps: data/missions/first"));
+    const auto player = join();
+    player->say("say ?diary");
+    EXPECT_TRUE(player->prints("No addon has answered \"?diary\"")) << player->output();
+}
+
 TEST_F(addons, that_come_later_start_as_new_in_the_existing_world)
 {
     constexpr const char* counting = "g_savedata = {news = 0, starts = 0} function onCreate(is_new) "
