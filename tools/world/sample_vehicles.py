@@ -442,7 +442,7 @@ def build_helicopter():
     trim = helicopter.add("gate_pid", (-3, 3, -4), custom_name="Trim",
                           children=[typed_number(f"pid_controller_{name}", value)
                                     for name, value in (("kp", 0), ("ki", 0.002), ("kd", 0), ("max_error", 0.25))])
-    for source, label, target in ((seat, "Occupied", "Active"), (climb, "Speed", "Process Variable"), (wanted_climb, "Result", "Setpoint")):
+    for source, label, target in ((climb, "Speed", "Process Variable"), (wanted_climb, "Result", "Setpoint")):
         helicopter.link(source, label, trim, target)
     for source, variable in (((gyro, "Stabilized Collective"), "x"), ((clearance, "Distance"), "y"), ((trim, "Control"), "z")):
         helicopter.link(*source, collective, variable)
@@ -455,6 +455,11 @@ def build_helicopter():
     aloft = helicopter.add("gate_threshold", (0, 1, -2), custom_name="In the Air",
                            children=[typed_number("min_threshold", 1.6), typed_number("max_threshold", 1000)])
     helicopter.link(height, "Result", aloft, "Input")
+    # On the ground, the trim would wind down and delay the next takeoff.
+    piloted = helicopter.add("gate_and", (1, 3, -3), custom_name="Piloted in the Air")
+    helicopter.link(seat, "Occupied", piloted, "A")
+    helicopter.link(aloft, "Result", piloted, "B")
+    helicopter.link(piloted, "Result", trim, "Active")
     running = helicopter.add("gate_or", (3, 1, -4), custom_name="Motor Switch")
     helicopter.link(seat, "Occupied", running, "A")
     helicopter.link(aloft, "Result", running, "B")

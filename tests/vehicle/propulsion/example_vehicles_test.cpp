@@ -404,6 +404,26 @@ TEST_F(example_vehicles, helicopter_keeps_its_height_in_a_storm)
     }
 }
 
+// What keeps its height in wind must not hold it on the ground.
+TEST_F(example_vehicles, helicopter_lifts_off_within_a_second_after_a_wait_with_the_descend_key)
+{
+    add_ground(10);
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.override_weather = rules.override_wind = true;
+    for (const float wind : {0.0f, 1.0f})
+    {
+        scene.weather->wind_override = {wind, wind};
+        const mm_vec3d start = board("helicopter", {0, 10.2f, -500});
+        hold({descend});
+        tick(3600);
+        hold({climb});
+        EXPECT_TRUE(run_until([&] { return place_of(*vehicle).y > start.y + 1; }, 60)) << wind;
+        hold({});
+        remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
 TEST_F(example_vehicles, helicopter_stays_on_the_sea_in_a_storm_until_its_pilot_climbs)
 {
     c_game_mode_settings& rules = get_game_mode_settings();
