@@ -422,7 +422,10 @@ def build_helicopter():
     helicopter.link(sink, "Result", pilots_climb, "B")
     # Without a pilot it comes down. A pilot who has left it at sea, to pick somebody up, finds it on the water.
     climb_key = helicopter.add("gate_switchbox", (-3, 2, -4), custom_name="Pilot or Sink")
-    helicopter.link(seat, "Occupied", climb_key, "Switch")
+    # The rotor first gets up to speed: the blades' load at full lift would keep it too slow to take off.
+    ready = helicopter.add("gate_capacitor", (0, 3, -3), timer_scalar_1=1.5, timer_scalar_2=0, custom_name="Rotor at Speed")
+    helicopter.link(seat, "Occupied", ready, "Charge")
+    helicopter.link(ready, "Charged", climb_key, "Switch")
     helicopter.link(pilots_climb, "Result", climb_key, "On Value")
     helicopter.link(helicopter.add("gate_constant_number", (-1, 2, -4), children=[typed_number("property_output_float_val", -0.2)]),
                     "Value", climb_key, "Off Value")

@@ -424,6 +424,20 @@ TEST_F(example_vehicles, helicopter_lifts_off_within_a_second_after_a_wait_with_
     }
 }
 
+// With full lift from the start, the load of the blades would keep the rotor too slow to take off.
+TEST_F(example_vehicles, heavy_helicopter_takes_off_for_a_pilot_who_climbs_at_once)
+{
+    constexpr float cargo = 400;
+    add_ground(10);
+    load("rom/data/vehicles/helicopter.xml", {0, 10.2f, -500});
+    set_vehicle_mass(*this, *vehicle, vehicle->bodies[0]->physics_mass + cargo);
+    tick(300);
+    const mm_vec3d start = place_of(*vehicle);
+    sit_down();
+    hold({climb});
+    EXPECT_TRUE(run_until([&] { return place_of(*vehicle).y > start.y + 1; }, 240));
+}
+
 TEST_F(example_vehicles, helicopter_stays_on_the_sea_in_a_storm_until_its_pilot_climbs)
 {
     c_game_mode_settings& rules = get_game_mode_settings();
