@@ -656,6 +656,34 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     find_boat();
     EXPECT_EQ(evaluate("boat ~= lost, exists(getVehiclePos(boat))"), "true true");
 
+    // It is adrift close to the dock, where another player stands.
+    const bare_client& friend_ashore = session.join(76561198012345679);
+    const std::string friend_peer = std::to_string(friend_ashore.get_id());
+    run("dock = at(s.x, s.y, s.z - 54) setPlayerPos(1, dock) setPlayerPos(" + friend_peer + ", dock)");
+    test_addon::evaluate(mission.script,
+                         "(function() for _, cleat in pairs(g_savedata.mission.cleats) do "
+                         "server.despawnVehicle(cleat, true) end g_savedata.mission.cleats = {} end)()");
+    const auto ask_for_boat = [&](const char* const place)
+    {
+        ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+        run("lost = boat setVehiclePos(boat, " + std::string(place) + ")");
+        session.run(5);
+        run("command('?rescue')");
+        find_boat();
+    };
+    ask_for_boat("at(s.x - 18, s.y - 3, s.z - 54)");
+    EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
+                HasSubstr("The rescue boat is 15 m west of the boat yard's dock."));
+    EXPECT_EQ(evaluate("boat == lost"), "true");
+    run("setPlayerPos(" + friend_peer + ", at(s.x - 95, s.y, s.z - 54))");
+    ask_for_boat("at(s.x - 98, s.y - 3, s.z - 54)");
+    EXPECT_EQ(evaluate("boat == lost"), "true") << "the friend is aboard";
+    run("setPlayerPos(" + friend_peer + ", dock)");
+    ask_for_boat("at(s.x - 98, s.y - 3, s.z - 54)");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Rescue boat replaced");
+    EXPECT_EQ(evaluate("boat ~= lost, exists(getVehiclePos(boat))"), "true true");
+    run("setPlayerPos(" + friend_peer + ", at(s.x, s.y + 2, s.z - 30))");
+
     // Another player sails away with the boat, as for cargo, and goes ashore.
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     run("setVehiclePos(boat, at(s.x - 2000, s.y, s.z - 2000)) setPlayerPos(1, at(s.x - 2200, s.y + 4, s.z - 2000))");

@@ -25,6 +25,8 @@ In worlds with research, missions also pay a research point for every $1000, whi
 together costs 360 points and takes 26 hours.
 """
 
+BOAT_YARD_COST = 20000
+OIL_RIG_COST = 60000
 RESCUE_REWARD = 7000
 EARLY_RESCUE_REWARD = RESCUE_REWARD * 4 // 14  # for the 4 minutes at sea, without the 10 of waiting
 CARGO_CRATES = 3
@@ -37,6 +39,16 @@ local function pay(reward)
     local points = has_research and math.ceil(reward / 1000) or 0
     server.setCurrency(server.getCurrency() + reward, server.getResearchPoints() + points)
     return "You have earned $" .. math.floor(reward) .. (has_research and " and " .. points .. " research points." or ".")
+end
+"""
+DESCRIBE_WAY_FUNCTION = """\
+-- Returns for example "95 m northeast of ", which the caller completes.
+local function describe_way(from, to)
+    local x, _, z = matrix.position(from)
+    local to_x, _, to_z = matrix.position(to)
+    local directions = {"north", "northeast", "east", "southeast", "south", "southwest", "west", "northwest"}
+    local direction = directions[math.floor(math.atan(to_x - x, to_z - z) / math.pi * 4 + 0.5) % 8 + 1]
+    return math.floor(matrix.distance(from, to)) .. " m " .. direction .. " of "
 end
 """
 # Lua, too. Players may begin elsewhere (base_island), but the dock and its yard are always here.

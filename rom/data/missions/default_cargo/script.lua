@@ -152,12 +152,13 @@ function onPlayerLeave(account, name, peer)
     end
 end
 
+-- Returns for example "95 m northeast of ", which the caller completes.
 local function describe_way(from, to)
     local x, _, z = matrix.position(from)
     local to_x, _, to_z = matrix.position(to)
     local directions = {"north", "northeast", "east", "southeast", "south", "southwest", "west", "northwest"}
     local direction = directions[math.floor(math.atan(to_x - x, to_z - z) / math.pi * 4 + 0.5) % 8 + 1]
-    return math.floor(matrix.distance(from, to)) .. " m " .. direction .. " of you"
+    return math.floor(matrix.distance(from, to)) .. " m " .. direction .. " of "
 end
 
 -- Returns what keeps a crate that no player is near from being lost, or nil.
@@ -201,13 +202,13 @@ local function give_up_lost_crates(peer)
         if exists and find_player_near(place) then
             local _, height = matrix.position(place)
             answer = "There are still crates to deliver near you or another player: one is " ..
-                describe_way(server.getPlayerPos(peer), place) .. (height < -0.3 and ", under water." or ".")
+                describe_way(server.getPlayerPos(peer), place) .. "you" .. (height < -0.3 and ", under water." or ".")
         else
             local minutes = MAX_UNTOUCHED - ((g_savedata.delivery.untouched or {})[crates[i]] or 0)
             local keeper = exists and minutes > 0 and find_keeper(crates[i], place)
             if keeper then
-                answer = answer or "There are still crates " .. keeper .. ", " .. describe_way(server.getPlayerPos(peer), place) ..
-                    '. If nobody fetches them, type "?cargo" again in ' .. math.floor(minutes) .. " min."
+                answer = answer or "There are still crates " .. keeper .. ", " ..
+                    describe_way(server.getPlayerPos(peer), place) .. 'you. If nobody fetches them, type "?cargo" again in ' .. math.floor(minutes) .. " min."
             else
                 server.despawnObject(crates[i], true)
                 table.remove(crates, i)

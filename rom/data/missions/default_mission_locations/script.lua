@@ -12,6 +12,7 @@ local GOAL_RADIUS = 60 -- meters from the yard's middle, where a survivor is saf
 local GOAL = "to the boat yard or its dock"
 local AVERAGE_TIME = 20 * 60 -- of the boat's height, in ticks; longer than a wave lasts
 local LOW_HEALTH = 50 -- percent, which is what a first aid kit heals
+local DIVING_DEPTH = 2 -- meters below the sea level, deeper than swimmers are between waves
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
@@ -22,6 +23,7 @@ local advised = {} -- the players who have read what heals, by peer
 -- boat towards the dock, and the piles hold it off. Only a cleat that vanishes releases its rope, so each post has one for the
 -- mission's boat beside the anchor for the players' ropes.
 local BERTH = {x = -8, z = -54} -- its middle, from the yard
+local DOCK_EDGE = -3 -- beside the berth, as x from the yard
 local MOORINGS = {
     ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 4.4},
     ["Right dock cleat"] = {boat = {7, 8, -10}, length = 4.4},
@@ -39,6 +41,24 @@ end
 
 local function get_berth()
     return matrix.translation(YARD.x + BERTH.x, YARD.y, YARD.z + BERTH.z)
+end
+
+-- Returns for example "95 m northeast of ", which the caller completes.
+local function describe_way(from, to)
+    local x, _, z = matrix.position(from)
+    local to_x, _, to_z = matrix.position(to)
+    local directions = {"north", "northeast", "east", "southeast", "south", "southwest", "west", "northwest"}
+    local direction = directions[math.floor(math.atan(to_x - x, to_z - z) / math.pi * 4 + 0.5) % 8 + 1]
+    return math.floor(matrix.distance(from, to)) .. " m " .. direction .. " of "
+end
+
+-- Returns where the boat is, for players who look for it, or nothing while it is tied up.
+local function describe_boat(mission)
+    local place, exists = server.getVehiclePos(mission.boat or 0)
+    if not exists or next(mission.cleats) then return "" end
+    local dock = matrix.translation(YARD.x + DOCK_EDGE, place[14], YARD.z + BERTH.z)
+    if matrix.distance(place, dock) < 10 then return " The rescue boat is at the boat yard's dock." end
+    return " The rescue boat is " .. describe_way(dock, place) .. "the boat yard's dock."
 end
 
 -- Whoever has been saved leaves the dock for the yard, on foot.
@@ -101,8 +121,8 @@ local function show_goal(peer)
     server.addMapLabel(peer, goal, 0, "Bring Survivor Here", YARD.x, YARD.z - 27) -- below the yard's name
 end
 
-local function announce_goal(peer)
-    server.notify(peer, "Survivor found", "Bring them " .. GOAL .. ". See your map (M).", 0)
+local function announce_goal(peer, hint)
+    server.notify(peer, "Survivor found", "Bring them " .. GOAL .. "." .. (hint or "") .. " See your map (M).", 0)
 end
 
 local function remove_markers(mission)
@@ -181,13 +201,24 @@ function onSpawnAddonComponent(id, name, kind, addon_index)
     if MOORINGS[name] then g_savedata.mission.cleats[name] = id end
 end
 
+-- Returns whether a player besides `peer` may be using the boat at `place`: they are aboard, or closer to it than to the berth.
+local function is_boat_used(place, peer)
+    for _, player in pairs(server.getPlayers()) do
+        local own_place = server.getPlayerPos(player.id)
+        local distance = matrix.distance(own_place, place)
+        local is_counted = player.id ~= SERVER and player.id ~= peer and distance < 100
+        if is_counted and (distance < 10 or distance < matrix.distance(own_place, get_berth())) then return true end
+    end
+    return false
+end
+
 -- Players who can't build have no other boat. So they get a new one if theirs is abandoned, or if somebody else uses it far from
 -- the survivor, as for cargo.
 local function is_boat_abandoned(mission, peer)
     local berth, place = get_berth(), (server.getVehiclePos(mission.boat))
     local survivor = (server.getObjectPos(mission.survivor))
     if matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10 then return false end
-    if is_player_near(place, 100, peer) and
+    if is_boat_used(place, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
     return server.isLocationClear(berth, 10, 4, 4) and not (is_player_near(survivor, 100) and is_player_near(place, 100))
 end
@@ -273,9 +304,10 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         server.notify(EVERYONE, "Rescue given up", "The boat and the survivor were left far away.", 2)
     end
     if g_savedata.mission and g_savedata.mission.goal then
-        announce_goal(peer)
+        announce_goal(peer, describe_boat(g_savedata.mission))
     elseif g_savedata.mission then
-        server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued. See your map (M).", 7)
+        server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued." ..
+            describe_boat(g_savedata.mission) .. " See your map (M).", 7)
     end
     start_mission()
 end
@@ -309,12 +341,13 @@ local function is_survivor_found(mission, place)
     return is_seated or is_player_near(place, 3)
 end
 
--- Health doesn't return by itself, and nothing else tells players what heals.
+-- Health doesn't return by itself, and nothing else tells players what heals. Those who drown have to surface first.
 local function advise_injured_players()
     for _, player in pairs(server.getPlayers()) do
         local character, exists = server.getPlayerCharacterID(player.id)
         local data = exists and server.getObjectData(character)
-        if data and data.hp > 0 and data.hp < LOW_HEALTH and not advised[player.id] then
+        local is_under_water = server.getPlayerPos(player.id)[14] < -DIVING_DEPTH
+        if data and data.hp > 0 and data.hp < LOW_HEALTH and not is_under_water and not advised[player.id] then
             advised[player.id] = true
             server.notify(player.id, "Injured", "The rescue boat has a first aid kit beside its helm. If no boat is at the " ..
                 'dock, press Enter and type "?rescue". A medical bed heals, too.', 7)
