@@ -4,6 +4,7 @@ import math
 
 from world.lib.animals import (BADGER, BEAGLE, CHICKEN, COW, DOE, FOX, GOAT, HARE, PIG, SHEEP, STAG, WILDCAT, Wildlife,
                                choose_spots)
+from world.lib.economy import BOAT_YARD_COST, OIL_RIG_COST
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.texture import Noise, write_texture
@@ -358,7 +359,7 @@ def add_reefs(tile, models, ground, places, seed):
 
 
 def make_start_island(models, wildlife):
-    tile = Tile("island12", is_island=True, tile_type=PLAYER, is_purchasable=True, purchase_cost=20000, sea_floor_height=SEA_FLOOR)
+    tile = Tile("island12", is_island=True, tile_type=PLAYER, is_purchasable=True, purchase_cost=BOAT_YARD_COST, sea_floor_height=SEA_FLOOR)
     runway = (-140, 60, 140, 80)
     yard = [(-40, -20, 60, 60), runway]
     ground = tile.add_terrain(island_height(12, 170, 28, center=(0, 110), summit=(0, 195), yard=yard, quay=-20), 480, 20)
@@ -464,7 +465,7 @@ def make_refinery(models, wildlife):
 
 def make_oil_rig(models):
     deck = 15
-    tile = Tile("oil_rig_playerbase", is_island=True, tile_type=OIL_RIG, is_purchasable=True, purchase_cost=60000, sea_floor_height=-38)
+    tile = Tile("oil_rig_playerbase", is_island=True, tile_type=OIL_RIG, is_purchasable=True, purchase_cost=OIL_RIG_COST, sea_floor_height=-38)
     tile.add_model(models["rig"])
     tile.draw_rectangle_on_map((-25, -20), (25, 20))
     add_base(tile, models, "Oil Rig", arrival=(-4, deck, 0), sign=(-2, deck, 3))

@@ -1,11 +1,12 @@
 """The default addon: three places on the open sea with a few drifting crates each, and islands' names on the map."""
 
-from world.lib.economy import FOUND_CRATE_LEAST, FOUND_CRATE_MOST
+from world.lib.economy import BOAT_YARD_COST, FOUND_CRATE_LEAST, FOUND_CRATE_MOST, OIL_RIG_COST
 from world.lib.output import write
 
 LANDMARKS_SCRIPT = """\
 -- Marks the drifting crates on the map until somebody collects them. Counts the visits of each player, and names the
--- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there. Also
+-- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there.
+-- Marks the islands for sale with their price until somebody buys them, which the map itself does only outside the fog. Also
 -- tells players who can't build yet how to get the right, and players who are awake that somebody has gone to bed.
 local EVERYONE, CRATE, LOOT = -1, 2, 24
 local PLACES = 3 -- with drifting crates, each a kilometer farther from where players begin
@@ -21,6 +22,11 @@ local ISLANDS = {
     {tile = "mainland_container_depot", icon = STATION, name = "Container Depot (charges trains)"},
     {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station (charges trains)"},
     {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction (charges trains)"},
+}
+local HOUSE = 11 -- an icon of map objects
+local PROPERTIES = {
+    {tile = "island12", name = "Boat Yard", cost = """ + str(BOAT_YARD_COST) + """},
+    {tile = "oil_rig_playerbase", name = "Oil Rig", cost = """ + str(OIL_RIG_COST) + """},
 }
 
 g_savedata = {pieces = 0, visits = {}, crates = {}} -- crates: those that are still there
@@ -42,6 +48,28 @@ local function mark_crates(peer)
     end
 end
 
+-- Returns the islands that nobody has bought yet.
+local function get_offers()
+    if g_savedata.offers then return g_savedata.offers end
+    g_savedata.offers = {}
+    local center = matrix.translation(0, 0, 0)
+    for _, property in ipairs(PROPERTIES) do
+        local place, exists = server.getTileTransform(center, "data/tiles/" .. property.tile .. ".xml", 200000)
+        if exists and not server.getTilePurchased(place) then
+            local x, _, z = matrix.position(place)
+            table.insert(g_savedata.offers, {name = property.name, cost = property.cost, x = x, z = z, mark = server.getMapID()})
+        end
+    end
+    return g_savedata.offers
+end
+
+local function mark_offers(peer)
+    for _, offer in ipairs(get_offers()) do
+        server.addMapObject(peer, offer.mark, 0, HOUSE, offer.x, offer.z, 0, 0, 0, 0, offer.name .. " for Sale", 0,
+            "It costs $" .. offer.cost .. ". Go there to buy it.")
+    end
+end
+
 local ticks = 0
 local is_bed_known = false
 function onTick()
@@ -55,6 +83,12 @@ function onTick()
     for i = #crates, 1, -1 do
         local _, exists = server.getObjectPos(crates[i].id)
         if not exists then server.removeMapID(EVERYONE, table.remove(crates, i).mark) end
+    end
+    local offers = get_offers()
+    for i = #offers, 1, -1 do
+        if server.getTilePurchased(matrix.translation(offers[i].x, 0, offers[i].z)) then
+            server.removeMapID(EVERYONE, table.remove(offers, i).mark)
+        end
     end
 end
 
@@ -146,6 +180,7 @@ end
 
 function onPlayerJoin(account, name, peer, is_admin, is_auth)
     name_islands(peer)
+    mark_offers(peer)
     mark_crates(peer)
     if peer ~= 0 and not is_admin and not is_auth and server.getGameSettings().vehicle_spawning then
         server.notify(peer, "Workbench", 'An administrator must allow you to build. Press Enter and type "?help".', 7)

@@ -441,6 +441,11 @@ TEST_F(income_slow, injured_players_read_once_what_heals)
         const char* health;
         int notes;
     } steps[] = {{"60", 0}, {"3", 1}, {"90", 1}, {"20", 1}};
+    run("start = getPlayerPos(1) setPlayerPos(1, at(0, -25, -300)) setCharacterData(getPlayerCharacterID(1), 40, true, "
+        "false)");
+    session.run(130);
+    EXPECT_EQ(count_notes(), 0) << "while drowning";
+    run("setPlayerPos(1, start)");
     for (const auto& step : steps)
     {
         run("setCharacterData(getPlayerCharacterID(1), " + std::string(step.health) + ", true, false)");
@@ -479,6 +484,30 @@ TEST_F(income_slow, help_names_the_buyer_of_oil_and_the_nearest_deposit)
     ASSERT_FALSE(get_chat().empty());
     EXPECT_THAT(get_chat().back(), testing::AllOf(testing::StartsWith("Oil|The refinery at X "),
                                                   testing::HasSubstr("The nearest deposit is at X 20, Y 30.")));
+}
+
+TEST_F(income_slow, map_shows_islands_for_sale_until_somebody_buys_them)
+{
+    start("default_landmarks");
+    run("onPlayerJoin(1, 'Ada', 1)");
+    session.run(5);
+    const auto marks = player.get_events<c_server_to_client_event_add_map_object>();
+    ASSERT_EQ(marks.size(), 1u) << "players own the start island";
+    EXPECT_EQ(marks[0]->label, "Oil Rig for Sale");
+    const c_pseudo_data_tile* const rig = scene.tiles->find_tile_at(marks[0]->position);
+    ASSERT_TRUE(rig && rig->is_purchasable);
+    EXPECT_THAT(marks[0]->hover_label.view(), testing::HasSubstr("$" + std::to_string(rig->purchase_cost) + "."));
+    const uint32_t mark = marks[0]->map_object_id;
+    const auto count_removals = [&]
+    {
+        return std::ranges::count_if(player.get_events<c_server_to_client_event_remove_map_object>(),
+                                     [&](const auto* removal) { return removal->map_object_id == mark; });
+    };
+    session.run(120);
+    EXPECT_EQ(count_removals(), 0);
+    run("setGameSetting('unlock_all_islands', true)");
+    session.run(120);
+    EXPECT_EQ(count_removals(), 1);
 }
 
 TEST_F(income_slow, help_fits_into_the_chat)
