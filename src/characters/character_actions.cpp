@@ -69,6 +69,23 @@ mm_vec3d find_place_on_ladder(const c_scene_ladder_segment& segment, const mm_ve
     return segment.object->transform * (middle + along * clamped(vec3d_dot(local - middle, along), -limit, limit));
 }
 
+// Returns where the character takes the ladder. On the way down from a deck it hangs below the edge, unless a floor is
+// in the way.
+static mm_vec3d find_first_hold(mm_physics_scene& physics, const c_scene_object_character& character,
+                                const c_scene_ladder_segment& segment)
+{
+    constexpr double arm_height = 0.4; // meters
+    constexpr mm_vec3d soles = {0, -c_scene_object_character::half_height, 0};
+    const mm_mat4d& frame = segment.object->transform;
+    const mm_vec3d place = find_place_on_ladder(segment, character.get_position());
+    const double top = max((frame * segment.start).y, (frame * segment.end).y);
+    if (place.y <= top)
+        return place;
+    const mm_vec3d hold = find_place_on_ladder(segment, {place.x, top - arm_height, place.z});
+    mm_raycast_hit hit;
+    return cast_character_ray(physics, character, {place, hold + soles}, hit) ? place : hold;
+}
+
 constexpr int32_t climber_overlap_group = INT32_MAX; // those of vehicles count up from 1
 
 void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
@@ -89,7 +106,7 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
     const mm_mat4d world_frame = segment.object->transform * frame;
 
     mm_mat4d placement = character.transform;
-    placement.columns[3].xyz = find_place_on_ladder(segment, character.get_position());
+    placement.columns[3].xyz = find_first_hold(physics, character, segment);
     character.place(physics, placement);
     character.set_velocity(physics, segment.object->get_point_velocity(vec3_init_from_vec3d(
                                         character.get_position() - segment.object->transform.columns[3].xyz)));

@@ -530,6 +530,22 @@ static mm_shared_ptr<c_scene_ladder_segment> find_ladder_segment(const c_scene& 
     return component && component->as_ladder() ? component->as_ladder()->segment : nullptr;
 }
 
+// Turns the view of a player who took the ladder from above or from behind.
+static void face_ladder(c_logic_to_game_queue& logic_to_game, const c_scene_object_character& character)
+{
+    constexpr double max_angle = 0.5; // the cosine
+    constexpr double min_level = 0.5; // a ladder that lies flat has no front
+    const c_scene_ladder_segment& segment = *character.ladder.segment;
+    const mm_vec3d outward =
+        mat4d_transform_vector(segment.object->transform, vec3d_init_from_vec3(segment.orientation.columns[1]));
+    const mm_vec3d inward = mat4d_transform_vector(mat4d_inverse(character.transform), mm_vec3d() - outward);
+    const double level = std::hypot(inward.x, inward.z);
+    const double ahead = inward.x * std::sin(character.look_yaw) + inward.z * std::cos(character.look_yaw);
+    if (level > min_level && ahead < level * max_angle)
+        post_event(logic_to_game, c_event_logic_to_game_set_camera_orientation{
+                                      static_cast<float>(std::atan2(inward.x, inward.z)), character.look_pitch});
+}
+
 static void enter_ladder(const c_character_context& context, c_scene_object_character& character)
 {
     const c_character_attach_state& links = character.record->attach_state;
@@ -540,7 +556,10 @@ static void enter_ladder(const c_character_context& context, c_scene_object_char
     unseat_character(context, character);
     attach_character_to_ladder(context.physics, character, ladder);
     if (character.is_local)
+    {
         context.logic.interaction->clear_targets();
+        face_ladder(context.logic_to_game, character);
+    }
     call_seat_callbacks(context.scene, character, get_ladder_vehicle_id(character), "", /*is_sitting_down*/ true);
 }
 

@@ -54,8 +54,8 @@ public:
     void store(c_interaction_state& state) const;
 
 private:
-    static constexpr float reach = 3, ladder_reach = 1; // meters
-    static constexpr float wall_margin = 0.25f;         // square meters; keeps what is mounted flush with a wall usable
+    static constexpr float reach = 3, ladder_reach = 1, swimmer_ladder_reach = 1.5f; // meters
+    static constexpr float wall_margin = 0.25f; // square meters; keeps what is mounted flush with a wall usable
 
     // The ladder under the crosshair, which may be seen from behind.
     struct c_grip
@@ -286,12 +286,16 @@ void c_target_search::search_physics()
 
 // ---- Ladders ----
 
+// Measures from the whole body, because the eyes of a player on a deck are far above the ladder that leads down.
 bool c_target_search::is_beside(const mm_oriented_box& ladder) const
 {
-    constexpr mm_vec3d margin = {ladder_reach, ladder_reach, ladder_reach};
+    constexpr mm_vec3d soles = {0, -c_scene_object_character::half_height, 0};
+    const double margin = character.is_swimming() ? swimmer_ladder_reach : ladder_reach;
+    const mm_vec3d margins = {margin, margin, margin};
     const mm_aabb& box = ladder.local_box;
-    return oriented_box_contains_point(ray.origin.x, ray.origin.y, ray.origin.z,
-                                       {ladder.transform, {box.min - margin, box.max + margin}});
+    mm_ray_hit hit;
+    return ray_hit_oriented_box({ladder.transform, {box.min - margins, box.max + margins}},
+                                {ray.origin, character.get_position() + soles}, hit);
 }
 
 void c_target_search::find_grip_on_vehicle(const c_scene_ladder_segment& ladder, c_grip& best_grip) const
@@ -356,7 +360,7 @@ bool c_target_search::is_usable() const
         *component, vec3_init_from_vec3d(mat4d_inverse_transform_point(component->get_world_transform(), hit_point)));
 }
 
-// A ladder within an arm's length can be taken anywhere, also between its rungs. What the player can use in front of it
+// A ladder beside the player can be taken anywhere, also between its rungs. What the player can use in front of it
 // or behind it comes first. If that is a person, the prompt names both.
 void c_target_search::search_ladders()
 {

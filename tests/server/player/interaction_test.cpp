@@ -1000,10 +1000,47 @@ TEST_F(island_interaction_slow, swimmer_takes_the_ladder_also_from_below_the_doc
     session.run(30);
     EXPECT_FALSE(shared_world::own(ada).is_on_ladder()) << "from 70 m away";
 
+    teleport(dock_ladder + mm_vec3d{-1.4, -0.5, 0});
+    EXPECT_EQ(player.look_at(dock_ladder), offer) << "from an arm's length";
     teleport(dock_ladder + mm_vec3d{0.6, -0.5, 0});
     EXPECT_EQ(player.look_at(dock_ladder), offer);
     player.tap(action_use_seat);
     EXPECT_TRUE(shared_world::own(ada).is_on_ladder());
+}
+
+TEST_F(island_interaction_slow, player_climbs_down_the_ladder_from_the_edge_of_the_dock)
+{
+    constexpr mm_vec3d top = {-3.15, 2.1, -52}, middle = {-3.15, 0.5, -52};
+    const auto own = [&]() -> c_scene_object_character& { return shared_world::own(ada); };
+    const auto teleport = [&](const mm_vec3d& place)
+    {
+        ada.ask<c_client_to_server_request_teleport>(place);
+        session.run(60);
+    };
+    teleport({-2, 2.9, -52});
+    ASSERT_TRUE(own().is_grounded);
+    EXPECT_EQ(player.look_at(middle), "") << "through the deck";
+    teleport({-2.9, 2.9, -52});
+    ASSERT_TRUE(own().is_grounded);
+    EXPECT_EQ(player.look_at(top), player.label(action_use_seat) + " Ladder");
+
+    std::optional<float> view;
+    const auto show_prompts =
+        std::exchange(ada.application.on_logic_to_game_event,
+                      [&](const c_event_logic_to_game& event)
+                      {
+                          if (const auto* const turn = event.get_if<c_event_logic_to_game_set_camera_orientation>())
+                              view = turn->yaw;
+                      });
+    player.tap(action_use_seat);
+    ada.application.on_logic_to_game_event = show_prompts;
+    ASSERT_TRUE(own().is_on_ladder());
+    EXPECT_LT(own().get_position().y, top.y);
+    ASSERT_TRUE(view);
+    EXPECT_NEAR(*view, pi / 2, 0.01) << "towards the dock";
+    shared_world::hold(ada, {character_button_down});
+    EXPECT_TRUE(session.run_until([&] { return own().get_position().y < middle.y; }, 120));
+    EXPECT_TRUE(own().is_on_ladder());
 }
 
 TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbench)
