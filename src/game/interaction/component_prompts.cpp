@@ -157,7 +157,7 @@ void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
         if (is_near_its_workbench(context.scene, entry, max_refusal_distance))
             refuse(get_localized_text_arg(reason, word(e_text::vehicle)));
     };
-    if (entry.vehicle->has_occupant())
+    if (has_present_occupant(context.network, *entry.vehicle))
         refuse_vehicle(e_text::cannot_edit_with_passengers);
     else if (is_carrying_someone(character))
         refuse_vehicle(e_text::cannot_edit_when_carrying_someone);

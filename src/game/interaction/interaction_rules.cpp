@@ -224,7 +224,28 @@ find_absent_players_seat(mm_network_api& network, c_scene_vehicle_component_base
     return seat && seat->character && is_player_absent(network, *seat->character->record) ? seat : nullptr;
 }
 
-std::vector<c_vehicle_local_container_entry*> find_vehicles_at(const c_scene& scene,
+bool has_present_occupant(mm_network_api& network, const c_scene_vehicle& vehicle)
+{
+    if (!vehicle.has_occupant())
+        return false;
+    const auto is_present = [&](c_scene_object* occupant)
+    {
+        const c_scene_object_character* const character = occupant->as_character();
+        return !character || !is_player_absent(network, *character->record);
+    };
+    bool is_occupied = false;
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            if (const c_scene_vehicle_component_seat* const seat = component.as_seat())
+                is_occupied |= seat->creature || (seat->character && is_present(seat->character));
+            else if (const c_scene_vehicle_component_ladder* const ladder = component.as_ladder())
+                is_occupied |= ladder->segment && std::ranges::any_of(ladder->segment->climbers, is_present);
+        });
+    return is_occupied;
+}
+
+std::vector<c_vehicle_local_container_entry*> find_vehicles_at(mm_network_api& network, const c_scene& scene,
                                                                const c_scene_object_edit_grid& zone)
 {
     constexpr double max_depth = 100; // meters below the zone
@@ -241,15 +262,17 @@ std::vector<c_vehicle_local_container_entry*> find_vehicles_at(const c_scene& sc
                   [&](const c_vehicle_local_container_entry* entry)
                   {
                       return entry->edit_grid_id != zone.id || !entry->vehicle->is_editable ||
-                             entry->vehicle->is_static || entry->vehicle->has_occupant() || entry->remove_requested;
+                             entry->vehicle->is_static || has_present_occupant(network, *entry->vehicle) ||
+                             entry->remove_requested;
                   });
     const auto newest = std::ranges::max_element(found, {}, &c_vehicle_local_container_entry::vehicle_id);
     return newest != found.end() ? std::vector{*newest} : found;
 }
 
-const char* find_editing_obstacle(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& zone)
+const char* find_editing_obstacle(mm_network_api& network, const c_scene_vehicle& vehicle,
+                                  const c_scene_object_edit_grid& zone)
 {
-    if (vehicle.has_occupant())
+    if (has_present_occupant(network, vehicle))
         return "The vehicle can't be edited while somebody uses its seats or ladders.";
     const mm_vec3 size = voxel_to_position(vehicle.voxel_max - vehicle.voxel_min);
     const bool fits = size.x < zone.size.x && size.y < zone.size.y && size.z < zone.size.z;

@@ -47,6 +47,9 @@ bool can_take_from(mm_network_api& network, c_scene_object* carrier);
 // seat: a passenger who got up in flight to replace the pilot could fall out.
 const c_scene_vehicle_component_seat*
 find_absent_players_seat(mm_network_api& network, c_scene_vehicle_component_base* target, c_scene_object* hovered);
+// Returns whether somebody uses the vehicle's seats or ladders, which keeps it out of the workbench. Absent players
+// don't count.
+bool has_present_occupant(mm_network_api& network, const c_scene_vehicle& vehicle);
 
 // Returns whether the workbench key operates the held item instead: both actions may have the same key.
 bool is_workbench_key_taken(const c_item_data& held);
@@ -89,8 +92,9 @@ bool needs_purchase(const c_pseudo_data_tile& tile, const c_scene_object_interac
 
 // Returns the vehicles in the zone of a workbench. A boat that can't float leaves it within a second, so an empty zone
 // has the newest of its vehicles that lie below it.
-std::vector<c_vehicle_local_container_entry*> find_vehicles_at(const c_scene& scene,
+std::vector<c_vehicle_local_container_entry*> find_vehicles_at(mm_network_api& network, const c_scene& scene,
                                                                const c_scene_object_edit_grid& zone);
 
 // Returns why the zone's workbench can't take the vehicle, or null.
-const char* find_editing_obstacle(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& zone);
+const char* find_editing_obstacle(mm_network_api& network, const c_scene_vehicle& vehicle,
+                                  const c_scene_object_edit_grid& zone);

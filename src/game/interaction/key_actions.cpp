@@ -137,8 +137,8 @@ void c_key_handler::lift(uint32_t id)
 
 void c_key_handler::return_to_workbench() const
 {
-    if (may_edit_vehicles() && !character.is_seated() && target && !target->body->vehicle->has_occupant() &&
-        target->body->vehicle->is_editable)
+    if (may_edit_vehicles() && !character.is_seated() && target &&
+        !has_present_occupant(context.network, *target->body->vehicle) && target->body->vehicle->is_editable)
         send<c_client_to_server_request_edit_vehicle>(address.vehicle_id);
 }
 

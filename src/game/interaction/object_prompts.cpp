@@ -165,13 +165,13 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
     bool is_blocked = false;
     mm_vec3d nearest; // of the editable vehicles, where those that can be returned come first
     std::pair nearest_rank = {/*cannot_return*/ true, DBL_MAX};
-    for (const c_vehicle_local_container_entry* const entry : find_vehicles_at(context.scene, zone))
+    for (const c_vehicle_local_container_entry* const entry : find_vehicles_at(context.network, context.scene, zone))
     {
         is_blocked |= zone.is_static && !entry->vehicle->is_static;
         if (!entry->vehicle->is_editable || (!zone.is_static && entry->vehicle->is_static))
             continue;
         if (++editable_count == 1)
-            obstacle = find_editing_obstacle(*entry->vehicle, zone);
+            obstacle = find_editing_obstacle(context.network, *entry->vehicle, zone);
         const mm_vec3d& place = entry->vehicle->transform.columns[3].xyz;
         const std::pair rank = {is_workbench_key_taken(held) || !can_be_returned(*entry),
                                 vec3d_distance(place, character.get_position())};

@@ -83,9 +83,10 @@ void warn(mm_network_peer& player, const mm_string& text)
 }
 
 // Returns whether the workbench can take the vehicle. If not, the sender reads the reason.
-bool can_take(mm_network_peer& sender, const c_scene_vehicle& vehicle, const c_workbench& workbench)
+bool can_take(mm_network_api& network, mm_network_peer& sender, const c_scene_vehicle& vehicle,
+              const c_workbench& workbench)
 {
-    const char* const obstacle = find_editing_obstacle(vehicle, *workbench.grid);
+    const char* const obstacle = find_editing_obstacle(network, vehicle, *workbench.grid);
     if (obstacle)
         warn(sender, obstacle);
     return !obstacle;
@@ -428,7 +429,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     // The vehicles may have moved since the player read the prompt.
     const auto refuse = [&](e_text reason) { warn(sender, get_localized_text(reason)); };
     c_vehicle_record* taken = nullptr;
-    for (c_vehicle_record* const record : find_records(session.scene, find_vehicles_at(session.scene, *workbench.grid)))
+    for (c_vehicle_record* const record :
+         find_records(session.scene, find_vehicles_at(session.network, session.scene, *workbench.grid)))
     {
         const bool is_static = record->entry->vehicle->is_static;
         if (workbench.grid->is_static && !is_static)
@@ -437,7 +439,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             std::exchange(taken, record))
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
-    const bool is_taken = taken && can_take(sender, *taken->entry->vehicle, workbench);
+    const bool is_taken = taken && can_take(session.network, sender, *taken->entry->vehicle, workbench);
     if (is_taken && !may_take_from_passengers(session.network, sender, *taken))
         return;
     open_editor(session, sender, workbench.grid->get_position(), workbench,
@@ -452,7 +454,8 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
-        !can_take(sender, *vehicle, workbench) || !may_take_from_passengers(session.network, sender, *record))
+        !can_take(session.network, sender, *vehicle, workbench) ||
+        !may_take_from_passengers(session.network, sender, *record))
         return;
 
     const auto design = take_into_workbench(session, sender, *record, workbench);

@@ -378,6 +378,37 @@ TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
     EXPECT_EQ(addon.take_calls("onPlayerUnsit").size(), 1u);
 }
 
+TEST_F(aboard, seats_and_ladders_are_free_once_their_users_have_despawned)
+{
+    const uint32_t survivor = add_survivor(position_of(ada, {5, 3, 0}) + mm_vec3d{0, 1.2, 0});
+    auto& operators = session.server.application.simulation->game_logic.script_operators;
+    ASSERT_TRUE(operators.set_seated(session.network, survivor, {.vehicle_id = id, .voxel = seat_voxel}));
+    board(bob);
+    const uint32_t climber = id_of(bob);
+    bob.ask<c_client_to_server_request_attach_to_ladder>(climber, c_component_address{id, 0, ladder_voxel}, -1);
+    const std::vector<simulated_machine*> watched = {&session.server, &ada};
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            return std::ranges::all_of(
+                watched, [&](simulated_machine* machine)
+                { return copy_on(*machine, survivor).is_seated() && copy_on(*machine, climber).is_on_ladder(); });
+        },
+        120));
+
+    session.server.settings.mode.despawn_on_leave = true;
+    session.stop_client(bob);
+    operators.despawn_object(survivor, /*is_instant*/ true);
+    const auto has_gone = [&](uint32_t character)
+    {
+        return std::ranges::none_of(watched, [&](simulated_machine* machine)
+                                    { return scene_of(*machine).dynamics->find_character(character) != nullptr; });
+    };
+    ASSERT_TRUE(session.run_until([&] { return has_gone(survivor) && has_gone(climber); }));
+    for (simulated_machine* const machine : watched)
+        EXPECT_FALSE(boat_on(*machine).has_occupant());
+}
+
 TEST_F(aboard, player_who_disconnects_takes_off_the_hat_of_their_seat)
 {
     constexpr e_hat_mesh headset{11};

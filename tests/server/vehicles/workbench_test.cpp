@@ -1,6 +1,7 @@
 // Buying vehicles at a workbench and taking them back.
 #include "characters/character.h"
 #include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
 #include "network/events/component_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/map_events.h"
@@ -32,6 +33,7 @@ struct workbench_data
                                           voxel);
         rom.add_definition("hinge_b", R"(<definition type="7" mass="1" value="100" flags="128">)" + voxel);
         rom.add_definition("ladder", R"(<definition type="19" mass="1" value="2">)" + voxel);
+        rom.add_definition("seat", R"(<definition type="1" mass="1" value="2">)" + voxel);
         rom.add_definition("hopper", R"(<definition type="53" steam_component_type="7" mass="1" value="2">)" + voxel);
         rom.add_definition("locker", R"(<definition type="32" inventory_class="1" mass="1" value="2">)" + voxel);
         rom.add_definition(
@@ -521,6 +523,49 @@ TEST_F(workbench, names_the_reason_why_it_leaves_a_vehicle)
         if (is_occupied)
             scene.ladders->segments[0]->climbers.clear();
         scene.vehicles->find_record(id)->request_removal();
+    }
+}
+
+TEST_F(workbench, takes_a_vehicle_from_the_seat_or_ladder_of_a_player_whose_connection_is_silent)
+{
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    scene.dynamics->unregister_object(*bob.character);
+    scene.dynamics->make_live(scene, *bob.character);
+    const c_scene_object_character& rider = *bob.character->get_character();
+    uint32_t& silence = network.find_or_add_player(bob.peer_id, bob.name, false, false, true).round_trip_ms;
+    const std::string ladder = part("ladder", 0) + R"(<c d="ladder"><o r="1,0,0,0,1,0,0,0,1"><vp z="1"/></o></c>)";
+    uint32_t id = 0;
+    for (const bool is_climbing : {false, true})
+    {
+        for (const bool uses_terminal : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << "climbing " << is_climbing << ", terminal " << uses_terminal);
+            silence = 0;
+            spawn(vehicle_text({is_climbing ? ladder : part("seat", 0)}));
+            update_world(63);
+            ++id;
+            c_server_to_client_event_attach_character_to_seat sit;
+            c_server_to_client_event_attach_character_to_ladder climb;
+            sit.character_id = climb.character_id = rider.record->id;
+            sit.component = climb.component = {id, 0, {}};
+            climb.ladder_id = -1;
+            is_climbing ? apply_event(session, climb) : apply_event(session, sit);
+            const auto is_aboard = [&] { return is_climbing ? rider.is_on_ladder() : rider.is_seated(); };
+            ASSERT_TRUE(is_aboard());
+
+            const auto take_vehicle = [&]
+            {
+                uses_terminal ? ask<c_client_to_server_request_use_workbench>(ada, grid_key)
+                              : ask<c_client_to_server_request_edit_vehicle>(ada, id);
+                return scene.vehicles->find_record(id)->remove_requested;
+            };
+            EXPECT_FALSE(take_vehicle());
+            EXPECT_TRUE(is_aboard());
+            silence = 10000;
+            EXPECT_TRUE(take_vehicle());
+            EXPECT_FALSE(is_aboard());
+            update_world(63);
+        }
     }
 }
 
