@@ -71,7 +71,7 @@ function onTick()
     if ticks % 60 ~= 0 then return end
     if not is_bed_known and server.getTime().hour == NIGHTFALL then
         is_bed_known = true
-        server.notify(EVERYONE, "Nightfall", "In a bed you can sleep until sunrise. The rescue boat has one behind its wheelhouse.", 7)
+        server.notify(EVERYONE, "Nightfall", 'In a bed you can sleep until sunrise. To build one, search the parts for "bed".', 7)
     end
     local crates = g_savedata.crates
     for i = #crates, 1, -1 do
