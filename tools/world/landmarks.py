@@ -70,6 +70,19 @@ local function mark_offers(peer)
     end
 end
 
+local function can_build(is_admin, is_auth)
+    return (is_admin or is_auth) and server.getGameSettings().vehicle_spawning
+end
+
+local function advise_builders_to_sleep()
+    for _, player in pairs(server.getPlayers()) do
+        if can_build(player.admin, player.auth) then
+            server.notify(player.id, "Nightfall",
+                'In a bed you can sleep until sunrise. To build one, search the parts for "bed".', 7)
+        end
+    end
+end
+
 local ticks = 0
 local is_bed_known = false
 function onTick()
@@ -77,7 +90,7 @@ function onTick()
     if ticks % 60 ~= 0 then return end
     if not is_bed_known and server.getTime().hour == NIGHTFALL then
         is_bed_known = true
-        server.notify(EVERYONE, "Nightfall", 'In a bed you can sleep until sunrise. To build one, search the parts for "bed".', 7)
+        advise_builders_to_sleep()
     end
     local crates = g_savedata.crates
     for i = #crates, 1, -1 do
@@ -174,8 +187,9 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     end
     if not exists or not nearest then return end
     local buyer_x, _, buyer_z = matrix.position(refinery)
-    server.announce("Oil", string.format('The refinery at X %.0f, Y %.0f on your map buys oil. The nearest deposit is at ' ..
-        'X %.0f, Y %.0f. For a well, search the parts for "oil rig".', buyer_x, buyer_z, nearest.x, nearest.z), peer)
+    local advice = can_build(is_admin, is_auth) and ' For a well, search the parts for "oil rig".' or ""
+    server.announce("Oil", string.format("The refinery at X %.0f, Y %.0f on your map buys oil. The nearest deposit is at " ..
+        "X %.0f, Y %.0f.", buyer_x, buyer_z, nearest.x, nearest.z) .. advice, peer)
 end
 
 function onPlayerJoin(account, name, peer, is_admin, is_auth)

@@ -428,6 +428,33 @@ TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
                 testing::HasSubstr("type \"?help\""));
 }
 
+// Players read that they could build a bed, also those who may not build.
+TEST_F(income_slow, only_players_who_can_build_read_how_to_build)
+{
+    const struct
+    {
+        bool is_authorized, can_spawn;
+    } cases[] = {{false, true}, {true, false}, {true, true}};
+    scene.env_data->oil_deposits.add({.pos = {20, -300, 30}, .radius = 250, .oil = 9}, 250);
+    size_t expected = 0;
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(testing::Message() << row.is_authorized << row.can_spawn);
+        session.network.find_joined_peer(player.get_id())->is_authorized = row.is_authorized;
+        run(std::string("setGameSetting('vehicle_spawning', ") + (row.can_spawn ? "true)" : "false)"));
+        scene.clock->set_time(0, 19);
+        start("default_landmarks");
+        session.run(70);
+        expected += row.is_authorized && row.can_spawn;
+        const auto notes = player.get_events<c_server_to_client_event_add_hud_notification>();
+        EXPECT_EQ(std::ranges::count_if(notes, [](const auto* note) { return note->title == "Nightfall"; }), expected);
+        run(std::string("onCustomCommand('?help', 1, false, ") + (row.is_authorized ? "true" : "false") + ", '?help')");
+        session.run(5);
+        ASSERT_FALSE(get_chat().empty());
+        EXPECT_EQ(get_chat().back().find("search the parts") != std::string::npos, expected == 1);
+    }
+}
+
 TEST_F(income_slow, injured_players_read_once_what_heals)
 {
     start("default_mission_locations");
