@@ -254,7 +254,7 @@ local function watch_boat(mission)
 end
 
 -- Replaces a boat that is lost or abandoned, and leaves the survivor with its crew. Returns whether the berth was free for the
--- new one.
+-- new one, and whether the old one is still there, which tidy_up removes later.
 local function replace_boat()
     local mission = g_savedata.mission
     local berth = get_berth()
@@ -264,7 +264,8 @@ local function replace_boat()
     tidy_up(true)
     if not server.isLocationClear(berth, 10, 4, 4) then return false end
     cast_off(mission)
-    if exists and not is_at_berth then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
+    local is_left = exists and not is_at_berth
+    if is_left then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     local survivor = mission.survivor
     mission.boat, mission.height, mission.is_loss_known = nil, nil, nil
     if server.spawnNamedAddonLocation("Rescue") and mission.survivor ~= survivor then
@@ -274,7 +275,7 @@ local function replace_boat()
     tie_up(mission)
     server.removeMapID(EVERYONE, mission.marker)
     show_marker(EVERYONE)
-    return true
+    return true, is_left
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
@@ -283,16 +284,18 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     end
     if command ~= "?rescue" then return end
     if g_savedata.mission and is_boat_lost(g_savedata.mission) then
-        return server.notify(peer, "Rescue", replace_boat() and
-            "A new boat is waiting at the boat yard's dock. The map can take you there." or
+        local is_replaced, is_left = replace_boat()
+        return server.notify(peer, "Rescue", is_replaced and
+            "A new boat is waiting at the boat yard's dock. The map can take you there." ..
+            (is_left and " The old one disappears when nobody is within 1 km." or "") or
             "Another boat is in the way at the boat yard's dock. Use it, or move it and try again.", 0)
     end
     if g_savedata.mission and is_boat_abandoned(g_savedata.mission, peer) then
         local survivor = (server.getObjectPos(g_savedata.mission.survivor))
         if matrix.distance(survivor, get_berth()) < FAR_AWAY or is_player_near(survivor, 100) then
             replace_boat()
-            return server.notify(EVERYONE, "Rescue boat replaced", "The old one was adrift or far away. " ..
-                "A new one is waiting at the boat yard's dock. The survivor stays.", 0)
+            return server.notify(EVERYONE, "Rescue boat replaced", "The old one was adrift or far away, and disappears " ..
+                "when nobody is within 1 km. A new one is waiting at the boat yard's dock. The survivor stays.", 0)
         end
         give_up_mission(peer)
         server.notify(EVERYONE, "Rescue given up", "The boat and the survivor were left far away.", 2)
