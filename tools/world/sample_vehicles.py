@@ -346,7 +346,8 @@ def build_mining_truck():
     """An electric truck with a drill in front, whose hoppers hold what one rock gives."""
     truck = Vehicle("Mining Truck",
                     "An electric truck for two that drills ore from rocks. One load empties a rock: drill another one next. "
-                    "The furnace makes an iron ingot of a lump every 10 seconds. The boat yard buys both." + ON_LAND + CHARGING,
+                    "The furnace makes an iron ingot of a lump every 10 seconds. To sell both, park at the boat yard, press "
+                    'Enter and type "?sell".' + ON_LAND + CHARGING,
                     LAND)
     seat = truck.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
     truck.add("seat_passenger", (2, 2, 1))
