@@ -75,6 +75,33 @@ TEST(wheel, warns_if_its_linked_steering_would_only_tilt_it)
         }
 }
 
+TEST(wheel, warns_if_a_driven_vehicle_has_no_brake)
+{
+    constexpr mm_vec3i place = {4, 0, 5}, other_place = {-4, 0, -5};
+    for (const char* definition : {"wheel_medium", "wheel_advanced_3", "wheel_tank_drive_1"})
+        for (const bool has_motor : {false, true})
+        {
+            propulsion_rig rig;
+            c_scene_vehicle& car = rig.spawn(
+                make_electric_car(definition, has_motor ? "motor_small" : "01_block").make_static(), {0, 20, 0});
+            const auto& wheel = get_component<c_scene_vehicle_component_wheel_base>(car, place);
+            auto& other = get_component<c_scene_vehicle_component_wheel_base>(car, other_place);
+            const auto get_warning = [&]
+            {
+                mm_string text;
+                wheel.update_error_tooltip(text);
+                return text;
+            };
+            EXPECT_EQ(get_warning(), has_motor ? "Brake not connected" : "") << definition;
+            for (const e_logic_node_type type : {e_logic_node_type::on_off, e_logic_node_type::number})
+            {
+                other.on_connections_changed(other.brake_input.node->position, type, true);
+                EXPECT_EQ(get_warning(), "") << definition;
+                other.on_connections_changed(other.brake_input.node->position, type, false);
+            }
+        }
+}
+
 // A client's wheel stands at another angle than the server's. That isn't a speed.
 TEST(wheel, keeps_its_speed_when_a_state_arrives)
 {

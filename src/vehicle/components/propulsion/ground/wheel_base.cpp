@@ -1,5 +1,6 @@
 #include "vehicle/components/propulsion/ground/wheel_base.h"
 
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -70,6 +71,29 @@ bool c_scene_vehicle_component_wheel_base::tilts_instead_of_steering() const
     { return part->other_half && !part->get_secondary_component(); };
     return steering_input.editor_connected != 0 && rotation(1, 2) == 0 && body &&
            std::ranges::none_of(body->dynamic_components, is_moved_by);
+}
+
+// Returns whether the brake of any wheel is linked.
+static bool has_brake(const c_scene_vehicle& vehicle)
+{
+    const auto brakes = [](const c_scene_vehicle_component_dynamic_base* part)
+    {
+        const auto* const wheel = dynamic_cast<const c_scene_vehicle_component_wheel_base*>(part);
+        return wheel && (wheel->brake_input.editor_connected || wheel->variable_brake_input.editor_connected);
+    };
+    return std::ranges::any_of(vehicle.bodies, [&](const std::unique_ptr<c_scene_vehicle_body>& each)
+                               { return std::ranges::any_of(each->dynamic_components, brakes); });
+}
+
+// Wheels that only share an axle with each other, such as a trailer's, need no brake.
+auto c_scene_vehicle_component_wheel_base::list_required_links() const -> std::vector<required_link>
+{
+    const auto drives = [](const c_vehicle_torque_slot* slot)
+    { return !dynamic_cast<const c_scene_vehicle_component_wheel_base*>(slot->owner); };
+    const bool is_driven = torque_slot.network && std::ranges::any_of(torque_slot.network->slots, drives);
+    if (!is_driven || has_brake(*body->vehicle))
+        return {};
+    return {{&brake_input, "Brake not connected"}};
 }
 
 std::vector<mm_string> c_scene_vehicle_component_wheel_base::list_build_faults() const

@@ -54,6 +54,7 @@ protected:
     mm_mat4d hinge_frame_a, hinge_frame_b;
 
 private:
+    std::vector<required_link> list_required_links() const override;
     std::vector<mm_string> list_build_faults() const override;
     // Returns whether Steering is linked, but would turn the wheel about a horizontal axis. A wheel on a joint's moving
     // side, such as a landing gear, may stand upright later.
