@@ -187,6 +187,26 @@ void c_microprocessor_editor::update_node_tooltip()
     tooltip.position.y += side * (tooltip.size.y / 2 + 2 * ui_size::gap);
 }
 
+// Returns why the dragged link can't end at the node under the pointer, or which link it would remove there.
+mm_string c_microprocessor_editor::describe_link()
+{
+    if (refused_link)
+    {
+        const auto& [from, to] = *refused_link;
+        return describe_node_mismatch(from.type, to.type,
+                                      to.is_input ? e_logic_node_mode::input : e_logic_node_mode::output);
+    }
+    if (!link_source || !hovered_node)
+        return "";
+    if (is_linked_to_hovered(*link_source))
+        return link_removal_text;
+    const c_graph_node& to = link_source->is_input ? *link_source : *hovered_node;
+    const c_microprocessor_component_base* const receiver = definition.find_component(to.component_id);
+    const bool is_taken =
+        receiver && to.index < receiver->inputs.size() && receiver->inputs[to.index]->link_component_id;
+    return is_taken ? link_replacement_text : "";
+}
+
 // ---- The frame ----
 
 bool c_microprocessor_editor::is_linked_to_hovered(const c_graph_node& node)

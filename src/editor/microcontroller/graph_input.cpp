@@ -38,6 +38,7 @@ void c_microprocessor_editor::clear_pointer_state()
     hovered = pressed = dragged = 0;
     hovered_node.reset();
     link_source.reset();
+    refused_link.reset();
     is_graph_pressed = is_box_selecting = false;
 }
 
@@ -48,9 +49,10 @@ void c_microprocessor_editor::update_hover()
     hovered = 0;
     hovered_node.reset();
     if (is_pointer_blocked() || dragged || is_box_selecting)
-        return;
+        return refused_link.reset();
     const bool can_hover_nodes = !inspected && graph.selection.empty();
-    float nearest = INFINITY;
+    std::optional<c_graph_node> unfit; // the node in reach that can't take the dragged link
+    float nearest = INFINITY, nearest_unfit = INFINITY;
     for (const c_microprocessor_component_base* const component : graph.get_boxes())
     {
         const mm_vec2 local = pointer - component->position, size = get_microprocessor_component_size(*component);
@@ -64,13 +66,17 @@ void c_microprocessor_editor::update_hover()
             const float reach = node.is_input || component->is_bridge() ? 0.0125f : 0.0078125f;
             const bool fits =
                 !link_source || (node.type == link_source->type && node.is_input != link_source->is_input);
-            if (fits && distance < std::min(reach, nearest))
+            if (distance < std::min(reach, fits ? nearest : nearest_unfit))
             {
-                nearest = distance;
-                hovered_node = node;
+                (fits ? nearest : nearest_unfit) = distance;
+                (fits ? hovered_node : unfit) = node;
             }
         }
     }
+    if (link_source && unfit && !hovered_node && !unfit->is_same(*link_source))
+        refused_link = {*link_source, *unfit};
+    else if (link_source || !refused_link || !hovered_node || !hovered_node->is_same(refused_link->second))
+        refused_link.reset();
     if (hovered_node || link_source)
         hovered = 0;
 }

@@ -79,7 +79,9 @@ void c_microprocessor_editor::update(uint32_t now_ms)
     panel->set_enabled(context, mc_action_copy, !graph.selection.empty());
     panel->set_enabled(context, mc_action_cut, !graph.selection.empty());
     panel->set_enabled(context, mc_action_paste, graph.can_paste());
+    const mm_string link_text = describe_link();
     panel->hint->set_text(context, picked && !is_shift_held          ? "Hold shift to place several"
+                                   : !link_text.empty()              ? link_text
                                    : link_source && !is_control_held ? "Hold control to make several links"
                                                                      : "");
 }

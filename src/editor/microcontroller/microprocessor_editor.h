@@ -110,6 +110,7 @@ private:
     void update_labels();
     void release_labels();
     void update_node_tooltip();
+    mm_string describe_link();
     void draw_graph();
     void draw_component(const c_microprocessor_component_base& component);
     void draw_links(const std::vector<c_microprocessor_component_base*>& boxes);
@@ -137,6 +138,9 @@ private:
     bool is_box_selecting = false;
     uint32_t hovered = 0, pressed = 0, dragged = 0; // Component ids; 0 is none.
     std::optional<c_graph_node> hovered_node, link_source;
+    // The ends of a link that is dragged over a node that can't take it. Stays after the release, until the pointer
+    // moves away.
+    std::optional<std::pair<c_graph_node, c_graph_node>> refused_link;
 
     mm_camera_orthographic camera;
     float label_fade = 0; // 0 zoomed in, 1 zoomed out

@@ -138,3 +138,12 @@ void c_ui_vehicle_editor_logic_tooltip_content::set_microprocessor_node(
     set_texts(ui, to_capitals(descriptor.name), to_capitals(node.label), node.type,
               is_input ? e_logic_node_mode::input : e_logic_node_mode::output, "");
 }
+
+mm_string describe_node_mismatch(e_logic_node_type from, e_logic_node_type to, e_logic_node_mode mode)
+{
+    if (from != to)
+        return "Can't link " + get_logic_node_type_name(from) + " to " + get_logic_node_type_name(to) +
+               ". Both ends need the same type.";
+    return mode == e_logic_node_mode::input ? "Two inputs can't be linked. Link an input to an output."
+                                            : "Two outputs can't be linked. Link an output to an input.";
+}

@@ -55,6 +55,11 @@ private:
     bool has_mode = true;
 };
 
+inline constexpr const char* link_removal_text = "Linking these again removes their link.";
+inline constexpr const char* link_replacement_text = "Linking here replaces the earlier link.";
+// Returns why a link can't join two nodes of different types, or two inputs or two outputs.
+mm_string describe_node_mismatch(e_logic_node_type from, e_logic_node_type to, e_logic_node_mode mode);
+
 class c_ui_hotbar_tooltip_content final : public c_ui_screen_part
 {
 public:

@@ -57,13 +57,15 @@ void c_editor_logic::update_hover(const mm_ray_dir& ray)
 {
     hovered.reset();
     const c_logic_node_definition* const start = find(selected);
+    std::optional<c_editor_node> unfit; // the node in reach that can't take the dragged link
     std::pair<double, double> best = {c_editor_pick::max_distance, 0}; // from the marker's rim, and from the eye
+    std::pair<double, double> best_unfit = best;
     for (const c_editor_component* const component : editing::list_components(*document.vehicle))
         for (uint32_t i = 0; i < component->get_logic_nodes().size(); ++i)
         {
             const c_logic_node_definition& node = component->get_logic_nodes()[i];
             const c_editor_node candidate = {{component->to_body_voxel(node.position), component->body_id}, i};
-            if (!shows(node.type) || (start && candidate != *selected && !offers_link(*selected, candidate)))
+            if (!shows(node.type))
                 continue;
             const float radius = node.mode == e_logic_node_mode::input ? node_size_transfer : node_size_output;
             mm_ray_hit hit;
@@ -74,12 +76,17 @@ void c_editor_logic::update_hover(const mm_ray_dir& ray)
             const mm_vec3d closest = ray.origin + direction * vec3d_dot(position - ray.origin, direction);
             const std::pair<double, double> reach = {std::max(vec3d_distance(position, closest) - radius / 2, 0.0),
                                                      hit.distance};
-            if (reach < best)
+            const bool fits = !start || candidate == *selected || offers_link(*selected, candidate);
+            if (reach < (fits ? best : best_unfit))
             {
-                best = reach;
-                hovered = candidate;
+                (fits ? best : best_unfit) = reach;
+                (fits ? hovered : unfit) = candidate;
             }
         }
+    if (start && unfit && (!hovered || (hovered == selected && best_unfit < best)))
+        refused = {*selected, *unfit};
+    else if (start || !refused || hovered != refused->to)
+        refused.reset();
 }
 
 void c_editor_logic::update_port_hover(const c_vehicle_voxel_hit& hit)
@@ -108,19 +115,20 @@ void c_editor_logic::press(bool is_series)
 void c_editor_logic::release(bool is_series)
 {
     if (hovered && selected && hovered != selected && offers_link(*selected, *hovered))
-        toggle_link(*selected, *hovered);
+        if (link_change change = plan_link(*selected, *hovered); !change.removed.empty() || !change.added.empty())
+            document.replace_links(std::move(change.removed), std::move(change.added));
     if (!is_series)
         selected.reset();
 }
 
 // Removes the link if it exists. Otherwise adds it, in place of what occupied its input or its exclusive rope hooks.
-void c_editor_logic::toggle_link(c_editor_node from, c_editor_node to)
+auto c_editor_logic::plan_link(c_editor_node from, c_editor_node to) const -> link_change
 {
     const e_logic_node_type type = find(from)->type;
     const c_scene_vehicle_component_rope_hook* const hook = document.find(from.cell)->as_rope_hook();
     const c_scene_vehicle_component_rope_hook* const other_hook = document.find(to.cell)->as_rope_hook();
     if (hook && other_hook && hook->kinds_conflict(*other_hook))
-        return;
+        return {};
     const bool is_exclusive =
         type == e_logic_node_type::rope && hook && other_hook && hook->either_has_kind(*other_hook);
     const bool is_directed = !editing::is_transfer_type(type);
@@ -128,7 +136,7 @@ void c_editor_logic::toggle_link(c_editor_node from, c_editor_node to)
         std::swap(from, to);
 
     bool existed = false;
-    std::vector<c_vehicle_logic_node_link> removed;
+    link_change change;
     for (const c_vehicle_logic_node_link& link : document.vehicle->logic_node_links)
     {
         const auto touches = [&](const c_editor_node& node)
@@ -137,12 +145,11 @@ void c_editor_logic::toggle_link(c_editor_node from, c_editor_node to)
         existed |= is_same;
         if (is_same || (is_exclusive && (touches(from) || touches(to))) ||
             (is_directed && link.type == type && link.voxel_pos_1 == to.cell.voxel))
-            removed.push_back(link);
+            change.removed.push_back(link);
     }
-    std::vector<c_vehicle_logic_node_link> added;
     if (!existed)
-        added.push_back({.voxel_pos_0 = from.cell.voxel, .voxel_pos_1 = to.cell.voxel, .type = type});
-    document.replace_links(std::move(removed), std::move(added));
+        change.added.push_back({.voxel_pos_0 = from.cell.voxel, .voxel_pos_1 = to.cell.voxel, .type = type});
+    return change;
 }
 
 e_replacement_result replace_microcontroller(c_editor_document& document, c_editor_cell& cell,

@@ -17,6 +17,15 @@ struct c_editor_node
 class c_editor_logic
 {
 public:
+    struct link_change
+    {
+        std::vector<c_vehicle_logic_node_link> removed, added;
+    };
+    struct refused_link
+    {
+        c_editor_node from, to;
+    };
+
     static constexpr float node_size_transfer = 0.07f, node_size_output = 0.04f, node_size_blocked = 0.02f;
 
     explicit c_editor_logic(c_editor_document& document) : document(document) {}
@@ -27,6 +36,8 @@ public:
     // center, because the pointer could reach only one of them there.
     mm_vec3d get_marker_place(const c_editor_component& component, uint32_t index) const;
     bool offers_link(const c_editor_node& from, const c_editor_node& to) const;
+    // Returns what linking two nodes would change: nothing for rope hooks that don't fit together.
+    link_change plan_link(c_editor_node from, c_editor_node to) const;
     void update_hover(const mm_ray_dir& ray);
     // Outside the logic tool: hovers the power or fluid node behind the port that the pointer is on.
     void update_port_hover(const c_vehicle_voxel_hit& hit);
@@ -36,11 +47,12 @@ public:
 
     uint32_t view_mask = 0x3; // a bit for each e_logic_node_type that is shown
     std::optional<c_editor_node> hovered, selected;
+    // Set while a link is dragged over a node that can't take it. Stays after the release, until the pointer moves
+    // away.
+    std::optional<refused_link> refused;
     float phase = 0; // of the highlight's pulse
 
 private:
-    void toggle_link(c_editor_node from, c_editor_node to);
-
     c_editor_document& document;
 };
 

@@ -146,7 +146,7 @@ void c_vehicle_editor::update_tool()
     placement.clear_preview();
     const mm_vec2 last_position = std::exchange(brush_position, pointer_position);
     if (is_pointer_blocked())
-        return;
+        return logic.refused.reset();
     const c_editor_pick result = pick(pointer_position);
     if (!result.hits.empty())
         hovered_component = editing::get_cell(*result.hits[0].component);

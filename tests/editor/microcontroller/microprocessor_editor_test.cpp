@@ -222,6 +222,43 @@ TEST_F(microprocessor_editor, moves_deletions_and_unlinking_can_be_undone)
     EXPECT_EQ(get_links(design), (link_list{{2, 1}, {1, 0}}));
 }
 
+TEST_F(microprocessor_editor, dragged_link_that_vanishes_or_replaces_another_has_a_visible_reason)
+{
+    fill_localization_table(files);
+    place_linked_gates();
+    place("NOT", {1, 1});
+    place("Abs", {-1, 1});
+    const auto get_hint_at = [&](mm_vec2 point)
+    {
+        move_to(editor.graph_to_screen(point));
+        tick();
+        return std::string(editor.panel->hint->text.view());
+    };
+    const struct
+    {
+        mm_vec2 from, to;
+        const char* hint;
+        bool is_refused;
+    } cases[] = {{{0, 1.125f}, {1, 0.125f}, "Can't link number to on/off. Both ends need the same type.", true},
+                 {{1, 0.125f}, {-1, 0.125f}, "Two inputs can't be linked. Link an input to an output.", true},
+                 {{0, 0.125f}, {2, 0.125f}, "Two outputs can't be linked. Link an output to an input.", true},
+                 {{2, 1.125f}, {1, 1.125f}, "Hold control to make several links", false}, // its own input
+                 {{2, 1.125f}, {1, 0.125f}, "Linking here replaces the earlier link.", false},
+                 {{1, 0.125f}, {2, 1.125f}, "Linking these again removes their link.", false}};
+    for (const auto& [from, to, hint, is_refused] : cases)
+    {
+        SCOPED_TRACE(hint);
+        EXPECT_EQ(get_hint_at(from), "");
+        const link_list links = get_links(design);
+        editor.on_mouse_button(0, press_action);
+        EXPECT_EQ(get_hint_at(to), hint);
+        editor.on_mouse_button(0, 0);
+        EXPECT_EQ(get_links(design) == links, is_refused);
+        EXPECT_EQ(get_hint_at(to), is_refused ? hint : "") << "after the release";
+        EXPECT_EQ(get_hint_at({0, -0.5f}), "");
+    }
+}
+
 TEST_F(microprocessor_editor, changes_of_properties_and_scripts_can_be_undone)
 {
     click_text("LOGIC");

@@ -1089,6 +1089,56 @@ TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
     EXPECT_EQ(get_reason(), "Nothing is left to build on. Undo, or start a new vehicle.");
 }
 
+TEST_F(vehicle_panels, dragged_link_that_vanishes_or_replaces_another_has_a_visible_reason)
+{
+    const std::string text = vehicle_design()
+                                 .add("gate_not", {}) // output, and input at z = 1
+                                 .add("gate_not", {3, 0, 0})
+                                 .add("gate_not", {6, 0, 0})
+                                 .add("gate_negate", {0, 0, 4}) // the same with numbers
+                                 .next_body()
+                                 .add("gate_not", {3, 0, 4})
+                                 .link({3, 0, 0}, {0, 0, 1}, e_logic_node_type::on_off)
+                                 .to_xml();
+    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    editor.set_tool(e_editor_tool::logic);
+    const auto get_reason_at = [&](const mm_vec3i& voxel)
+    {
+        const mm_vec2 point =
+            editor.camera.camera.project_to_screen(editor.document.vehicle->transform * editing::to_meters(voxel));
+        editor.on_mouse_move({point.x, -point.y}, {0.1f, 0}, 0);
+        tick(2); // The panels show what the editor found in its last tick.
+        const c_ui_element_text& reason = *panels->overlay->obstacle;
+        return reason.is_visible ? std::string(reason.text.view()) : "";
+    };
+    const struct
+    {
+        mm_vec3i from, to;
+        const char* reason;
+        bool is_refused;
+    } cases[] = {
+        {{0, 0, 4}, {3, 0, 1}, "Can't link number to on/off. Both ends need the same type.", true},
+        {{3, 0, 1}, {0, 0, 5}, "Can't link on/off to number. Both ends need the same type.", true},
+        {{0, 0, 0}, {3, 0, 0}, "Two outputs can't be linked. Link an output to an input.", true},
+        {{0, 0, 1}, {3, 0, 1}, "Two inputs can't be linked. Link an input to an output.", true},
+        {{0, 0, 0}, {3, 0, 5}, "Parts that nothing joins can't be linked. Merge them, or use connectors.", true},
+        {{6, 0, 0}, {6, 0, 1}, "", false}, // its own input
+        {{0, 0, 1}, {6, 0, 0}, "Linking here replaces the earlier link.", false},
+        {{6, 0, 0}, {0, 0, 1}, "Linking these again removes their link.", false}};
+    for (const auto& [from, to, reason, is_refused] : cases)
+    {
+        SCOPED_TRACE(reason);
+        EXPECT_EQ(get_reason_at(from), "");
+        const uint32_t commits = editor.document.commit_count;
+        editor.on_mouse_button(0, true);
+        EXPECT_EQ(get_reason_at(to), reason);
+        editor.on_mouse_button(0, false);
+        EXPECT_EQ(editor.document.commit_count == commits, is_refused);
+        EXPECT_EQ(get_reason_at(to), is_refused ? reason : "") << "after the release";
+        EXPECT_EQ(get_reason_at({9, 0, 9}), "");
+    }
+}
+
 TEST_F(vehicle_panels, formats_block_lengths)
 {
     EXPECT_TRUE(format_block_length(4, "<1>") == "<1>4 (1.00m)");

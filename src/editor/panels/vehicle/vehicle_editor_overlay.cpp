@@ -207,6 +207,9 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
         return editor.grid.leaves_parts_out ? "Parts that are outside the build area or locked won't be pasted."
                : editor.grid.replaces_parts ? "Pasting here replaces the marked parts."
                                             : "";
+    if (editor.tool == e_editor_tool::logic)
+        if (const mm_string reason = describe_link(); !reason.empty())
+            return reason;
     const bool is_new = is_new_vehicle(*editor.document.vehicle);
     const mm_string load_hint = get_localized_text(e_text::load_title) + " (the folder above), ";
     const mm_string notice = is_new && editor.has_put_away_vehicle
@@ -242,6 +245,28 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
                    : found == outside  ? "Outside the build area."
                                        : "Outside the build area. To make room, use \"" +
                                             get_localized_text(e_text::move_vehicle) + "\".");
+}
+
+// Returns why the dragged link can't end at the node under the pointer, or which link it would remove there.
+mm_string c_ui_vehicle_editor_overlay::describe_link() const
+{
+    const c_editor_logic& logic = editor.logic;
+    if (logic.refused)
+    {
+        const c_logic_node_definition* const from = logic.find(logic.refused->from);
+        const c_logic_node_definition* const to = logic.find(logic.refused->to);
+        if (!from || !to)
+            return "";
+        return editing::can_link(*from, *to)
+                   ? "Parts that nothing joins can't be linked. Merge them, or use connectors."
+                   : describe_node_mismatch(from->type, to->type, to->mode);
+    }
+    if (!logic.find(logic.selected) || !logic.find(logic.hovered) || logic.hovered == logic.selected)
+        return "";
+    const c_editor_logic::link_change change = logic.plan_link(*logic.selected, *logic.hovered);
+    if (change.added.empty())
+        return change.removed.empty() ? "These rope hooks don't fit together." : link_removal_text;
+    return change.removed.empty() ? "" : link_replacement_text;
 }
 
 void c_ui_vehicle_editor_overlay::show_front(mm_ui_draw_context& ui)

@@ -38,6 +38,7 @@ public:
 private:
     void show_hints(mm_ui_draw_context& ui);
     mm_string describe_obstacle() const;
+    mm_string describe_link() const;
     void show_front(mm_ui_draw_context& ui);
     void show_sizes(mm_ui_draw_context& ui);
     void show_rotation_keys(mm_ui_draw_context& ui);
