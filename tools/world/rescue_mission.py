@@ -359,10 +359,9 @@ function onTick()
     if ticks % 60 == 0 then advise_injured_players() end
     if ticks % 600 == 0 then tidy_up() end
     local mission = g_savedata.mission
-    local passed = #server.getPlayers() > 1 and 1 or 0
-    g_savedata.rest = math.max((g_savedata.rest or 0) - passed, 0)
+    g_savedata.rest = math.max((g_savedata.rest or 0) - 1, 0) -- also while nobody plays
     if not mission then
-        g_savedata.countdown = g_savedata.countdown - passed
+        if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
         if g_savedata.countdown <= 0 then start_mission() end
         return
     end

@@ -340,6 +340,19 @@ TEST_F(income_slow, notes_that_a_player_can_repeat_are_not_for_everybody)
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates"), "3");
 }
 
+// Who played for a few minutes at a time never earned the full pay again.
+TEST_F(income_slow, rescues_pay_more_again_while_nobody_plays)
+{
+    start("default_mission_locations");
+    run("g_savedata.rest, g_savedata.countdown = 1000, 2000");
+    player.link.post_disconnect();
+    ASSERT_TRUE(wait_for("#getPlayers() == 1")) << "only the server";
+    const std::string countdown = evaluate("g_savedata.countdown");
+    session.run(1000);
+    EXPECT_EQ(evaluate("g_savedata.rest"), "0");
+    EXPECT_EQ(evaluate("g_savedata.countdown"), countdown) << "the next one waits for players";
+}
+
 // Otherwise new boats have empty tanks once players have spawned a few.
 TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
 {
