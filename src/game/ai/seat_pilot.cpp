@@ -78,6 +78,8 @@ private:
     const c_vehicle_record* find_target_vehicle() const;
     void add_debug_line(const mm_vec3d& to, uint32_t color);
 
+    bool is_own(const mm_physics_scene_object* object) const;
+    bool is_crew(const mm_physics_scene_object* object) const;
     std::vector<mm_raycast_hit> probe(const mm_vec3d& direction, double length);
     float brake_for_obstacles(float throttle, const mm_vec3d& direction);
     float get_collective(double target_height);
@@ -91,6 +93,7 @@ private:
     void operate_turret();
     void aim_at(const c_scene_vehicle_component_base& aimed, const mm_vec3d& target, const mm_vec3& velocity);
     std::array<bool, 2> find_speed_driven_axes(const c_scene_vehicle_component_base& aimed) const;
+    bool would_hit_own_vehicle(const c_scene_vehicle_component_weapon& gun, double distance) const;
 
     c_scene& scene;
     c_scene_object_character& character;
@@ -133,6 +136,23 @@ void c_seat_pilot::add_debug_line(const mm_vec3d& to, uint32_t color)
         character.debug_lines.push_back({position, to, color});
 }
 
+// Returns whether the object belongs to any of the vehicle's bodies.
+bool c_seat_pilot::is_own(const mm_physics_scene_object* object) const
+{
+    const c_physics_user_record* const owner = object ? object->owner : nullptr;
+    return owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component) &&
+           owner->id == vehicle.vehicle_id;
+}
+
+// Returns whether the object is somebody in one of the vehicle's seats.
+bool c_seat_pilot::is_crew(const mm_physics_scene_object* object) const
+{
+    const c_physics_user_record* const owner = object ? object->owner : nullptr;
+    const bool is_character = owner && owner->kind == e_physics_user::character;
+    const c_scene_object_character* const found = is_character ? scene.dynamics->find_character(owner->id) : nullptr;
+    return found && found->seat && found->seat->body->vehicle == &vehicle;
+}
+
 // Returns the obstacles along a direction in vehicle space. Characters and the vehicle itself don't count.
 std::vector<mm_raycast_hit> c_seat_pilot::probe(const mm_vec3d& direction, double length)
 {
@@ -146,10 +166,8 @@ std::vector<mm_raycast_hit> c_seat_pilot::probe(const mm_vec3d& direction, doubl
     for (const mm_raycast_hit& hit : hits)
     {
         const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
-        const e_physics_user kind = owner ? owner->kind : e_physics_user::none;
-        const bool is_own = (kind == e_physics_user::vehicle_body || kind == e_physics_user::component) &&
-                            owner->id == vehicle.vehicle_id;
-        if (kind != e_physics_user::character && !is_own)
+        const bool is_character = owner && owner->kind == e_physics_user::character;
+        if (!is_character && !is_own(hit.object))
             obstacles.push_back(hit);
     }
     return obstacles;
@@ -335,6 +353,16 @@ std::array<bool, 2> c_seat_pilot::find_speed_driven_axes(const c_scene_vehicle_c
     return found;
 }
 
+// Looks along the barrel from where the rounds start. They can hit any body of the vehicle, and its crew.
+bool c_seat_pilot::would_hit_own_vehicle(const c_scene_vehicle_component_weapon& gun, double distance) const
+{
+    const mm_vec3d muzzle = gun.get_muzzle_position();
+    mm_ring_queue<mm_raycast_hit> hits;
+    scene.physics->raycast_all({muzzle, muzzle + vec3d_init_from_vec3(gun.get_world_up()) * distance}, hits);
+    return std::ranges::any_of(hits,
+                               [&](const mm_raycast_hit& hit) { return is_own(hit.object) || is_crew(hit.object); });
+}
+
 // The aim accumulates in the seat's inputs from tick to tick. A hinge that turns at a speed accumulates it a second
 // time, so it also gets the change of the error, without which it would swing to and fro past the target.
 void c_seat_pilot::aim_at(const c_scene_vehicle_component_base& aimed, const mm_vec3d& target, const mm_vec3& velocity)
@@ -363,7 +391,8 @@ void c_seat_pilot::aim_at(const c_scene_vehicle_component_base& aimed, const mm_
         axes[pitch] += damping * (pitch_error - previous_aim_error.y);
     ai.aim_error = {yaw_error, pitch_error};
     const float tolerance = is_gunner ? 0.1f : 0.02f;
-    trigger |= may_fire && std::abs(yaw_error) < tolerance && std::abs(pitch_error) < tolerance;
+    trigger |= may_fire && std::abs(yaw_error) < tolerance && std::abs(pitch_error) < tolerance &&
+               !(is_gunner && would_hit_own_vehicle(*seat.linked_weapon, vec3d_distance(origin, aim_point)));
 }
 
 void c_seat_pilot::operate_turret()

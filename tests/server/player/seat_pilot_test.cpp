@@ -242,7 +242,7 @@ TEST_F(seat_pilot, plane_reaches_points_on_either_side)
 // The joint's input is an angle for the pivots, and a speed for the others.
 TEST_F(seat_pilot, gunner_turns_every_kind_of_turret_onto_its_target_and_fires)
 {
-    constexpr mm_vec3i chair = {5, 0, 6}, gun = {0, 2, 0};
+    constexpr mm_vec3i chair = {5, 0, -6}, gun = {0, 2, 0};
     for (const auto& [joint, gear] : {std::pair{"robotic_pivot_01", 1},
                                       {"robotic_pivot_01", 0},
                                       {"velocity_pivot", 3},
@@ -273,6 +273,54 @@ TEST_F(seat_pilot, gunner_turns_every_kind_of_turret_onto_its_target_and_fires)
         EXPECT_FALSE(run_until(has_lost_target, 600)) << joint << " " << gear;
         rig.remove(*vehicle);
     }
+}
+
+TEST_F(seat_pilot, gunner_holds_fire_while_the_own_vehicle_is_in_the_way)
+{
+    constexpr mm_vec3i chair = {6, 0, 0};
+    const c_vehicle_record& target =
+        rig.scene.vehicles->add_record(make_rigid_transform(home + mm_vec3d{0, 0, 100}, {}));
+    const auto is_firing = [&](vehicle_design design, c_scene_object_character* helmsman = nullptr)
+    {
+        design.add("seat", chair, "ai_type='4' custom_name='Bow'").make_static();
+        board(rig.spawn(design, home), chair);
+        rig.tick(2);
+        ai = {.target_vehicle_id = static_cast<int32_t>(target.id), .state = 1};
+        if (helmsman)
+            helmsman->seat = seat;
+        think();
+        if (helmsman)
+            helmsman->seat = nullptr;
+        const bool is_pressed = seat->trigger_input;
+        rig.remove(*vehicle);
+        return is_pressed;
+    };
+    const vehicle_design gun = vehicle_design().add("weapon_machine_gun", {}, "custom_name='Bow'").turn(turned::z_down);
+    EXPECT_TRUE(is_firing(gun));
+
+    const vehicle_design gap = vehicle_design(gun).fill({-4, -4, 12}, {-1, 4, 12}).fill({1, -4, 12}, {4, 4, 12});
+    EXPECT_TRUE(is_firing(gap));
+    EXPECT_FALSE(is_firing(vehicle_design(gap).fill({0, -4, 12}, {0, 4, 12})));
+
+    const vehicle_design mast = vehicle_design(gun)
+                                    .add("multibody_robotic_pivot_01_a", {0, -4, 12})
+                                    .next_body()
+                                    .add("multibody_robotic_pivot_01_b", {0, -3, 12})
+                                    .fill({0, -2, 12}, {0, 4, 12});
+    EXPECT_FALSE(is_firing(mast));
+
+    c_pseudo_object_table& objects = *rig.scene.dynamics;
+    c_pseudo_object& person =
+        objects.add_object(make_rigid_transform(home + mm_vec3d{0, 0, 3}, {}), e_dynamic_object_type::character);
+    objects.make_live(rig.scene, person);
+    EXPECT_TRUE(is_firing(gun)); // at a boarder
+    EXPECT_FALSE(is_firing(gun, person.get_character()));
+    objects.remove_object(rig.scene, person.id);
+
+    c_scene_vehicle& other =
+        rig.spawn(vehicle_design().fill({-4, -4, 0}, {4, 4, 0}).make_static(), home + mm_vec3d{0, 0, 50});
+    EXPECT_TRUE(is_firing(gun));
+    rig.remove(other);
 }
 
 using ai_captain_slow = shared_world;

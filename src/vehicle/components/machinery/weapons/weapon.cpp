@@ -176,6 +176,14 @@ bool c_scene_vehicle_component_weapon::accepts_use_at(const mm_vec3&) const
     return get_kind() == e_weapon_kind::belt || get_kind() == e_weapon_kind::drum;
 }
 
+mm_vec3d c_scene_vehicle_component_weapon::get_muzzle_position() const
+{
+    const float length = get_kind() == e_weapon_kind::gun
+                             ? barrel_length
+                             : static_cast<float>(get_settings().weapon_barrel_length_voxels + 1) * voxel_size;
+    return get_world_position() + vec3d_init_from_vec3(get_world_up() * length);
+}
+
 // Returns the nearest loaded drum or belt piece that couplings and belt connectors lead to and for which `is_wanted`
 // returns true, or null.
 template <class weapon, class predicate> static weapon* find_in_feed(weapon& gun, const predicate& is_wanted)
@@ -331,12 +339,10 @@ void c_scene_vehicle_component_weapon::fire(const c_component_tick& context)
         ++ammo_feed_counts[min(settings.weapon_class, 7u)];
 
     const mm_vec3 heading = vec3_normalized(get_world_up() + random_vec3(spread * barrel_factor));
-    const float length =
-        is_gun ? barrel_length : static_cast<float>(settings.weapon_barrel_length_voxels + 1) * voxel_size;
     c_server_to_client_event_spawn_projectile launch;
     launch.projectile_kind = static_cast<int32_t>(projectile_type);
     launch.ammunition_kind = static_cast<int32_t>(ammo_damage);
-    launch.offset = get_world_position() + vec3d_init_from_vec3(get_world_up() * length);
+    launch.offset = get_muzzle_position();
     launch.velocity = heading * muzzle_speed + propulsion::velocity_at(context.body_object, launch.offset);
     launch.heading = heading;
     launch.shooter_peer_id = c_projectile::no_owner;

@@ -53,7 +53,8 @@ public:
     // Sets the rounds, up to the capacity; for a drum those of the current belt.
     void set_round_count(uint32_t count);
     mm_string get_ammo_text() const;
-    mm_vec3i get_barrel_axis() const; // in the body
+    mm_vec3i get_barrel_axis() const;     // in the body
+    mm_vec3d get_muzzle_position() const; // in the world; where a gun's or launcher's rounds start
 
     // Move rounds from or to an item: for a drum as many as fit, else one. Without `commit` they only report whether
     // that is possible.
