@@ -303,6 +303,32 @@ TEST_F(vehicle_editor, warns_of_machinery_that_lacks_a_neighbor)
     }
 }
 
+TEST_F(vehicle_editor, warns_of_a_gun_whose_drum_holds_another_caliber)
+{
+    constexpr const char *gun = "weapon_machine_gun", *drum = "weapon_drum", *fitting = "property_ammo_type='6'";
+    const auto belt = vehicle_design().add("weapon_belt", {1, 0, 0});
+    const struct
+    {
+        const char* gun;
+        vehicle_design feed;
+        bool is_wrong;
+    } cases[] = {{gun, {}, false},
+                 {gun, vehicle_design().add(drum, {1, 0, 0}), true},
+                 {gun, vehicle_design().add(drum, {1, 0, 0}, fitting), false},
+                 {gun, belt, false},
+                 {gun, vehicle_design(belt).add(drum, {2, 0, 0}), true},
+                 {gun, vehicle_design(belt).add(drum, {2, 0, 0}).add(drum, {4, 0, 0}, fitting), false},
+                 {"weapon_autocannon_light", vehicle_design().add(drum, {1, 0, 0}), false},
+                 {"weapon_cannon_battle", vehicle_design().add("weapon_shell_loader", {1, 0, 0}), false},
+                 {"weapon_cannon_battle", vehicle_design().add("weapon_shell_loader_artillery", {1, 0, 0}), true}};
+    for (const auto& row : cases)
+    {
+        enter(vehicle_design(row.feed).add(row.gun, {}));
+        const std::string warning = get_warning(*get_component(vehicle(), {}).as_dynamic());
+        EXPECT_EQ(warning.ends_with("\nAmmunition of another caliber"), row.is_wrong) << warning << " " << &row - cases;
+    }
+}
+
 TEST_F(vehicle_editor, warns_of_train_wheels_that_will_not_fit_the_track)
 {
     const std::pair<const char*, const char*> cases[] = {

@@ -151,15 +151,14 @@ void c_scene_vehicle_component_weapon::serialize(mm_archive& archive, const c_ve
 void c_scene_vehicle_component_weapon::build_property_panel(c_property_rows& rows)
 {
     c_machinery_component::build_property_panel(rows);
-    const bool is_drum = get_kind() == e_weapon_kind::drum;
-    if (is_drum)
+    if (get_kind() == e_weapon_kind::drum)
     {
         std::vector<c_property_option> calibers;
         for (uint32_t caliber = projectile_machine_gun; caliber <= projectile_heavy_autocannon; ++caliber)
             calibers.emplace_back(caliber, get_caliber_name(caliber));
         rows.add_dropdown("Caliber", &property_ammo_type, std::move(calibers));
     }
-    if (is_drum || (get_kind() == e_weapon_kind::belt && get_settings().weapon_class >= first_shell_class))
+    if (has_chosen_ammunition())
     {
         std::vector<c_property_option> kinds;
         for (uint32_t kind = 0; kind < no_ammunition; ++kind)
@@ -167,6 +166,12 @@ void c_scene_vehicle_component_weapon::build_property_panel(c_property_rows& row
         kinds.emplace_back(no_ammunition, get_localized_text(e_text::empty));
         rows.add_dropdown("Ammunition", &property_ammo_damage, std::move(kinds));
     }
+}
+
+bool c_scene_vehicle_component_weapon::has_chosen_ammunition() const
+{
+    return get_kind() == e_weapon_kind::drum ||
+           (get_kind() == e_weapon_kind::belt && get_settings().weapon_class >= first_shell_class);
 }
 
 bool c_scene_vehicle_component_weapon::accepts_use_at(const mm_vec3&) const
@@ -184,8 +189,8 @@ mm_vec3d c_scene_vehicle_component_weapon::get_muzzle_position() const
     return get_world_position() + vec3d_init_from_vec3(get_world_up() * length);
 }
 
-// Returns the nearest loaded drum or belt piece that couplings and belt connectors lead to and for which `is_wanted`
-// returns true, or null.
+// Returns the nearest drum or belt piece that couplings and belt connectors lead to and for which `is_wanted` returns
+// true, or null.
 template <class weapon, class predicate> static weapon* find_in_feed(weapon& gun, const predicate& is_wanted)
 {
     constexpr size_t max_feed_length = 256; // parts; bounds the time that one gun can take
@@ -201,7 +206,7 @@ template <class weapon, class predicate> static weapon* find_in_feed(weapon& gun
     for (size_t i = 0; i < feed.size(); ++i)
     {
         weapon& source = *feed[i];
-        if (source.get_round_count() > 0 && is_wanted(source))
+        if (is_wanted(source))
             return &source;
         for (const c_vehicle_coupling_slot& slot : source.couplings)
             follow(slot.partner ? slot.partner->as_weapon() : nullptr);
@@ -219,14 +224,30 @@ mm_string c_scene_vehicle_component_weapon::get_tooltip_text(const mm_vec3& poin
     return text;
 }
 
+static constexpr const char* wrong_caliber = "Ammunition of another caliber";
+
+std::vector<mm_string> c_scene_vehicle_component_weapon::list_build_faults() const
+{
+    std::vector<mm_string> faults = c_machinery_component::list_build_faults();
+    if (get_kind() != e_weapon_kind::gun || is_in_world()) // There, append_faults looks at the loaded rounds.
+        return faults;
+    const auto any = [](const c_scene_vehicle_component_weapon& part) { return part.has_chosen_ammunition(); };
+    const auto fits = [&](const c_scene_vehicle_component_weapon& part)
+    { return part.has_chosen_ammunition() && part.get_accepted_type() == projectile_type; };
+    if (find_in_feed(*this, any) && !find_in_feed(*this, fits))
+        faults.push_back(wrong_caliber);
+    return faults;
+}
+
 void c_scene_vehicle_component_weapon::append_faults(mm_string& tooltip) const
 {
     if (get_kind() != e_weapon_kind::gun && get_kind() != e_weapon_kind::rocket_launcher)
         return;
-    const auto fits = [&](const c_scene_vehicle_component_weapon& part) { return part.ammo_type == projectile_type; };
-    const auto any = [](const c_scene_vehicle_component_weapon&) { return true; };
+    const auto fits = [&](const c_scene_vehicle_component_weapon& part)
+    { return part.get_round_count() > 0 && part.ammo_type == projectile_type; };
+    const auto any = [](const c_scene_vehicle_component_weapon& part) { return part.get_round_count() > 0; };
     if (ammo == 0 && reload_ticks == 0 && !find_in_feed(*this, fits))
-        propulsion::append_fault(tooltip, find_in_feed(*this, any) ? "Ammunition of another caliber" : "No ammunition");
+        propulsion::append_fault(tooltip, find_in_feed(*this, any) ? wrong_caliber : "No ammunition");
     if (get_game_mode_settings().ceasefire)
         propulsion::append_fault(tooltip, get_localized_text(e_text::weapons_disabled).c_str());
 }
@@ -312,8 +333,9 @@ void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
 
 void c_scene_vehicle_component_weapon::take_round_from_feed()
 {
-    c_scene_vehicle_component_weapon* const source = find_in_feed(
-        *this, [&](const c_scene_vehicle_component_weapon& part) { return part.ammo_type == projectile_type; });
+    c_scene_vehicle_component_weapon* const source =
+        find_in_feed(*this, [&](const c_scene_vehicle_component_weapon& part)
+                     { return part.get_round_count() > 0 && part.ammo_type == projectile_type; });
     if (!source)
         return;
     while (source->get_current_rounds() == 0) // a drum moves on to its next belt

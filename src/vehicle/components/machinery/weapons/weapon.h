@@ -80,6 +80,8 @@ public:
     bool is_detonated = false;
 
 private:
+    std::vector<mm_string> list_build_faults() const override;
+    bool has_chosen_ammunition() const; // a drum or a loader for single shells
     uint32_t& get_current_rounds() { return get_kind() == e_weapon_kind::drum ? drum_ammo[ammo_damage] : ammo; }
     uint32_t get_accepted_type() const; // the projectile type that it can hold
     void take_round_from_feed();
