@@ -79,7 +79,7 @@ private:
     void add_debug_line(const mm_vec3d& to, uint32_t color);
 
     bool is_own(const mm_physics_scene_object* object) const;
-    bool is_crew(const mm_physics_scene_object* object) const;
+    bool is_passenger(const mm_physics_scene_object* object) const;
     std::vector<mm_raycast_hit> probe(const mm_vec3d& direction, double length);
     float brake_for_obstacles(float throttle, const mm_vec3d& direction);
     float get_collective(double target_height);
@@ -144,13 +144,13 @@ bool c_seat_pilot::is_own(const mm_physics_scene_object* object) const
            owner->id == vehicle.vehicle_id;
 }
 
-// Returns whether the object is somebody in one of the vehicle's seats.
-bool c_seat_pilot::is_crew(const mm_physics_scene_object* object) const
+// Returns whether the object is somebody aboard the vehicle who isn't the target.
+bool c_seat_pilot::is_passenger(const mm_physics_scene_object* object) const
 {
     const c_physics_user_record* const owner = object ? object->owner : nullptr;
     const bool is_character = owner && owner->kind == e_physics_user::character;
     const c_scene_object_character* const found = is_character ? scene.dynamics->find_character(owner->id) : nullptr;
-    return found && found->seat && found->seat->body->vehicle == &vehicle;
+    return found && found != find_target_character() && found->get_support().vehicle_id == vehicle.vehicle_id;
 }
 
 // Returns the obstacles along a direction in vehicle space. Characters and the vehicle itself don't count.
@@ -353,14 +353,15 @@ std::array<bool, 2> c_seat_pilot::find_speed_driven_axes(const c_scene_vehicle_c
     return found;
 }
 
-// Looks along the barrel from where the rounds start. They can hit any body of the vehicle, and its crew.
+// Looks along the barrel from where the rounds start. They can hit any body of the vehicle, and who is aboard.
 bool c_seat_pilot::would_hit_own_vehicle(const c_scene_vehicle_component_weapon& gun, double distance) const
 {
     const mm_vec3d muzzle = gun.get_muzzle_position();
-    mm_ring_queue<mm_raycast_hit> hits;
-    scene.physics->raycast_all({muzzle, muzzle + vec3d_init_from_vec3(gun.get_world_up()) * distance}, hits);
-    return std::ranges::any_of(hits,
-                               [&](const mm_raycast_hit& hit) { return is_own(hit.object) || is_crew(hit.object); });
+    mm_vec3d point;
+    mm_physics_scene_object* first = nullptr;
+    scene.physics->raycast_closest({muzzle, muzzle + vec3d_init_from_vec3(gun.get_world_up()) * distance}, point,
+                                   first);
+    return is_own(first) || is_passenger(first);
 }
 
 // The aim accumulates in the seat's inputs from tick to tick. A hinge that turns at a speed accumulates it a second

@@ -280,17 +280,18 @@ TEST_F(seat_pilot, gunner_holds_fire_while_the_own_vehicle_is_in_the_way)
     constexpr mm_vec3i chair = {6, 0, 0};
     const c_vehicle_record& target =
         rig.scene.vehicles->add_record(make_rigid_transform(home + mm_vec3d{0, 0, 100}, {}));
-    const auto is_firing = [&](vehicle_design design, c_scene_object_character* helmsman = nullptr)
+    const auto is_firing =
+        [&](vehicle_design design, c_scene_object_character* passenger = nullptr, int32_t target_character = -1)
     {
         design.add("seat", chair, "ai_type='4' custom_name='Bow'").make_static();
         board(rig.spawn(design, home), chair);
         rig.tick(2);
-        ai = {.target_vehicle_id = static_cast<int32_t>(target.id), .state = 1};
-        if (helmsman)
-            helmsman->seat = seat;
+        ai = {.target_vehicle_id = target_character == -1 ? static_cast<int32_t>(target.id) : -1,
+              .target_character_id = target_character,
+              .state = 1};
+        if (passenger)
+            passenger->ground = {vehicle->vehicle_id, 0};
         think();
-        if (helmsman)
-            helmsman->seat = nullptr;
         const bool is_pressed = seat->trigger_input;
         rig.remove(*vehicle);
         return is_pressed;
@@ -313,8 +314,9 @@ TEST_F(seat_pilot, gunner_holds_fire_while_the_own_vehicle_is_in_the_way)
     c_pseudo_object& person =
         objects.add_object(make_rigid_transform(home + mm_vec3d{0, 0, 3}, {}), e_dynamic_object_type::character);
     objects.make_live(rig.scene, person);
-    EXPECT_TRUE(is_firing(gun)); // at a boarder
+    EXPECT_TRUE(is_firing(gun)); // at a swimmer
     EXPECT_FALSE(is_firing(gun, person.get_character()));
+    EXPECT_TRUE(is_firing(gun, person.get_character(), static_cast<int32_t>(person.id)));
     objects.remove_object(rig.scene, person.id);
 
     c_scene_vehicle& other =
