@@ -516,12 +516,11 @@ bool has_player_left(const c_pseudo_object& record)
 }
 
 // The player may have left while holding the trigger or spraying.
-static void put_away_held_item(c_pseudo_object& record)
+static void switch_off_held_item(c_pseudo_object& record)
 {
     c_item_data& held = record.inventory.get_active_item(/*ignore_override*/ true);
     if (!(get_item_definition(held.item).flags & item_works_when_put_away))
         held.is_active = false;
-    record.inventory.active_item_index = 0;
 }
 
 static void fold_parachute(c_pseudo_object& record)
@@ -541,7 +540,8 @@ void release_player_character(c_scene& scene, c_pseudo_object& record)
     record.visual_data.hat_mesh_override = {}; // of the seat, which the character leaves
     record.char_type = e_char_type::npc;
     record.char_network_peer_id = c_pseudo_object::no_peer;
-    put_away_held_item(record);
+    switch_off_held_item(record);
+    scene.ropes->drop_held_rope(*scene.physics, record.id);
     fold_parachute(record);
     if (c_scene_object_character* const character = record.get_character())
     {

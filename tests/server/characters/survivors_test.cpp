@@ -501,6 +501,12 @@ TEST_F(survivors, a_player_who_leaves_in_the_middle_of_spraying_stops)
     EXPECT_FALSE(get_inventory(session.server).slots[large_slot].is_active);
     EXPECT_LT(get_inventory(session.server).slots[large_slot].oxygen, extinguisher.oxygen);
     EXPECT_FALSE(get_inventory(bob).slots[large_slot].is_active);
+
+    simulated_machine& again = session.start_client(11);
+    ASSERT_TRUE(session.run_until([&] { return scene_of(again).get_local_character() != nullptr; }));
+    EXPECT_EQ(own(again).record->id, id);
+    for (simulated_machine* const machine : {&session.server, &bob, &again})
+        EXPECT_EQ(get_inventory(*machine).get_active_item().item, extinguisher.item) << "is still in hand";
 }
 
 TEST_F(survivors, a_joining_player_sees_who_follows_whom)
