@@ -107,6 +107,7 @@ bool c_editor_files::write(c_scene_vehicle& vehicle, const mm_string& stem)
 {
     if (!files.write_user_text_file(stem + ".xml", write_design(vehicle)))
         return false;
+    files.delete_user_path(stem + ".png", /*recursive*/ false); // it shows the previous vehicle
     if (save_thumbnail)
         save_thumbnail(vehicle, stem + ".png");
     return true;

@@ -62,7 +62,11 @@ void draw_thumbnail_piece(c_material_pass& pass, const c_draw_range& range, cons
 void c_vehicle_editor_view::save_thumbnail(c_scene_vehicle& vehicle, const mm_string& path)
 {
     if (!renderer)
+    {
+        undrawn_vehicle = &vehicle;
+        undrawn_path = path;
         return;
+    }
     mm_resource_manager& manager = services.resource_manager;
     constexpr uint16_t side = 512;
     const mm_camera_orthographic camera = make_thumbnail_camera(vehicle);

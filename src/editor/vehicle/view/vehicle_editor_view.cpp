@@ -147,6 +147,9 @@ void c_vehicle_editor_view::upload_resources()
 void c_vehicle_editor_view::render(c_renderer& frame_renderer, const mm_resource_target* output)
 {
     renderer = &frame_renderer;
+    if (c_scene_vehicle& vehicle = *services.editor.document.vehicle;
+        std::exchange(undrawn_vehicle, nullptr) == &vehicle)
+        save_thumbnail(vehicle, undrawn_path);
     const mm_camera_perspective& camera = services.editor.camera.camera;
     c_draw_list_set set;
     c_overlay_list overlays;

@@ -40,5 +40,8 @@ private:
     const c_vehicle_editor_services services;
     c_overlay_drawer drawer;
     const c_renderer* renderer = nullptr; // of the last frame
+    // A vehicle that was saved before the first frame. Only compared, because it may have been replaced.
+    const c_scene_vehicle* undrawn_vehicle = nullptr;
+    mm_string undrawn_path;
     mm_vec2 pointer_position;
 };

@@ -268,6 +268,16 @@ TEST_F(vehicle_editor_picture_slow, mouse_moves_the_symmetry_plane_and_edits_not
     EXPECT_EQ(editing::list_components(*editor.document.vehicle).size(), count);
 }
 
+TEST_F(vehicle_editor_picture_slow, vehicle_taken_from_the_world_on_the_first_visit_gets_its_own_picture)
+{
+    const mm_string picture = "data/vehicles/tmp/autosave.png";
+    ASSERT_TRUE(platform.file_system.write_user_text_file(picture, "of an earlier session's vehicle"));
+    enter(make_boat());
+    EXPECT_FALSE(platform.file_system.user_file_exists(picture));
+    capture("first_frame");
+    EXPECT_TRUE(platform.file_system.user_file_exists(picture));
+}
+
 TEST_F(vehicle_editor_picture_slow, saved_vehicle_has_a_picture)
 {
     state.editor->paint.color = {220, 60, 40, 255};
