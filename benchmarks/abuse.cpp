@@ -255,7 +255,7 @@ struct raw_client final : mm_packet_carrier
                 const std::string_view message =
                     static_cast<const c_server_to_client_event_add_hud_notification&>(*event).message.c_str();
                 refused_vehicles += message.starts_with("The vehicle can't be spawned");
-                blocked_vehicles += message.ends_with("another vehicle has just been put there.");
+                blocked_vehicles += message.find("another vehicle has just been put there.") != message.npos;
             }
             if (event->type_id != network_record_id<c_server_to_client_event_add_vehicle>)
                 continue;

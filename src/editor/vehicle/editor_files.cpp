@@ -11,6 +11,8 @@
 
 namespace
 {
+constexpr const char* autosave_stem = "data/vehicles/tmp/autosave";
+
 mm_string get_backup_stem(uint32_t slot)
 {
     return "data/backups/vehicles/autosave" + mm_string::from_int(slot % design_backup_count, "%u");
@@ -75,6 +77,11 @@ bool c_editor_files::exists(const mm_string& name) const
     return is_plain_file_name(name) && files.user_file_exists(get_vehicle_path(name));
 }
 
+bool c_editor_files::has_autosave() const
+{
+    return files.user_file_exists(mm_string(autosave_stem) + ".xml");
+}
+
 bool c_editor_files::is_missing(const mm_string& path, mm_file_root root) const
 {
     return root == mm_file_root::user ? !files.user_file_exists(path) : files.is_file_missing(root, path);
@@ -123,9 +130,8 @@ bool c_editor_files::save(c_scene_vehicle& vehicle, const mm_string& name)
 
 bool c_editor_files::autosave(c_scene_vehicle& vehicle)
 {
-    const mm_string stem = "data/vehicles/tmp/autosave";
-    back_up(stem);
-    return editing::list_components(vehicle).size() <= 1 || write(vehicle, stem);
+    back_up(autosave_stem);
+    return editing::list_components(vehicle).size() <= 1 || write(vehicle, autosave_stem);
 }
 
 std::unique_ptr<c_scene_vehicle> c_editor_files::load(const mm_string& path, mm_file_root root,

@@ -21,6 +21,7 @@ public:
 
     bool exists(const mm_string& name) const;
     bool is_missing(const mm_string& path, mm_file_root root) const;
+    bool has_autosave() const;
     void remove(const mm_string& name);
     // Moves the previous file of that name into the backups first.
     [[nodiscard]] bool save(c_scene_vehicle& vehicle, const mm_string& name);

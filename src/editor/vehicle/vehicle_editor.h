@@ -214,6 +214,7 @@ public:
     c_component_count_list missing_components, overlapping_components;
     mm_string message_title, message;
     bool has_put_away_vehicle = false; // "New vehicle" has replaced one, which is in the autosaves
+    bool has_autosave = false;         // at the start of this visit
     bool is_named_by_server = false;   // the vehicle was taken from the world, and the server remembers its name
 
     // ---- For the owner to act on ----

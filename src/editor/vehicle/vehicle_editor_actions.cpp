@@ -50,6 +50,7 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
     spawn_request.reset();
     missing_components = {};
     has_put_away_vehicle = false;
+    has_autosave = files.has_autosave();
     set_tool(e_editor_tool::place);
     set_page(e_editor_page::main);
     document.edit_grid = edit_grid;

@@ -7,6 +7,7 @@
 #include "editor/vehicle/view/vehicle_editor_view.h"
 #include "foundation/clock.h"
 #include "foundation/log.h"
+#include "game/requests/workbench.h"
 #include "logic/microprocessor/own_programs.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
 #include "network/messages/messages.h"
@@ -16,8 +17,12 @@
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
 #include "platform/platform.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "render/base/ui/ui.h"
 #include "render/scene/renderer.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
@@ -46,6 +51,7 @@ void c_game_state_vehicle_editor::initialise(mm_platform& platform, mm_resource_
                                              c_application_data& application_data, c_scene& world,
                                              c_logic_to_game_queue& logic_to_game)
 {
+    notices = &logic_to_game;
     resource_manager = &resources;
     scene = &world;
     editor = std::make_unique<c_vehicle_editor>(*world.tech_tree, application_data.settings.editor_options,
@@ -146,6 +152,9 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
     if (!microcontroller->back_up_changes())
         log_line("The unsaved changes to the microcontroller could not be backed up.");
     editor->leave();
+    if (!editor->wants_to_leave && !is_new_vehicle(*editor->document.vehicle)) // the player has died or been moved
+        post_event(*notices, c_event_logic_to_game_notification{get_localized_text(e_text::warning),
+                                                                get_autosave_hint(), notification_warning});
     ui->clear_interaction();
     ui->context.actions.clear();
 }

@@ -69,4 +69,5 @@ private:
     const c_render_resource_set& render_resources;
     mm_resource_manager* resource_manager = nullptr;
     c_scene* scene = nullptr;
+    c_logic_to_game_queue* notices = nullptr;
 };

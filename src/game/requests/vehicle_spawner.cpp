@@ -262,11 +262,14 @@ bool c_vehicle_spawner::take_place(const mm_oriented_box& area, uint32_t vehicle
     return true;
 }
 
-void report_refused_vehicle(mm_network_peer& sender, const char* reason)
+void report_refused_vehicle(mm_network_peer& sender,
+                            const c_network_message_client_to_server_request_spawn_vehicle& message, const char* reason)
 {
+    const bool is_from_editor = !message.edit_grid_id.empty();
     log_refused_vehicle(sender.peer_id, sender.name, reason);
     sender.send<c_server_to_client_event_add_hud_notification>(
-        get_localized_text(e_text::warning), mm_string("The vehicle can't be spawned: ") + reason + ".",
+        get_localized_text(e_text::warning),
+        mm_string("The vehicle can't be spawned: ") + reason + "." + (is_from_editor ? " " + get_autosave_hint() : ""),
         notification_warning);
 }
 
@@ -275,7 +278,7 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
 {
     std::deque<order_ptr>& waiting = orders[sender.steam_id];
     if (waiting.size() >= max_waiting_spawns)
-        return report_refused_vehicle(sender, "the player has too many spawns in progress");
+        return report_refused_vehicle(sender, message, "the player has too many spawns in progress");
     // The editor knows only the names of files.
     if (const mm_string name = std::exchange(sender.workbench_vehicle_name, {}); message.vehicle_name.empty())
         message.vehicle_name = name;
@@ -395,7 +398,7 @@ void c_vehicle_spawner::end(const order& spawn, const char* refusal)
     {
         mm_network_peer* const player = spawn.network.find_joined_peer(spawn.peer_id);
         if (player && player->steam_id == spawn.account) // or the player has left, and another one has the id
-            report_refused_vehicle(*player, refusal);
+            report_refused_vehicle(*player, spawn.message, refusal);
         else
             log_refused_vehicle(spawn.peer_id, spawn.player_name, refusal);
     }

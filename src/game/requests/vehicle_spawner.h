@@ -61,4 +61,7 @@ private:
 
 // Returns the box of the vehicle's voxels if its voxel (0, 0, 0) is at the transform.
 mm_oriented_box get_vehicle_area(const c_scene_vehicle& vehicle, const mm_mat4d& transform);
-void report_refused_vehicle(mm_network_peer& sender, const char* reason); // in the log and to the player
+// Reports in the log and to the player.
+void report_refused_vehicle(mm_network_peer& sender,
+                            const c_network_message_client_to_server_request_spawn_vehicle& message,
+                            const char* reason);

@@ -372,6 +372,12 @@ bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, c
             !needs_purchase(*scene.tiles->find_tile_at(position), *terminal));
 }
 
+mm_string get_autosave_hint()
+{
+    return "Your design is in " + get_localized_text(e_text::load_title) + ", tab " +
+           get_localized_text(e_text::autosaves) + ".";
+}
+
 void send_workbench_inventory(const c_scene& scene, mm_network_api& network, const c_workbench& workbench)
 {
     const mm_vec2i& tile = workbench.grid->tile_coordinate;

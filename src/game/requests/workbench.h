@@ -39,6 +39,8 @@ bool lies_at_workbench(const mm_oriented_box& vehicle, const mm_oriented_box& wo
 // to be bought first.
 bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, const mm_vec3d& position,
                           const c_workbench& workbench);
+// Says where players find the design that they had in the editor. It is saved whenever they leave.
+mm_string get_autosave_hint();
 void send_workbench_inventory(const c_scene& scene, mm_network_api& network, const c_workbench& workbench);
 // Puts the characters in the area beside the workbench. A boat that appears around a swimmer would shut them in its
 // hull.

@@ -3,6 +3,7 @@
 #include "characters/character.h"
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
+#include "game/requests/workbench.h"
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/messages/messages.h"
@@ -47,9 +48,11 @@ void c_session_client::client_step()
     mm_string& reason = session.network.disconnect_text;
     if (!reason.empty())
     {
-        session.application_data.is_disconnected = true;
+        const bool was_disconnected = session.application_data.is_disconnected.exchange(true);
         if (!refusal.empty())
             reason = refusal;
+        else if (!was_disconnected && application.get_game_state() == e_game_state::vehicle_editor)
+            reason += "\n" + get_autosave_hint();
     }
     if (reason.empty() && is_interrupted())
         post_event(session.logic_to_game, c_event_logic_to_game_refresh_multiplayer_ui{

@@ -1014,6 +1014,9 @@ TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
     EXPECT_EQ(get_reason(), "");
     point_at({});
     EXPECT_EQ(get_reason(), advice);
+    enter(vehicle_design().add("01_block", {})); // after a lost connection, or a vehicle that the server refused
+    EXPECT_TRUE(get_reason().ends_with("Example Vehicles. For your last one: Autosaves")) << get_reason();
+    enter(vehicle_design().fill({}, {1, 0, 0}));
     const std::string notice = "Your last vehicle is kept: LOAD (the folder above), Autosaves";
     for (const uint32_t times : {1, 2})
     {

@@ -346,7 +346,9 @@ TEST_F(workbench, two_players_put_no_vehicle_into_another)
     finish_jobs();
     EXPECT_EQ(count(), 1u);
     EXPECT_EQ(currency, 10000 - 6);
-    EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(bob).size(), 1u);
+    const auto notices = take<c_server_to_client_event_add_hud_notification>(bob);
+    ASSERT_EQ(notices.size(), 1u);
+    EXPECT_THAT(notices[0].message.c_str(), testing::HasSubstr("just been put there. Your design is in "));
     send_spawn(bob, raft, {10, 7, 0});
     finish_jobs();
     EXPECT_EQ(count(), 2u) << "beside the other one";

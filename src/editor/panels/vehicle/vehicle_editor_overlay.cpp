@@ -225,7 +225,8 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
         if (is_new) // a new player's first visit
             return advice +
                    (is_over_water(editor.document.edit_grid) ? ". A boat needs a closed hull or floats.\n" : ". ") +
-                   "For a finished vehicle: " + load_hint + get_localized_text(e_text::example_vehicles);
+                   "For a finished vehicle: " + load_hint + get_localized_text(e_text::example_vehicles) +
+                   (editor.has_autosave ? ". For your last one: " + get_localized_text(e_text::autosaves) : "");
         return editor.hovered_component ? advice : "";
     }
     // The hotbar keeps components that were chosen in another world.
