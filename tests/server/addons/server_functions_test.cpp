@@ -16,6 +16,8 @@
 #include "support/http_listener.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/ropes/ropes.h"
 
 using testing::Contains;
@@ -483,13 +485,17 @@ struct server_functions_on_islands_slow : script_session
     c_playlist_script_instance& start_example_mission()
     {
         scene.missions_global->load_addons(files, {"rom/data/missions/default_mission_locations"});
-        c_playlist_script_instance& mission = scene.scripts->add_script();
-        mission.store = mm_file_root::rom;
-        mission.path = "data/missions/default_mission_locations";
-        mission.script.context = addon.script.context;
-        mission.load_script(files);
-        test_addon::evaluate(mission.script, "onCreate(true)");
-        return mission;
+        return start_script("default_mission_locations", true);
+    }
+    c_playlist_script_instance& start_script(const std::string& name, bool is_new_world)
+    {
+        c_playlist_script_instance& instance = scene.scripts->add_script();
+        instance.store = mm_file_root::rom;
+        instance.path = ("data/missions/" + name).c_str();
+        instance.script.context = addon.script.context;
+        instance.load_script(files);
+        test_addon::evaluate(instance.script, is_new_world ? "onCreate(true)" : "onCreate(false)");
+        return instance;
     }
 };
 
@@ -511,6 +517,45 @@ TEST_F(server_functions_on_islands_slow, tiles_and_routes)
     run("crater = at(volcano.x, volcano.y + 50, volcano.z) setPlayerPos(1, crater)");
     ASSERT_TRUE(wait_for("spawnVolcano(crater)"));
     EXPECT_FALSE(addon.take_calls("onVolcano").empty());
+}
+
+// Herds dispersed over the whole island within minutes.
+TEST_F(server_functions_on_islands_slow, strayed_animals_return_to_their_herd)
+{
+    constexpr int32_t highland_sheep = 58;
+    scene.missions_global->load_addons(files, {"rom/data/missions/default_wildlife"});
+    run("a = getAddonIndex('Wildlife') for i = 0, getAddonData(a).location_count - 1 do "
+        "spawnAddonLocation(matrix.identity(), a, i) end");
+    std::vector<c_pseudo_object*> herd;
+    for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
+    {
+        if (object->creature_type == highland_sheep && vec3d_length(object->get_position()) < 200)
+            herd.push_back(object.get());
+    }
+    ASSERT_GE(herd.size(), 4u);
+    herd.resize(4);
+    const mm_vec3d home = herd[0]->get_position();
+    const auto get_distance = [&](const c_pseudo_object* animal)
+    { return vec3d_distance(animal->get_position(), home); };
+    ASSERT_TRUE(
+        wait_until([&] { return std::ranges::all_of(herd, [](const auto* one) { return one->live != nullptr; }); }));
+    for (size_t i = 0; i < herd.size(); ++i)
+        run("setObjectPos(" + std::to_string(herd[i]->id) + ", at(" + std::to_string(4.0 * i - 35) + ", 5, 20))");
+    session.run(60);
+    ASSERT_TRUE(std::ranges::all_of(herd, [&](const auto* animal) { return get_distance(animal) > 90; }));
+
+    // In a world of an earlier version, the animals have strayed before the script learns of them.
+    c_playlist_script_instance& script = start_script("default_wildlife", false);
+    const c_pseudo_object* const carried = herd[0];
+    test_addon::evaluate(script.script, "onCreaturePickup(1, " + std::to_string(carried->id) + ")");
+    herd.erase(herd.begin());
+    ASSERT_TRUE(wait_until(
+        [&]
+        {
+            EXPECT_NE(carried->live->creature->behaviour_mode, e_creature_mode::go_to_point);
+            return std::ranges::all_of(herd, [&](const auto* animal) { return get_distance(animal) < 20; });
+        }));
+    EXPECT_GT(get_distance(carried), 60) << "where a player has put it";
 }
 
 TEST_F(server_functions_on_islands_slow, rescue_boat_stays_close_to_the_dock_in_any_wind)
