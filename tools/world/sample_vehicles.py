@@ -17,6 +17,7 @@ DIM_LIGHT = "66543C"
 ON_LAND, AT_SEA = " It needs a workbench on land.", " It needs a workbench at the sea."
 CHARGING = " To charge it, let the map take it to its workbench."
 DIRECTIONAL, HORIZONTAL, VERTICAL = 1, 2, 3 # modes of a speed sensor
+NON_PLAYERS, SPHERE = 2, 0 # what a player sensor counts, and where
 
 
 def label_keys(axes=(), keys=(), held_keys=()):
@@ -513,10 +514,10 @@ def build_plane():
         free[column] -= length
         return column, 1, free[column] + 1
 
-    def combine(name, formula, *sources):
+    def combine(name, formula, *sources, voxel=None):
         """Returns the output of a function block for up to three sources, each a part and its output's label. The last one
         also fills the spare inputs, which the editor would mark."""
-        gate = plane.add("gate_function_3", beside_crew.pop() if beside_crew else place(4), property_text=formula,
+        gate = plane.add("gate_function_3", voxel or (beside_crew.pop() if beside_crew else place(4)), property_text=formula,
                          custom_name=name)
         for i, variable in enumerate("xyz"):
             plane.link(*sources[min(i, len(sources) - 1)], gate, variable)
@@ -537,26 +538,36 @@ def build_plane():
     throttle = add_lever(plane, seat, "Axis 4", place(2), unmanned, "Down", 0, 1, 0.3, "Throttle",
                          plane.add("gate_and", (0, 2, -12)))
 
+    # An addon's pilot moves the nose, and dives at a target, while the keys only set the climb. So its axis reaches the
+    # blocks below as a number around 20. The sensor's range ends behind the pilot's seat.
+    ai_pilot = plane.add("sensor_player", (0, 1, 8), sensor_type=NON_PLAYERS, sensor_mode=SPHERE, sensor_radius=1.5,
+                         custom_name="AI Pilot"), "Count"
+    elevator = combine("Elevator", "lerp(x,19.35+5*x,min(abs(x)*10000,1)*min(y,1))", (seat, "Axis 2"), ai_pilot,
+                       voxel=(-1, 0, -2))
+
     # Its climb in m/s: up to 6 by the keys, 3 down with a closed throttle, less near the ground, and a little up after the
     # start.
-    wanted_climb = combine("Wanted Climb", "max(0-6*x-clamp(3-6*y,0,3),max(0-0.5-z/2.5,0-2.4-z/6))"
-                           "+clamp(y*10-6,0,1)*clamp(3-z*0.1,0,3)", (seat, "Axis 2"), throttle, height)
+    wanted_climb = combine("Wanted Climb", "max(0-6*clamp(x-20*clamp(x-5,0,1),0-1,1)-clamp(3-6*y,0,3),"
+                           "max(0-0.5-z/2.5,0-2.4-z/6))+clamp(y*10-6,0,1)*clamp(3-z*0.1,0,3)", elevator, throttle, height)
     # The lift depends on the speed alone, so that the speed holds the climb. A bank needs more.
     wanted_speed = combine("Wanted Speed", "45+clamp(0.9*(x-y),0-4,8)+600*z*z", wanted_climb, climb, bank)
     flying = combine("Power in the Air", "clamp(0.28+(x-y)*0.15,0,1)", wanted_speed, airspeed)
     # On the ground, the throttle sets the speed. A closed one brakes.
     rolling = combine("Power on the Ground", "clamp((x*(20+28*max(x,0))-y)*0.5-max(0.03-x,0)*200,-5,1)", throttle, ground_speed)
     power = combine("Power", "clamp(lerp(y,x,clamp(z*0.9-0.45,0,1)),0,1)", flying, rolling, height)
+    blades = plane.add("gate_constant_number", (0, 0, -2), children=[typed_number("property_output_float_val", -1)])
     for x in (-17, -8, 8, 17):
         motor = plane.add("motor_large", (x, 1, 5), TURNED_AROUND)
         plane.link(*power, motor, "Throttle")
         # The propellers push toward their mounts, so these pull with reversed blades.
         screw = plane.add("aircraft_propeller", (x, 1, 6), Y_AHEAD)
-        blades = plane.add("gate_constant_number", (x, 1, 3), children=[typed_number("property_output_float_val", -1)])
         plane.link(blades, "Value", screw, "Pitch")
 
     # The gyro dampens what these correct. Angles are in turns.
-    plane.link(*combine("Pitch", "2*(6.28*y-clamp((x-z)*0.05+x/60,0-0.15,0.12)-0.05)", wanted_climb, nose, climb), gyro, "Pitch")
+    pitch = combine("Pitch", "2*(6.28*y-clamp((x-z)*0.05+x/60,0-0.15,0.12)-0.05)", wanted_climb, nose, climb)
+    # Only a strong push starts an AI pilot's dive. Once the nose is down, it follows their aim.
+    plane.link(*combine("Pitch or Dive", "max(x,y-19.05-2*clamp(1+30*z,0,1))", pitch, elevator, nose, voxel=(1, 0, -2)), gyro,
+               "Pitch")
     plane.link(*combine("Roll", "0.9*x-8*y", (seat, "Axis 1"), bank), gyro, "Roll")
     # It turns as its bank asks for, so that a side wind hardly changes the course.
     plane.link(*combine("Yaw", "20*x+2*y-100*z", bank, (seat, "Axis 3"), turn_rate), gyro, "Yaw")

@@ -281,7 +281,7 @@ mm_vec3d c_seat_pilot::advance_attack(bool is_plane)
     else
     {
         const double predicted_height = center.y + 3 * body.linear_velocity.y;
-        if (predicted_height < (is_plane ? 100 : 75) || (is_plane ? distance : level_distance) <= end_distance)
+        if (predicted_height < (is_plane ? 100 : 30) || (is_plane ? distance : level_distance) <= end_distance)
             ai.attack_phase = run_out;
     }
     return target;
@@ -302,19 +302,27 @@ void c_seat_pilot::attack(bool is_plane)
     if (is_plane)
     {
         const mm_vec3d up = to_vehicle_axes({0, 1, 0});
-        if (is_attacking)
+        if (is_attacking || alignment > 0.8f)
+        {
+            // With the aim point ahead, it banks only as far as it still has to turn.
+            axes[roll] = get_angle(up.x, up.y) + limit(15 * yaw_angle, 0.5f);
             axes[yaw] = 5 * yaw_angle;
-        else // it levels its wings once it points at the aim point
-            axes[roll] = alignment > 0.8f ? get_angle(up.x, up.y) : roll_angle;
+        }
+        else
+            axes[roll] = roll_angle;
         axes[pitch] = probe(ahead_and_below, 100).empty() ? -1.5f * pitch_angle : -1;
         axes[lift] = get_cruise_throttle();
     }
     else
     {
-        axes[roll] = roll_angle;
-        axes[pitch] = brake_for_obstacles(0.75f, ahead);
+        // In the attack run it tilts and sinks until its nose points at the target.
+        const float nose_down = is_attacking ? -10 * pitch_angle : 0;
+        axes[roll] = yaw_angle;
+        axes[pitch] = brake_for_obstacles(limit(0.75f + nose_down, 1), ahead);
         axes[yaw] = 5 * yaw_angle;
         axes[lift] = get_collective(aim_point.y);
+        if (is_attacking && probe(ahead_and_below, 150).empty())
+            axes[lift] = static_cast<float>(local.y / 10);
     }
 
     constexpr double indicator_length = 5; // meters per radian

@@ -1,5 +1,6 @@
 // AI pilots steer, fly and aim through a seat.
 #include "characters/character.h"
+#include "environment/hazards/scene_emitter_registry.h"
 #include "game/ai/seat_pilot.h"
 #include "network/events/character_control_events.h"
 #include "server/addons/script_session.h"
@@ -197,6 +198,77 @@ TEST_F(ai_helicopter_slow, attacks_from_the_air)
     ai = {.target_position = {600, 20, -300}, .state = 3};
     for (const int32_t phase : {1, 2, 0})
         ASSERT_TRUE(run_until([&] { return ai.attack_phase == phase; }, 12000)) << phase << " " << get_distance();
+}
+
+// The examples that ship with the game take off from a runway and fly out to sea.
+struct ai_aircraft_slow : seat_pilot
+{
+    ai_aircraft_slow() { (void)rig.physics.create_box({0, 5, 0}, {100, 5, 800}, 0, 0, 0, false, false); }
+    ~ai_aircraft_slow() override { leave(); }
+    void leave()
+    {
+        if (seat)
+            seat->character = nullptr;
+    }
+    void start(const std::string& vehicle_file, const c_character_ai& order)
+    {
+        c_scene_vehicle& aircraft = rig.spawn(vehicle_file, propulsion::make_frame({}, {0, 11, -500}));
+        board(aircraft, find_helm(aircraft));
+        seat->character = &pilot;
+        ai = order;
+    }
+    // Also counts the pilot in the player sensors, as the game's logic does.
+    [[nodiscard]] bool fly_until(const std::function<bool()>& is_done, int max_ticks)
+    {
+        return run_until(
+            [&]
+            {
+                const mm_vec3d place = (object_of(*vehicle).transform * seat->get_seat_frame()).columns[3].xyz;
+                rig.scene.env_data->reset_sensor_counts();
+                rig.scene.env_data->count_character(static_cast<uint32_t>(pilot.char_type), place, 0, 0, 0);
+                return is_done();
+            },
+            max_ticks);
+    }
+};
+
+TEST_F(ai_aircraft_slow, fire_with_their_nose_on_the_target_in_every_pass)
+{
+    for (const auto& [name, attack_state] : {std::pair{"plane", 2}, {"helicopter", 3}})
+    {
+        start(read_example_vehicle(name),
+              {.target_position = {500, 1, 3000}, .state = attack_state, .attack_phase = 1});
+        for (int pass = 0; pass < 3; ++pass)
+        {
+            int aimed_ticks = 0;
+            const auto has_passed = [&]
+            {
+                const mm_vec3d aim = vec3d_normalized(ai.target_position - vehicle->transform.columns[3].xyz);
+                const double alignment = vec3d_dot(aim, object_of(*vehicle).transform.columns[2].xyz);
+                aimed_ticks += seat->trigger_input && alignment > std::cos(0.035);
+                return ai.attack_phase == 0;
+            };
+            ASSERT_TRUE(fly_until([&] { return ai.attack_phase == 2; }, 18000)) << name << " " << get_distance();
+            ASSERT_TRUE(fly_until(has_passed, 3600)) << name << " " << get_distance();
+            EXPECT_GT(aimed_ticks, 120) << name << " " << pass;
+        }
+        leave();
+        rig.remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
+TEST_F(ai_aircraft_slow, plane_keeps_the_height_of_its_target_in_spite_of_heavy_guns)
+{
+    vehicle_design guns;
+    for (const int32_t side : {-1, 1})
+        guns.add("weapon_drum", {side < 0 ? -4 : 3, 1, 3})
+            .add("weapon_autocannon_light", {3 * side, 1, 5})
+            .turn("1,0,0,0,0,1,0,-1,0");
+    start(extend_sample("plane", guns), {.target_position = {0, 100, 12000}, .state = 1});
+    ASSERT_TRUE(fly_until([&] { return get_distance() < 10000; }, 6000)) << get_distance();
+    EXPECT_FALSE(fly_until([&] { return std::abs(vehicle->transform.columns[3].xyz.y - 100) > 22; }, 6000))
+        << vehicle->transform.columns[3].xyz.y;
 }
 
 // Moves the vehicle like a plane whose controls work as a player expects: positive roll and yaw turn to the right, and
