@@ -86,6 +86,28 @@ TEST_F(connected_machines, every_gun_fires_what_its_feed_holds)
     }
 }
 
+TEST_F(connected_machines, a_fast_plane_does_not_fly_into_its_own_rounds)
+{
+    const c_scene_vehicle& plane = spawn(vehicle_design()
+                                             .add("weapon_machine_gun", {})
+                                             .turn(barrel_to_right)
+                                             .add("weapon_drum", {0, 1, 0}, "property_ammo_type='6'"),
+                                         {0, 500, 0});
+    set_input(plane, {}, true);
+    size_t shots = 0;
+    for (int i = 0; i < 120; ++i)
+    {
+        physics.set_linear_velocity(plane.bodies[0]->physics_object, {120, 0, 0});
+        physics.set_angular_velocity(plane.bodies[0]->physics_object, {});
+        const size_t before = count_shots();
+        tick();
+        shots += count_shots() - before;
+        scene.projectiles->update_projectiles(scene, network);
+        ASSERT_TRUE(scene.projectiles->impacts.empty()) << i;
+    }
+    EXPECT_GE(shots, 5u);
+}
+
 TEST_F(connected_machines, a_gun_without_rounds_names_the_reason)
 {
     const struct

@@ -365,10 +365,13 @@ void c_scene_vehicle_component_weapon::fire(const c_component_tick& context)
     launch.projectile_kind = static_cast<int32_t>(projectile_type);
     launch.ammunition_kind = static_cast<int32_t>(ammo_damage);
     launch.offset = get_muzzle_position();
-    launch.velocity = heading * muzzle_speed + propulsion::velocity_at(context.body_object, launch.offset);
+    const mm_vec3 gun_velocity = propulsion::velocity_at(context.body_object, launch.offset);
+    launch.velocity = heading * muzzle_speed + gun_velocity;
     launch.heading = heading;
     launch.shooter_peer_id = c_projectile::no_owner;
-    context.projectiles.add_projectile(launch.projectile_kind, static_cast<e_ammunition>(ammo_damage), launch.offset,
+    // Until the projectile's first ray, the gun moves on by one tick. At 80 m/s it would be in the way.
+    const mm_vec3d start = launch.offset + vec3d_init_from_vec3(gun_velocity / ticks_per_second);
+    context.projectiles.add_projectile(launch.projectile_kind, static_cast<e_ammunition>(ammo_damage), start,
                                        launch.velocity, heading, launch.shooter_peer_id);
     context.network.send_to_remote_peers<c_server_to_client_event_spawn_projectile>(launch);
     if (!is_gun)
