@@ -10,6 +10,7 @@
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/math/rigid_transform.h"
 #include "logic/microprocessor/components/property_components.h"
+#include "network/events/character_events.h"
 #include "network/messages/messages.h"
 #include "network/peer_data.h"
 #include "network/requests/interaction_requests.h"
@@ -614,6 +615,12 @@ TEST_F(vehicle_editing_slow, opens_the_workbench_once_its_island_is_loaded)
     teleport(position + mm_vec3d{0, 10, 0});
     await_editor();
     EXPECT_EQ(count_parts(), 2u);
+
+    // The player dies at the workbench.
+    session.network.send_to_all<c_server_to_client_event_kill_character>(shared_world::own(ada).record->id);
+    EXPECT_TRUE(session.run_until([&] { return get_state() == e_game_state::simulation; }, 60));
+    session.run(2);
+    EXPECT_THAT(controls.notifications, testing::Contains("Your design is in LOAD, tab Autosaves."));
 }
 
 using hosted_editing_slow = hosting_player;
