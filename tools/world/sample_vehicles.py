@@ -566,7 +566,7 @@ def build_plane():
     # The gyro dampens what these correct. Angles are in turns.
     pitch = combine("Pitch", "2*(6.28*y-clamp((x-z)*0.05+x/60,0-0.15,0.12)-0.05)", wanted_climb, nose, climb)
     # Only a strong push starts an AI pilot's dive. Once the nose is down, it follows their aim.
-    plane.link(*combine("Pitch or Dive", "max(x,y-19.05-2*clamp(1+30*z,0,1))", pitch, elevator, nose, voxel=(1, 0, -2)), gyro,
+    plane.link(*combine("Pitch or Dive", "max(x,y-18.8-2*clamp(1+30*z,0,1))", pitch, elevator, nose, voxel=(1, 0, -2)), gyro,
                "Pitch")
     plane.link(*combine("Roll", "0.9*x-8*y", (seat, "Axis 1"), bank), gyro, "Roll")
     # It turns as its bank asks for, so that a side wind hardly changes the course.
