@@ -40,10 +40,11 @@ static mm_string describe_controls(c_scene_vehicle_component_dynamic_base& part)
     const auto add_inputs = [&](c_scene_vehicle_component_dynamic_base& component)
     {
         for (uint32_t i = 0; i < component.get_logic_slot_count(); ++i)
-            if (component.get_logic_slot(i)->mode == e_logic_node_mode::input)
+            if (component.get_logic_slot(i)->node && component.get_logic_slot(i)->mode == e_logic_node_mode::input)
                 inputs.push_back(component.get_logic_slot(i));
     };
-    add_inputs(part);
+    const bool is_moved_half = part.other_half && !part.get_secondary_component();
+    add_inputs(is_moved_half ? *part.other_half : part);
     if (inputs.empty())
         return {};
     std::vector<c_scene_vehicle_component_base*> sources;

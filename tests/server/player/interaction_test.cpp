@@ -141,6 +141,24 @@ TEST_F(interaction, prompt_of_a_door_that_no_hand_opens_names_what_does)
     EXPECT_THAT(look_at(lamp), testing::Not(testing::HasSubstr("Controlled")));
 }
 
+TEST_F(interaction, prompts_of_both_halves_of_a_joint_name_the_same_controls)
+{
+    constexpr mm_vec3i ring = {0, 0, 0}, spring = {8, 0, 0}, helm = {0, 0, 10};
+    build(vehicle_design()
+              .add("multibody_turret_small_a", ring)
+              .add("multibody_suspension_a", spring)
+              .add("seat", helm, "custom_name='Helm'")
+              .link(helm, ring, e_logic_node_type::number)
+              .next_body()
+              .add("multibody_turret_small_b", ring + mm_vec3i{0, 1, 0})
+              .next_body()
+              .add("multibody_suspension_b", spring + mm_vec3i{0, 3, 0}));
+    for (const mm_vec3i& half : {ring, ring + mm_vec3i{0, 1, 0}})
+        EXPECT_THAT(look_at(half), testing::EndsWith("\n<0>Controlled by: Helm"));
+    for (const mm_vec3i& half : {spring, spring + mm_vec3i{0, 3, 0}})
+        EXPECT_THAT(look_at(half), testing::Not(testing::HasSubstr("linked")));
+}
+
 TEST_F(interaction, opens_a_sliding_hatch)
 {
     constexpr mm_vec3i frame = {2, 0, 0};
