@@ -1113,6 +1113,24 @@ TEST_F(vehicle_editor, pivot_that_is_cut_and_pasted_still_carries_its_turret)
     }
 }
 
+TEST_F(vehicle_editor, warns_while_a_placed_block_keeps_a_turret_ring_from_turning)
+{
+    constexpr mm_vec3i deck = {2, 0, 5};
+    enter(vehicle_design()
+              .add("multibody_turret_small_a", {})
+              .add("01_block", deck)
+              .next_body()
+              .add("multibody_turret_small_b", {0, 1, 0}));
+    const auto is_warned = [&]
+    { return get_warning(*get_component(vehicle(), {}).as_dynamic()).find("room to turn") != std::string::npos; };
+    EXPECT_FALSE(is_warned());
+    click(deck);
+    ASSERT_NE(vehicle().find_component_at_voxel(deck + mm_vec3i{0, 1, 0}), nullptr);
+    EXPECT_TRUE(is_warned());
+    editor.document.undo();
+    EXPECT_FALSE(is_warned());
+}
+
 TEST_F(vehicle_editor, selection_grid_drops_what_clearing_removed)
 {
     enter(vehicle_design().fill({}, {0, 3, 0}));

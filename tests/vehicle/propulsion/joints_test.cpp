@@ -199,6 +199,42 @@ TEST(multibody, car_stands_still_on_wheels_below_suspensions)
     }
 }
 
+TEST(multibody, warns_exactly_if_parts_beside_its_head_stop_it)
+{
+    const struct
+    {
+        const char* name;
+        mm_vec3i block; // in the base's body
+        bool is_wrong;
+    } cases[] = {{"multibody_turret_small", {5, 1, 2}, true},    {"multibody_turret_small", {0, 1, -1}, true},
+                 {"multibody_turret_small", {-1, 1, 4}, true},   {"multibody_turret_small", {5, 0, 2}, false},
+                 {"multibody_turret_small", {5, 1, 5}, false},   {"multibody_turret_small", {2, 1, 2}, false},
+                 {"multibody_velocity_pivot", {1, 1, 0}, false}, {"multibody_robotic_pivot_01", {0, 1, -1}, false}};
+    for (const auto& row : cases)
+    {
+        propulsion_rig rig;
+        const std::string name = row.name;
+        c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                                 .add(name + "_a", {}, R"(input_velocity="1")")
+                                                 .add("01_block", row.block)
+                                                 .make_static()
+                                                 .next_body()
+                                                 .add(name + "_b", {0, 1, 0}),
+                                             {0, 20, 0});
+        mm_string warning;
+        get_component<joint_part>(vehicle, {}).update_error_tooltip(warning);
+        EXPECT_EQ(warning.view().find("Needs room to turn") != std::string_view::npos, row.is_wrong) << row.name;
+        rig.set_input(vehicle, {}, 1.0f);
+        double least = 1; // cosine of the widest angle
+        for (int i = 0; i < 120; ++i)
+        {
+            rig.tick();
+            least = std::min(least, object_of(vehicle, 1).transform.columns[0].xyz.x);
+        }
+        EXPECT_EQ(least > 0.9, row.is_wrong) << row.name << " " << least;
+    }
+}
+
 // Drift adds up: a gun turret that creeps by a degree per minute misses.
 TEST(multibody, turret_at_rest_keeps_its_gun_on_the_target)
 {

@@ -423,10 +423,39 @@ auto c_scene_vehicle_component_multibody::list_required_links() const -> std::ve
     return {{&electric_slot, electric_not_connected}};
 }
 
+// Returns whether the base's body has solid parts beside a wide head, in the way of its corners. A head of one voxel
+// slips past them.
+static bool blocks_turning(const c_scene_vehicle_body& base, const c_scene_vehicle_component_multibody& head,
+                           uint32_t axis)
+{
+    const mm_vec3i min = head.get_voxel_min(), max = head.get_voxel_max();
+    const auto is_in_head = [&](const mm_vec3i& voxel)
+    {
+        return voxel.x >= min.x && voxel.x <= max.x && voxel.y >= min.y && voxel.y <= max.y && voxel.z >= min.z &&
+               voxel.z <= max.z;
+    };
+    const auto is_solid = [&](const mm_vec3i& voxel)
+    {
+        const c_vehicle_voxel_entry* const entry =
+            c_scene_vehicle_body::is_in_grid(voxel) ? base.voxel_map.find(voxel) : nullptr;
+        return entry && entry->flags & c_vehicle_voxel_entry::solid;
+    };
+    for (const c_vehicle_component_voxel& voxel : head.get_voxels())
+        for (uint32_t i = 0; i < 6 && min != max; ++i)
+            if (const mm_vec3i beside = voxel.position + voxel_direction(i);
+                i % 3 != axis && !is_in_head(beside) && is_solid(head.to_body_voxel(beside)))
+                return true;
+    return false;
+}
+
 std::vector<mm_string> c_scene_vehicle_component_multibody::list_build_faults() const
 {
     if (has_flag(flag_pumpjack) && fluid_slot.node && !fluid_slot.is_connected())
         return {"Oil not connected"};
+    const c_scene_vehicle_component_multibody* const head = get_secondary();
+    if (is_hinge() && head && body && body != head->body &&
+        blocks_turning(*body, *head, definition->settings->constraint_axis))
+        return {"Needs room to turn: remove the parts beside its moving half"};
     return {};
 }
 
