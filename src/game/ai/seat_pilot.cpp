@@ -305,7 +305,7 @@ void c_seat_pilot::attack(bool is_plane)
         if (is_attacking || alignment > 0.8f)
         {
             // With the aim point ahead, it banks only as far as it still has to turn.
-            axes[roll] = get_angle(up.x, up.y) + limit(15 * yaw_angle, 0.5f);
+            axes[roll] = get_angle(up.x, up.y) + limit(30 * yaw_angle, 0.5f);
             axes[yaw] = 5 * yaw_angle;
         }
         else
