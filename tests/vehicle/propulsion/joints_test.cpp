@@ -235,6 +235,20 @@ TEST(multibody, warns_exactly_if_parts_beside_its_head_stop_it)
     }
 }
 
+// The base and the leaf are rows of voxels along the axis, side by side.
+TEST(multibody, door_hinge_is_not_in_its_own_way)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(
+        vehicle_design().add("multibody_door_hinge_a", {}).make_static().next_body().add("multibody_door_hinge_b", {}),
+        {0, 20, 0});
+    auto& base = get_component<joint_part>(vehicle, {0, 1, 0});
+    ASSERT_NE(base.get_secondary(), nullptr);
+    mm_string warning;
+    base.update_error_tooltip(warning);
+    EXPECT_EQ(warning, "Electric not connected");
+}
+
 // Drift adds up: a gun turret that creeps by a degree per minute misses.
 TEST(multibody, turret_at_rest_keeps_its_gun_on_the_target)
 {

@@ -423,12 +423,14 @@ auto c_scene_vehicle_component_multibody::list_required_links() const -> std::ve
     return {{&electric_slot, electric_not_connected}};
 }
 
-// Returns whether the base's body has solid parts beside a wide head, in the way of its corners. A head of one voxel
-// slips past them.
+// Returns whether the base's body has solid parts beside a wide head, in the way of its corners. A head that is one
+// voxel wide slips past them.
 static bool blocks_turning(const c_scene_vehicle_body& base, const c_scene_vehicle_component_multibody& head,
                            uint32_t axis)
 {
     const mm_vec3i min = head.get_voxel_min(), max = head.get_voxel_max();
+    const mm_vec3i size = max - min;
+    const bool is_wide = size[(axis + 1) % 3] != 0 || size[(axis + 2) % 3] != 0;
     const auto is_in_head = [&](const mm_vec3i& voxel)
     {
         return voxel.x >= min.x && voxel.x <= max.x && voxel.y >= min.y && voxel.y <= max.y && voxel.z >= min.z &&
@@ -441,7 +443,7 @@ static bool blocks_turning(const c_scene_vehicle_body& base, const c_scene_vehic
         return entry && entry->flags & c_vehicle_voxel_entry::solid;
     };
     for (const c_vehicle_component_voxel& voxel : head.get_voxels())
-        for (uint32_t i = 0; i < 6 && min != max; ++i)
+        for (uint32_t i = 0; i < 6 && is_wide; ++i)
             if (const mm_vec3i beside = voxel.position + voxel_direction(i);
                 i % 3 != axis && !is_in_head(beside) && is_solid(head.to_body_voxel(beside)))
                 return true;
