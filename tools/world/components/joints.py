@@ -32,12 +32,13 @@ def make():
     turns = node_out(NUMBER, "Rotation", "The angle in turns.")
     meters = node_out(NUMBER, "Position", "Meters from the middle.")
     angle = node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way. Above 0, it turns to the left, and "
-                    "its mirror image to the right.")
+                    "its mirror image to the right. For a seat's keys, put a Function block with 0-x between.")
     tilt = node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way. Above 0, it tilts to its right, and one "
                    "mirrored from left to right to its left.")
     target = node_in(NUMBER, "Target", "From -1, retracted, to 1, extended.")
     spin = node_in(NUMBER, "Speed", "At 1, a quarter turn per second to the left, for 9 kW. At -1, to the right. "
-                   "Its mirror image turns the other way. Gear 1:1 is four times as fast.")
+                   "Its mirror image turns the other way. Gear 1:1 is four times as fast. For a seat's keys, put a "
+                   "Function block with 0-x between.")
     speed = node_in(NUMBER, "Speed", "At 1, a meter per second to its back. At -1, to its front. Gear 1:1 is four "
                     "times as fast.")
 
