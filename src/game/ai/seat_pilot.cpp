@@ -361,15 +361,35 @@ std::array<bool, 2> c_seat_pilot::find_speed_driven_axes(const c_scene_vehicle_c
     return found;
 }
 
-// Looks along the barrel from where the rounds start. They can hit any body of the vehicle, and who is aboard.
+// Looks along the barrel from where the rounds start. They can hit any body of the vehicle, and who is aboard. Since
+// they spread, and leave some ticks after the trigger while the turret still turns, it also looks beside the line.
 bool c_seat_pilot::would_hit_own_vehicle(const c_scene_vehicle_component_weapon& gun, double distance) const
 {
-    const mm_vec3d muzzle = gun.get_muzzle_position();
-    mm_vec3d point;
-    mm_physics_scene_object* first = nullptr;
-    scene.physics->raycast_closest({muzzle, muzzle + vec3d_init_from_vec3(gun.get_world_up()) * distance}, point,
-                                   first);
-    return is_own(first) || is_passenger(first);
+    constexpr double clearance = 0.03, spread = 0.025; // meters at the muzzle, and radians; along both of its side axes
+    const auto is_blocked = [&](const mm_vec3d& from, const mm_vec3d& to)
+    {
+        mm_vec3d point;
+        mm_physics_scene_object* first = nullptr;
+        scene.physics->raycast_closest({from, to}, point, first);
+        return is_own(first) || is_passenger(first);
+    };
+    const mm_mat4d frame = gun.get_world_transform();
+    const mm_vec3d muzzle = gun.get_muzzle_position(), barrel = frame.columns[1].xyz;
+    if (is_blocked(muzzle, muzzle + barrel * distance))
+        return true;
+
+    mm_aabb bounds;
+    if (!vehicle.get_bounds(bounds))
+        return false;
+    const double reach = min(distance, vec3d_distance(bounds.min, bounds.max));
+    for (const auto& [x, z] : {std::pair{-1, -1}, {-1, 1}, {1, -1}, {1, 1}})
+    {
+        const mm_vec3d side = frame.columns[0].xyz * x + frame.columns[2].xyz * z;
+        const mm_vec3d start = muzzle + side * clearance;
+        if (is_blocked(start, start + (barrel + side * spread) * reach))
+            return true;
+    }
+    return false;
 }
 
 // The aim accumulates in the seat's inputs from tick to tick. A hinge that turns at a speed accumulates it a second

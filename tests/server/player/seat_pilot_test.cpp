@@ -375,6 +375,10 @@ TEST_F(seat_pilot, gunner_holds_fire_while_the_own_vehicle_is_in_the_way)
     EXPECT_TRUE(is_firing(gap));
     EXPECT_FALSE(is_firing(vehicle_design(gap).fill({0, -4, 12}, {0, 4, 12})));
 
+    // Rounds spread into what is right below the line.
+    EXPECT_FALSE(is_firing(vehicle_design(gun).fill({-4, -4, 24}, {4, -1, 24})));
+    EXPECT_TRUE(is_firing(vehicle_design(gun).fill({-4, -4, 24}, {4, -3, 24})));
+
     const vehicle_design mast = vehicle_design(gun)
                                     .add("multibody_robotic_pivot_01_a", {0, -4, 12})
                                     .next_body()
