@@ -193,8 +193,18 @@ mm_string c_microprocessor_editor::describe_link()
     if (refused_link)
     {
         const auto& [from, to] = *refused_link;
-        return describe_node_mismatch(from.type, to.type,
-                                      to.is_input ? e_logic_node_mode::input : e_logic_node_mode::output);
+        // As in the tooltips: an input of the microcontroller is one, although it sends its value into the program.
+        const auto get_mode = [&](const c_graph_node& node)
+        {
+            const c_microprocessor_definition_node* const bridge_node = graph.find_bridge_node(node.component_id);
+            return bridge_node     ? bridge_node->node.mode
+                   : node.is_input ? e_logic_node_mode::input
+                                   : e_logic_node_mode::output;
+        };
+        if (from.type == to.type && get_mode(from) != get_mode(to))
+            return to.is_input ? "Both ends receive a value. One end must send it."
+                               : "Both ends send a value. One end must receive it.";
+        return describe_node_mismatch(from.type, to.type, get_mode(to));
     }
     if (!link_source || !hovered_node)
         return "";

@@ -259,6 +259,45 @@ TEST_F(microprocessor_editor, dragged_link_that_vanishes_or_replaces_another_has
     }
 }
 
+TEST_F(microprocessor_editor, refused_links_call_the_nodes_what_their_tooltips_call_them)
+{
+    fill_localization_table(files);
+    click_text("LOGIC");
+    place("NOT", {0, 2});
+    const auto get_node = [&](size_t box, bool is_input)
+    {
+        for (const c_graph_node& node : get_graph_nodes(*editor.graph.get_boxes().at(box)))
+            if (node.is_input == is_input)
+                return editor.graph_to_screen(node.position);
+        return mm_vec2{};
+    };
+    for (const e_logic_node_mode mode : {e_logic_node_mode::input, e_logic_node_mode::output})
+    {
+        const bool is_output = mode == e_logic_node_mode::output;
+        click_text("DESIGN");
+        while (design.nodes.size() < 2)
+            click_text("ADD NODE");
+        for (size_t i = 0; i < 2; ++i)
+        {
+            click_on(*editor.panel->design_view->nodes.at(i).button);
+            editor.panel->design_view->nodes.at(i).mode->set_value(ui, mode);
+            editor.handle_ui_action(mc_action_node_mode);
+        }
+        click_text("LOGIC");
+        const std::pair<size_t, const char*> cases[] = {
+            {2, is_output ? "Two outputs can't be linked. Link an output to an input."
+                          : "Two inputs can't be linked. Link an input to an output."},
+            {0, is_output ? "Both ends receive a value. One end must send it."
+                          : "Both ends send a value. One end must receive it."}};
+        for (const auto& [box, hint] : cases)
+        {
+            stroke(get_node(1, is_output), get_node(box, is_output));
+            tick();
+            EXPECT_EQ(std::string(editor.panel->hint->text.view()), hint);
+        }
+    }
+}
+
 TEST_F(microprocessor_editor, changes_of_properties_and_scripts_can_be_undone)
 {
     click_text("LOGIC");
