@@ -18,6 +18,15 @@ mm_string get_backup_stem(uint32_t slot)
     return "data/backups/vehicles/autosave" + mm_string::from_int(slot % design_backup_count, "%u");
 }
 
+// The server adds the player to the authors of a vehicle that has none.
+mm_string write_without_authors(c_scene_vehicle& vehicle)
+{
+    auto authors = std::exchange(vehicle.authors, {});
+    mm_string design = c_editor_files::write_design(vehicle);
+    vehicle.authors = std::move(authors);
+    return design;
+}
+
 // The game's x axis points the other way than that of PLY files, so x is negated. This also turns the triangles'
 // winding.
 std::string write_ply(const c_triangle_mesh& mesh)
@@ -89,9 +98,12 @@ bool c_editor_files::is_missing(const mm_string& path, mm_file_root root) const
 
 void c_editor_files::remove(const mm_string& name)
 {
-    if (is_plain_file_name(name))
-        for (const char* const extension : {".xml", ".png"})
-            files.delete_user_path("data/vehicles/" + name + extension, /*recursive*/ false);
+    if (!is_plain_file_name(name))
+        return;
+    for (const char* const extension : {".xml", ".png"})
+        files.delete_user_path("data/vehicles/" + name + extension, /*recursive*/ false);
+    stored_design = "";
+    is_autosave_stored = false;
 }
 
 // Skips a file that equals the newest backup, so that an idle editor doesn't push the older ones out.
@@ -125,13 +137,29 @@ bool c_editor_files::save(c_scene_vehicle& vehicle, const mm_string& name)
     if (!is_plain_file_name(name))
         return false;
     back_up("data/vehicles/" + name);
-    return write(vehicle, "data/vehicles/" + name);
+    if (!write(vehicle, "data/vehicles/" + name))
+        return false;
+    set_stored_design(vehicle);
+    return true;
+}
+
+void c_editor_files::set_stored_design(c_scene_vehicle& vehicle)
+{
+    stored_design = write_without_authors(vehicle);
 }
 
 bool c_editor_files::autosave(c_scene_vehicle& vehicle)
 {
-    back_up(autosave_stem);
-    return editing::list_components(vehicle).size() <= 1 || write(vehicle, autosave_stem);
+    mm_string design = write_without_authors(vehicle);
+    if (!is_autosave_stored && design != autosaved_design)
+        back_up(autosave_stem);
+    if (editing::list_components(vehicle).size() <= 1)
+        return true;
+    if (!write(vehicle, autosave_stem))
+        return false;
+    is_autosave_stored = design == stored_design;
+    autosaved_design = std::move(design);
+    return true;
 }
 
 std::unique_ptr<c_scene_vehicle> c_editor_files::load(const mm_string& path, mm_file_root root,

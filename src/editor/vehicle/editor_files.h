@@ -25,8 +25,11 @@ public:
     void remove(const mm_string& name);
     // Moves the previous file of that name into the backups first.
     [[nodiscard]] bool save(c_scene_vehicle& vehicle, const mm_string& name);
-    // Writes nothing for a vehicle of a single component.
+    // Writes nothing for a vehicle of a single component. Moves the previous autosave into the backups first, unless it
+    // is the same design or another file has it.
     [[nodiscard]] bool autosave(c_scene_vehicle& vehicle);
+    // Marks the vehicle's design as one that a saved or an example vehicle has.
+    void set_stored_design(c_scene_vehicle& vehicle);
     // Returns null if the file is unreadable or has no components. Overlapping and unknown components are dropped and
     // listed.
     std::unique_ptr<c_scene_vehicle> load(const mm_string& path, mm_file_root root,
@@ -43,5 +46,7 @@ private:
     bool write(c_scene_vehicle& vehicle, const mm_string& stem);
 
     mm_file_system& files;
-    uint32_t& backup_slot; // the next one to write
+    uint32_t& backup_slot;                     // the next one to write
+    mm_string stored_design, autosaved_design; // without authors
+    bool is_autosave_stored = false;           // another file has the autosave's design
 };

@@ -224,6 +224,8 @@ void c_vehicle_editor::load()
     else
     {
         replace_vehicle(std::move(loaded));
+        if (load_root == mm_file_root::rom || load_path == files.get_vehicle_path(file_name)) // not an autosave
+            files.set_stored_design(*document.vehicle);
         document.name = file_name;
         document.description = load_description;
     }

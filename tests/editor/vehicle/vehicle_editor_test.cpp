@@ -7,6 +7,7 @@
 #include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
 #include "serialisation/game_settings.h"
+#include "serialisation/player_settings.h"
 #include "support/full_disk.h"
 #include "support/microcontroller_xml.h"
 #include "support/process_state.h"
@@ -726,6 +727,59 @@ TEST_F(vehicle_editor, saves_the_vehicle_that_a_new_or_loaded_one_replaces)
         EXPECT_EQ(load(autosave), 5u); // which also saves the vehicle that it replaces
     }
     EXPECT_EQ(load(autosave), 3u);
+}
+
+TEST_F(vehicle_editor, unchanged_vehicles_from_files_or_the_world_push_no_design_out_of_the_autosaves)
+{
+    const auto load = [&](const char* name, mm_file_root root)
+    {
+        editor.file_name = name;
+        editor.load_path = c_editor_files::get_vehicle_path(name);
+        editor.load_root = root;
+        editor.handle_action(action::load);
+        EXPECT_GT(count(), 2u) << name;
+    };
+    const auto spawn_and_return = [&]
+    {
+        editor.surroundings.money = 1000000;
+        editor.handle_action(action::spawn);
+        editor.leave();
+        mm_buffer design;
+        ASSERT_TRUE(editor.spawn_request && decompress_buffer(editor.spawn_request->vehicle_data, design));
+        c_scene_vehicle spawned(mm_mat4d{});
+        spawned.load_for_editing(nullptr, library, design);
+        spawned.authors.push_back({1, "Player"}); // as the server does
+        const mm_string text = c_editor_files::write_design(spawned);
+        editor.enter({"bench", {}, {100, 100, 100}}, mm_buffer(text.data(), text.length()));
+    };
+    editor.document.edit_grid.size = {100, 100, 100};
+    click();
+    const mm_string own = c_editor_files::write_design(vehicle());
+    for (uint32_t i = 0; i < design_backup_count; ++i)
+        for (const char* const example : {"car", "speedboat"})
+        {
+            load(example, mm_file_root::rom);
+            spawn_and_return();
+        }
+    editor.file_name = "copy";
+    editor.handle_action(action::save_as);
+    for (uint32_t i = 0; i < design_backup_count; ++i)
+    {
+        load("copy", mm_file_root::user);
+        load("car", mm_file_root::rom);
+    }
+    EXPECT_EQ(backup_slot, 1u);
+    mm_string backup;
+    ASSERT_TRUE(files.read_user_text_file("data/backups/vehicles/autosave0.xml", backup));
+    EXPECT_EQ(backup, own);
+
+    // The only copy of a deleted save is no longer replaceable.
+    load("copy", mm_file_root::user);
+    editor.handle_action(action::new_vehicle);
+    editor.file_name = "copy";
+    editor.handle_action(action::delete_file);
+    load("car", mm_file_root::rom);
+    EXPECT_EQ(backup_slot, 2u);
 }
 
 TEST_F(vehicle_editor, saves_a_vehicle_whose_editing_is_interrupted)
