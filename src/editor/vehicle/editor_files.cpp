@@ -106,15 +106,29 @@ void c_editor_files::remove(const mm_string& name)
     is_autosave_stored = false;
 }
 
-// Skips a file that equals the newest backup, so that an idle editor doesn't push the older ones out.
+// Keeps one copy of each design, so that an idle editor, or vehicles that are edited in turn, don't push others out.
 void c_editor_files::back_up(const mm_string& stem)
 {
-    mm_buffer design, newest;
-    if (!files.read_user_file(stem + ".xml", design) ||
-        (files.read_user_file(get_backup_stem(backup_slot + design_backup_count - 1) + ".xml", newest) &&
-         newest == design))
+    mm_buffer design, other;
+    if (!files.read_user_file(stem + ".xml", design))
         return;
     const mm_string backup = get_backup_stem(backup_slot);
+    for (uint32_t age = 1; age < design_backup_count; ++age)
+    {
+        const mm_string earlier = get_backup_stem(backup_slot + design_backup_count - age);
+        if (!files.read_user_file(earlier + ".xml", other) || other != design)
+            continue;
+        if (age == 1)
+            return;
+        for (const char* const extension : {".xml", ".png"}) // The oldest backup takes the place of the earlier copy.
+        {
+            files.delete_user_path(earlier + extension, /*recursive*/ false);
+            if (files.user_file_exists(backup + extension) &&
+                !files.move_user_path(backup + extension, earlier + extension))
+                return;
+        }
+        break;
+    }
     if (!files.write_user_file(backup + ".xml", design))
         return;
     if (!files.user_file_exists(stem + ".png") || !files.copy_user_file(stem + ".png", backup + ".png"))

@@ -782,6 +782,37 @@ TEST_F(vehicle_editor, unchanged_vehicles_from_files_or_the_world_push_no_design
     EXPECT_EQ(backup_slot, 2u);
 }
 
+TEST_F(vehicle_editor, vehicles_edited_in_turn_take_one_backup_each)
+{
+    const auto edit_row = [&](int32_t length)
+    {
+        enter(vehicle_design().fill({}, {length - 1, 0, 0}));
+        editor.leave();
+    };
+    const auto list_backups = [&]
+    {
+        std::multiset<size_t> lengths;
+        for (uint32_t slot = 0; slot < design_backup_count; ++slot)
+        {
+            c_component_count_list overlapping, unknown;
+            const mm_string path = "data/backups/vehicles/autosave" + mm_string::from_int(slot, "%u") + ".xml";
+            if (const auto backup = editor.files.load(path, mm_file_root::user, library, overlapping, unknown))
+                lengths.insert(editing::list_components(*backup).size());
+        }
+        return lengths;
+    };
+    for (int32_t length = 2; length < 10; ++length)
+        edit_row(length);
+    for (uint32_t i = 0; i < 3 * design_backup_count; ++i)
+        edit_row(i % 2 ? 5 : 8);
+    EXPECT_EQ(list_backups(), (std::multiset<size_t>{2, 3, 4, 5, 6, 7, 8, 9}));
+
+    for (int32_t length = 10; length < 18; ++length)
+        edit_row(length);
+    const std::multiset<size_t> backups = list_backups();
+    EXPECT_TRUE(backups.contains(5) && backups.contains(8)) << "the last ones before the seven newest";
+}
+
 TEST_F(vehicle_editor, saves_a_vehicle_whose_editing_is_interrupted)
 {
     click();
