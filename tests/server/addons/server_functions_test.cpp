@@ -556,6 +556,34 @@ TEST_F(server_functions_on_islands_slow, strayed_animals_return_to_their_herd)
             return std::ranges::all_of(herd, [&](const auto* animal) { return get_distance(animal) < 20; });
         }));
     EXPECT_GT(get_distance(carried), 60) << "where a player has put it";
+
+    // Hares that fell into the sea: one can climb the bank, and a current keeps the other away from it.
+    constexpr int32_t mountain_hare = 43;
+    std::vector<const c_pseudo_object*> hares;
+    for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
+    {
+        if (object->creature_type == mountain_hare && vec3d_length(object->get_position()) < 200)
+            hares.push_back(object.get());
+    }
+    ASSERT_GE(hares.size(), 2u);
+    const auto put_into_sea = [&](const c_pseudo_object& hare, int z)
+    { run("setObjectPos(" + std::to_string(hare.id) + ", at(-60, 0, " + std::to_string(z) + "))"); };
+    put_into_sea(*hares[0], -27);
+    put_into_sea(*hares[1], -200);
+    session.run(60);
+    ASSERT_LT(hares[0]->get_position().y, 0.5);
+    EXPECT_TRUE(wait_until([&] { return hares[0]->get_position().y > 2; }));
+    const mm_vec3d& place = hares[1]->get_position();
+    ASSERT_TRUE(wait_until(
+        [&]
+        {
+            if (place.z > -100 && place.y < 1)
+                put_into_sea(*hares[1], -200);
+            return place.y > 2;
+        }));
+    const double height = place.y;
+    session.run(120);
+    EXPECT_NEAR(place.y, height, 0.5) << "it was put on the ground";
 }
 
 TEST_F(server_functions_on_islands_slow, rescue_boat_stays_close_to_the_dock_in_any_wind)

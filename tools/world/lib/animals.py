@@ -18,6 +18,9 @@ local INTERVAL = 20 -- ticks from one animal to the next
 local RANGE = 60 -- meters from the herd's place
 local RUNNING = 1 -- meters in an interval. Animals wander 0.4, and run 2 when they are frightened or on their way back
 local PAUSE = 2 * 60 * 60 -- ticks until the next attempt of an animal that was held up; doubles each time
+local AFLOAT = 0.5 -- meters: an animal below this height swims
+local UNSEEN_TURNS, MAX_TURNS = 10, 30 -- in the water until it is put back: 1 and 4 minutes on the first island
+local VIEW = 100 -- meters, from a player
 
 -- Tile, creature type, size and place of each herd, in the order of the playlist. Dogs stay where their players leave them.
 local HERDS = {
@@ -28,6 +31,7 @@ local animals = {} -- the kind of each, and its herd's place, in the order of th
 local ticks, turn = 0, 0
 local last_place -- where the animal whose turn it is was an interval ago
 local returning, pauses, next_attempts = {}, {}, {} -- by object id
+local turns_afloat = {} -- by object id
 
 -- Returns the type of the creature, false for any other object, or nil.
 local function get_kind(id)
@@ -54,7 +58,7 @@ end
 function onCreate()
     for _, herd in ipairs(HERDS) do
         local tile, exists = server.getTileTransform(matrix.identity(), herd.tile, 200000)
-        local place = exists and not herd.is_free and matrix.multiply(tile, matrix.translation(herd.x, 0, herd.z))
+        local place = exists and not herd.is_free and matrix.multiply(tile, matrix.translation(herd.x, herd.y, herd.z))
         for _ = 1, herd.size do table.insert(animals, {kind = herd.kind, place = place}) end
     end
     g_savedata = g_savedata or {}
@@ -64,9 +68,9 @@ end
 
 function onCreaturePickup(_, id) g_savedata.carried[id] = true end
 
-local function is_player_near(place)
+local function is_player_near(place, distance)
     for _, player in pairs(server.getPlayers()) do
-        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < 10 then return true end
+        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < distance then return true end
     end
     return false
 end
@@ -86,14 +90,32 @@ local function lead_back(id, home, place)
     end
 end
 
+-- Sends an animal ashore that swims, and puts it back if it can't climb the bank. Returns whether it swims.
+local function take_out_of_water(id, home, place)
+    local _, height = matrix.position(place)
+    local is_afloat = height < AFLOAT
+    local turns = math.max((turns_afloat[id] or 0) + (is_afloat and 1 or -1), 0) -- waves may lift it for a moment
+    turns_afloat[id] = turns
+    if not is_afloat then return false end
+    local is_seen = is_player_near(place, VIEW) or is_player_near(home, VIEW)
+    if turns >= (is_seen and MAX_TURNS or UNSEEN_TURNS) and server.isLocationClear(home, 1, 1, 1) then
+        turns_afloat[id] = 0
+        server.setObjectPos(id, home)
+    end
+    returning[id] = true
+    server.setCreatureMoveTarget(id, home)
+    return true
+end
+
 function onTick()
     ticks = ticks + 1
     if ticks %% INTERVAL ~= 0 or not g_savedata.first then return end
     local id = math.floor(g_savedata.first) + turn
     if last_place then
         local place, exists = server.getObjectPos(id)
-        local is_calm = exists and matrix.distance(place, last_place) < RUNNING and not is_player_near(place)
-        if is_calm then lead_back(id, animals[turn + 1].place, place) end
+        local home = animals[turn + 1].place
+        local is_calm = exists and matrix.distance(place, last_place) < RUNNING and not is_player_near(place, 10)
+        if exists and not take_out_of_water(id, home, place) and is_calm then lead_back(id, home, place) end
     end
     last_place = nil
     for _ = 1, #animals do
@@ -136,7 +158,7 @@ class Wildlife:
                 random = Random(species_id)
                 free = ", is_free = true" if species_id == BEAGLE else ""
                 self.herds.append(f'    {{tile = "data/tiles/{tile.name}.xml", kind = {species_id}, size = {size}, '
-                                  f"x = {x}, z = {z}{free}}}")
+                                  f"x = {x}, y = {round(ground(x, z) + 0.3, 2)}, z = {z}{free}}}")
                 for _ in range(size):
                     at = (round(x + random(-5, 5), 1), round(z + random(-5, 5), 1))
                     self.count += 1

@@ -6,36 +6,40 @@ local INTERVAL = 20 -- ticks from one animal to the next
 local RANGE = 60 -- meters from the herd's place
 local RUNNING = 1 -- meters in an interval. Animals wander 0.4, and run 2 when they are frightened or on their way back
 local PAUSE = 2 * 60 * 60 -- ticks until the next attempt of an animal that was held up; doubles each time
+local AFLOAT = 0.5 -- meters: an animal below this height swims
+local UNSEEN_TURNS, MAX_TURNS = 10, 30 -- in the water until it is put back: 1 and 4 minutes on the first island
+local VIEW = 100 -- meters, from a player
 
 -- Tile, creature type, size and place of each herd, in the order of the playlist. Dogs stay where their players leave them.
 local HERDS = {
-    {tile = "data/tiles/island12.xml", kind = 4, size = 5, x = -25, z = 12},
-    {tile = "data/tiles/island12.xml", kind = 18, size = 1, x = -10, z = 8, is_free = true},
-    {tile = "data/tiles/island12.xml", kind = 58, size = 6, x = -71.2, z = 111.2},
-    {tile = "data/tiles/island12.xml", kind = 38, size = 4, x = 62.8, z = 119.2},
-    {tile = "data/tiles/island12.xml", kind = 43, size = 3, x = -65.0, z = -1.1},
-    {tile = "data/tiles/island12.xml", kind = 14, size = 3, x = 89.3, z = 87.2},
-    {tile = "data/tiles/island11.xml", kind = 43, size = 4, x = 13.6, z = -52.0},
-    {tile = "data/tiles/island11.xml", kind = 38, size = 3, x = -61.1, z = 0.2},
-    {tile = "data/tiles/island_13.xml", kind = 15, size = 2, x = -35.2, z = 5.6},
-    {tile = "data/tiles/island_13.xml", kind = 14, size = 5, x = -109.2, z = 29.0},
-    {tile = "data/tiles/island_13.xml", kind = 36, size = 1, x = 65.3, z = 100.0},
-    {tile = "data/tiles/island_13.xml", kind = 0, size = 2, x = -75.0, z = 2.2},
-    {tile = "data/tiles/island_13.xml", kind = 60, size = 1, x = -108.2, z = 48.8},
-    {tile = "data/tiles/island_15.xml", kind = 10, size = 5, x = -82.0, z = -30.7},
-    {tile = "data/tiles/island_15.xml", kind = 53, size = 4, x = -81.2, z = -13.1},
-    {tile = "data/tiles/island_15.xml", kind = 4, size = 4, x = -82.1, z = -25.3},
-    {tile = "data/tiles/island_15.xml", kind = 36, size = 1, x = 49.0, z = 75.0},
-    {tile = "data/tiles/island_36_oil_refinery.xml", kind = 43, size = 3, x = -75.4, z = -23.4},
-    {tile = "data/tiles/island_36_oil_refinery.xml", kind = 58, size = 4, x = -56.9, z = 89.0},
-    {tile = "data/tiles/island_42_volcano_tile_22.xml", kind = 38, size = 5, x = -291.0, z = 1.0},
-    {tile = "data/tiles/island_42_volcano_tile_22.xml", kind = 43, size = 3, x = -290.8, z = -214.9}
+    {tile = "data/tiles/island12.xml", kind = 4, size = 5, x = -25, y = 2.3, z = 12},
+    {tile = "data/tiles/island12.xml", kind = 18, size = 1, x = -10, y = 2.3, z = 8, is_free = true},
+    {tile = "data/tiles/island12.xml", kind = 58, size = 6, x = -71.2, y = 6.61, z = 111.2},
+    {tile = "data/tiles/island12.xml", kind = 38, size = 4, x = 62.8, y = 13.96, z = 119.2},
+    {tile = "data/tiles/island12.xml", kind = 43, size = 3, x = -65.0, y = 2.92, z = -1.1},
+    {tile = "data/tiles/island12.xml", kind = 14, size = 3, x = 89.3, y = 2.88, z = 87.2},
+    {tile = "data/tiles/island11.xml", kind = 43, size = 4, x = 13.6, y = 5.59, z = -52.0},
+    {tile = "data/tiles/island11.xml", kind = 38, size = 3, x = -61.1, y = 4.77, z = 0.2},
+    {tile = "data/tiles/island_13.xml", kind = 15, size = 2, x = -35.2, y = 43.6, z = 5.6},
+    {tile = "data/tiles/island_13.xml", kind = 14, size = 5, x = -109.2, y = 9.3, z = 29.0},
+    {tile = "data/tiles/island_13.xml", kind = 36, size = 1, x = 65.3, y = 6.83, z = 100.0},
+    {tile = "data/tiles/island_13.xml", kind = 0, size = 2, x = -75.0, y = 19.53, z = 2.2},
+    {tile = "data/tiles/island_13.xml", kind = 60, size = 1, x = -108.2, y = 5.7, z = 48.8},
+    {tile = "data/tiles/island_15.xml", kind = 10, size = 5, x = -82.0, y = 5.29, z = -30.7},
+    {tile = "data/tiles/island_15.xml", kind = 53, size = 4, x = -81.2, y = 6.66, z = -13.1},
+    {tile = "data/tiles/island_15.xml", kind = 4, size = 4, x = -82.1, y = 5.51, z = -25.3},
+    {tile = "data/tiles/island_15.xml", kind = 36, size = 1, x = 49.0, y = 5.17, z = 75.0},
+    {tile = "data/tiles/island_36_oil_refinery.xml", kind = 43, size = 3, x = -75.4, y = 3.15, z = -23.4},
+    {tile = "data/tiles/island_36_oil_refinery.xml", kind = 58, size = 4, x = -56.9, y = 2.99, z = 89.0},
+    {tile = "data/tiles/island_42_volcano_tile_22.xml", kind = 38, size = 5, x = -291.0, y = 42.38, z = 1.0},
+    {tile = "data/tiles/island_42_volcano_tile_22.xml", kind = 43, size = 3, x = -290.8, y = 15.34, z = -214.9}
 }
 
 local animals = {} -- the kind of each, and its herd's place, in the order of their ids
 local ticks, turn = 0, 0
 local last_place -- where the animal whose turn it is was an interval ago
 local returning, pauses, next_attempts = {}, {}, {} -- by object id
+local turns_afloat = {} -- by object id
 
 -- Returns the type of the creature, false for any other object, or nil.
 local function get_kind(id)
@@ -62,7 +66,7 @@ end
 function onCreate()
     for _, herd in ipairs(HERDS) do
         local tile, exists = server.getTileTransform(matrix.identity(), herd.tile, 200000)
-        local place = exists and not herd.is_free and matrix.multiply(tile, matrix.translation(herd.x, 0, herd.z))
+        local place = exists and not herd.is_free and matrix.multiply(tile, matrix.translation(herd.x, herd.y, herd.z))
         for _ = 1, herd.size do table.insert(animals, {kind = herd.kind, place = place}) end
     end
     g_savedata = g_savedata or {}
@@ -72,9 +76,9 @@ end
 
 function onCreaturePickup(_, id) g_savedata.carried[id] = true end
 
-local function is_player_near(place)
+local function is_player_near(place, distance)
     for _, player in pairs(server.getPlayers()) do
-        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < 10 then return true end
+        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < distance then return true end
     end
     return false
 end
@@ -94,14 +98,32 @@ local function lead_back(id, home, place)
     end
 end
 
+-- Sends an animal ashore that swims, and puts it back if it can't climb the bank. Returns whether it swims.
+local function take_out_of_water(id, home, place)
+    local _, height = matrix.position(place)
+    local is_afloat = height < AFLOAT
+    local turns = math.max((turns_afloat[id] or 0) + (is_afloat and 1 or -1), 0) -- waves may lift it for a moment
+    turns_afloat[id] = turns
+    if not is_afloat then return false end
+    local is_seen = is_player_near(place, VIEW) or is_player_near(home, VIEW)
+    if turns >= (is_seen and MAX_TURNS or UNSEEN_TURNS) and server.isLocationClear(home, 1, 1, 1) then
+        turns_afloat[id] = 0
+        server.setObjectPos(id, home)
+    end
+    returning[id] = true
+    server.setCreatureMoveTarget(id, home)
+    return true
+end
+
 function onTick()
     ticks = ticks + 1
     if ticks % INTERVAL ~= 0 or not g_savedata.first then return end
     local id = math.floor(g_savedata.first) + turn
     if last_place then
         local place, exists = server.getObjectPos(id)
-        local is_calm = exists and matrix.distance(place, last_place) < RUNNING and not is_player_near(place)
-        if is_calm then lead_back(id, animals[turn + 1].place, place) end
+        local home = animals[turn + 1].place
+        local is_calm = exists and matrix.distance(place, last_place) < RUNNING and not is_player_near(place, 10)
+        if exists and not take_out_of_water(id, home, place) and is_calm then lead_back(id, home, place) end
     end
     last_place = nil
     for _ = 1, #animals do
