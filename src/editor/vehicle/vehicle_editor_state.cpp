@@ -47,6 +47,11 @@ c_game_state_vehicle_editor::c_game_state_vehicle_editor(c_resource_manager_defe
 
 c_game_state_vehicle_editor::~c_game_state_vehicle_editor() = default;
 
+static std::pair<uint32_t, uint32_t> get_backup_slots(const c_application_data& application_data)
+{
+    return {application_data.vehicle_backup_slot, application_data.microcontroller_backup_slot};
+}
+
 void c_game_state_vehicle_editor::initialise(mm_platform& platform, mm_resource_manager& resources,
                                              c_application_data& application_data, c_scene& world,
                                              c_logic_to_game_queue& logic_to_game)
@@ -59,6 +64,7 @@ void c_game_state_vehicle_editor::initialise(mm_platform& platform, mm_resource_
     microcontroller =
         std::make_unique<c_microprocessor_editor>(platform.file_system, application_data.microcontroller_backup_slot,
                                                   application_data.settings.editor_options.slot_codes);
+    stored_backup_slots = get_backup_slots(application_data);
 }
 
 void c_game_state_vehicle_editor::unload(mm_platform& platform, c_application_data& application_data)
@@ -157,6 +163,7 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
                                                                 get_autosave_hint(), notification_warning});
     ui->clear_interaction();
     ui->context.actions.clear();
+    post_event(*notices, c_event_logic_to_game_save_persistent_data{}); // the hotbars, too
 }
 
 // Returns whether a vehicle stands on the workbench. Static workbenches also count the static ones.
@@ -191,6 +198,10 @@ bool c_game_state_vehicle_editor::is_editing_microcontroller() const
 
 void c_game_state_vehicle_editor::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)
 {
+    // Without the next slot in the settings file, a session after a crash would overwrite the newest backups.
+    const std::pair<uint32_t, uint32_t> backup_slots = get_backup_slots(context.application_data);
+    if (std::exchange(stored_backup_slots, backup_slots) != backup_slots)
+        post_event(logic_to_game, c_event_logic_to_game_save_persistent_data{});
     const uint32_t now = get_time_milliseconds();
     panels->update();
     if (is_editing_microcontroller())

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include "game_states/game_state.h"
 
@@ -70,4 +71,5 @@ private:
     mm_resource_manager* resource_manager = nullptr;
     c_scene* scene = nullptr;
     c_logic_to_game_queue* notices = nullptr;
+    std::pair<uint32_t, uint32_t> stored_backup_slots; // the vehicles' and the microcontrollers'
 };

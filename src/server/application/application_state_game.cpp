@@ -153,11 +153,11 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
 {
     mm_assert(session); // enter comes first
     stop_update_thread();
-    store_player_settings();
     scene->environment_audio->set_stopped(true);
     const c_game_state_context context = get_state_context();
     if (game_states->current)
         game_states->current->leave(context);
+    store_player_settings(); // after the vehicle editor has counted its last backup
     game_states->current = nullptr;
     logic->wait_for_save(); // It may still be copying the folder.
     if (g_is_server)        // a client may share its folder with a running server

@@ -19,6 +19,7 @@
 #include "render/base/ui/ui.h"
 #include "scene/objects/area_objects.h"
 #include "serialisation/game_data.h"
+#include "serialisation/player_settings.h"
 #include "server/characters/shared_world.h"
 #include "server/hosting_player.h"
 #include "server/player/interaction_session.h"
@@ -624,6 +625,27 @@ TEST_F(vehicle_editing_slow, opens_the_workbench_once_its_island_is_loaded)
 }
 
 using hosted_editing_slow = hosting_player;
+
+// After a crash, the next session must not overwrite the newest backups.
+TEST_F(vehicle_editing_slow, stores_the_next_backup_slot_during_the_visit)
+{
+    open_wide_screen(ada.platform);
+    open_workbench();
+    look(3 * pi / 4, 1.3f);
+    choose_part("Small Battery");
+    for (const int32_t height : {0, 1})
+    {
+        click({0, height, 0}, {0, 1, 0});
+        EXPECT_TRUE(state.editor->files.autosave(*state.editor->document.vehicle));
+    }
+    const uint32_t next_slot = ada.application.session->application_data.vehicle_backup_slot;
+    ASSERT_EQ(next_slot, 1u);
+    session.run(2);
+    mm_string settings;
+    ASSERT_TRUE(ada.platform.file_system.read_user_text_file(player_settings_file, settings));
+    const std::string expected = "vehicle_backup_slot=\"" + std::to_string(next_slot) + "\"";
+    EXPECT_THAT(settings.c_str(), testing::HasSubstr(expected));
+}
 
 TEST_F(hosted_editing_slow, opens_the_workbench_and_spawns_from_it)
 {
