@@ -193,6 +193,8 @@ private:
     c_physics_user_record physics_user_record;
     e_drive drive = e_drive::unset; // selects the angular factors last posted
     bool is_state_changed = false;  // since it was last sent
+    float detour = 0;               // radians from the direction of the target; the server's only, as is is_blocked
+    bool is_blocked = false;        // by water or vehicles on all sides
     c_entry_splash splash;
 
     uint32_t look_timer = 0;

@@ -130,18 +130,25 @@ private:
         const float ahead = min_ahead + draw() * depth;
         creature.move_target = creature.transform * mm_vec3d{(draw() * 2 - 1) * side, 0, -ahead};
     }
-    // Returns whether the creature can walk there. One that swims can't climb a quay.
+    // Returns whether the creature can walk there. One that swims can't climb a quay. One on a beach stays out of the
+    // waves' reach, or at least doesn't go further down.
     bool is_dry(const mm_vec3d& point) const
     {
-        constexpr double reach = 20, wading_depth = 0.2, beach_height = 0.6, wave_height = 0.3; // meters
+        constexpr double reach = 20, wading_depth = 0.2, beach_height = 0.6; // meters
+        constexpr double wave_height = 0.3, storm_wave_height = 1, unevenness = 0.05;
         const double water = creature.water_level, top = max(creature.get_position().y, water) + reach;
-        const double lowest = is_in_water() ? water - wading_depth : water + wave_height;
+        const double own_ground = creature.get_position().y - creature.get_foot_drop() - creature.get_radius();
+        const double lowest = is_in_water()
+                                  ? water - wading_depth
+                                  : clamped(own_ground - unevenness, water + wave_height, water + storm_wave_height);
         mm_vec3d ground;
         mm_physics_scene_object* object = nullptr;
         return physics.raycast_closest({{point.x, top, point.z}, {point.x, lowest, point.z}}, ground, object) &&
                (!is_in_water() || ground.y < water + beach_height);
     }
     void pick_dry_point();
+    bool is_way_clear(const mm_vec3& direction, bool avoids_water) const;
+    void avoid_obstacles();
     const c_pseudo_object* find_live(uint32_t id) const
     {
         const c_pseudo_object* const object = scene.dynamics->find_object(id);
@@ -445,11 +452,68 @@ void c_creature_behavior::set_drive(e_drive drive)
         physics.set_angular_factor(drive == e_drive::rolling ? 1 : 0.0001f, foot);
 }
 
+// Looks a few steps ahead for water. A vehicle is only in the way when the creature would push it; a ramp isn't.
+bool c_creature_behavior::is_way_clear(const mm_vec3& direction, bool avoids_water) const
+{
+    const float look_ahead = 2 + 2 * creature.speed; // meters
+    const float radius = creature.get_radius();
+    const float nose = radius + 0.5f * creature.definition.capsule_length * creature.scale;
+    if (avoids_water && !is_dry(creature.get_position() + vec3d_init_from_vec3(direction * (nose + look_ahead))))
+        return false;
+    const mm_vec3d reach = vec3d_init_from_vec3(direction * (nose + radius));
+    const auto is_vehicle = [](const mm_raycast_hit& hit)
+    { return hit.object && hit.object->owner && hit.object->owner->kind == e_physics_user::vehicle_body; };
+    const float drop = creature.get_foot_drop();
+    for (const mm_vec2& offset : {mm_vec2{0, 0}, {-radius, -drop}, {0, -drop}, {radius, -drop}})
+    {
+        const mm_vec3d start =
+            creature.get_position() + mm_vec3d{direction.z * offset.x, offset.y, -direction.x * offset.x};
+        mm_ring_queue<mm_raycast_hit> hits;
+        if (physics.raycast_all_solid({start, start + reach}, hits) && std::ranges::any_of(hits, is_vehicle))
+            return false;
+    }
+    return true;
+}
+
+// Finds the clear way that deviates least from the direct one. Without any, the creature stays where it is. One that
+// hunts, fetches or follows somebody goes straight on.
+void c_creature_behavior::avoid_obstacles()
+{
+    constexpr uint32_t period = 8, detour_period = 128; // ticks
+    const e_mode mode = creature.behaviour_mode;
+    const bool roams = mode == e_mode::wander || mode == e_mode::flee || mode == e_mode::panic;
+    if (!roams && mode != e_mode::go_to_point)
+    {
+        creature.detour = 0;
+        creature.is_blocked = false;
+        return;
+    }
+    const uint32_t time = creature.owner.time_alive + creature.id;
+    if (time % period != 0)
+        return;
+    const mm_vec3 ahead = get_level_direction(get_offset(creature.get_position(), creature.move_target));
+    const auto is_clear = [&](float turn)
+    { return is_way_clear(turn_level(ahead, turn), roams && !creature.has_flag(creature_is_swimmer)); };
+    if (creature.detour != 0 && time % detour_period != 0 && is_clear(creature.detour))
+        return;
+    const float step = creature.detour < 0 ? -pi / 4 : pi / 4; // it first tries the side of the last detour
+    for (const float steps : {0, 1, -1, 2, -2, 3, -3, 4})
+    {
+        creature.detour = steps * step;
+        creature.is_blocked = !is_clear(creature.detour);
+        if (!creature.is_blocked)
+            return;
+    }
+}
+
 void c_creature_behavior::walk(float factor)
 {
-    const mm_vec3 to_target = get_offset(creature.get_position(), creature.move_target);
+    if (g_is_server && factor > 0)
+        avoid_obstacles();
+    const mm_vec3 to_target = turn_level(get_offset(creature.get_position(), creature.move_target), creature.detour);
     const mm_vec3 forward = get_level_direction(-get_axis(creature.transform, 2));
-    const bool has_direction = to_target.x * to_target.x + to_target.z * to_target.z > FLT_EPSILON;
+    const bool has_direction =
+        !creature.is_blocked && to_target.x * to_target.x + to_target.z * to_target.z > FLT_EPSILON;
     const float error = has_direction ? get_level_angle(forward, to_target) : 0;
     accelerate(has_direction ? factor * (1 - 0.9f * min(1.75f * std::abs(error) / pi, 1.0f)) : 0);
     if (!g_is_server)

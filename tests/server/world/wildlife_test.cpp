@@ -739,3 +739,75 @@ TEST_F(wildlife_slow, land_animals_stay_on_their_island)
             << place.x << " " << place.y << " " << place.z;
     }
 }
+
+TEST_F(wildlife_slow, land_animals_that_roam_or_run_on_a_beach_stay_dry)
+{
+    constexpr float half = 60, step = 4, slope = 0.12f, summit = 3;
+    std::vector<mm_vec3> triangles;
+    for (float x = -half; x < half; x += step)
+    {
+        for (float z = -half; z < half; z += step)
+        {
+            for (const mm_vec2& corner : {mm_vec2{0, 0}, {step, 0}, {0, step}, {step, 0}, {step, step}, {0, step}})
+            {
+                const mm_vec2 place = {x + corner.x, z + corner.y};
+                triangles.push_back({place.x, summit - slope * std::hypot(place.x, place.y), place.y});
+            }
+        }
+    }
+    auto mesh = std::make_unique<mm_physics_scene_object_triangle_mesh>(sea, 0.0f, 0, 0);
+    mesh->build_shape(triangles);
+    auto set = std::make_unique<mm_physics_mesh_data>();
+    set->mesh_objects.push_back(mesh.release());
+    set->update_bounds();
+    mm_physics_scene_object& island = *set->mesh_objects[0];
+    scene.physics->add_triangle_mesh_set(std::move(set));
+    scene.physics->set_collision_flags(&island, physics_flag_static); // as scenery does
+    add_person(placed_at(sea + mm_vec3d{0, summit + 1.5, 0}));        // frightens hares
+
+    std::vector<uint32_t> herd;
+    for (int i = 0; i < 12; ++i)
+    {
+        const int32_t kind = std::array{creature_hereford_cow, creature_mountain_hare, creature_highland_sheep}[i % 3];
+        const mm_vec3d place = {12 * std::sin(0.52 * i), summit, 12 * std::cos(0.52 * i)};
+        herd.push_back(wait_until_live(*objects.spawn_creature(1, placed_at(sea + place), kind)).id);
+    }
+    std::map<uint32_t, int> seconds_afloat;
+    double travel = 0;
+    for (int second = 0; second < 90; ++second)
+    {
+        for (size_t i = 0; i < herd.size() && second % 20 == 0; i += 2)
+            objects.find_creature(herd[i])->set_behaviour_mode(e_creature_mode::panic);
+        run(60);
+        for (const uint32_t id : herd)
+        {
+            const c_scene_object_creature& animal = *objects.find_creature(id);
+            seconds_afloat[id] += animal.submersion > animal.swimming_submersion;
+            travel += vec3_length(animal.velocity);
+        }
+    }
+    for (const auto& [id, seconds] : seconds_afloat)
+        EXPECT_LE(seconds, 2) << objects.find_creature(id)->definition.mesh.c_str();
+    EXPECT_GT(travel, 1000);
+}
+
+TEST_F(wildlife_slow, animals_go_around_a_parked_car)
+{
+    add_land();
+    const uint32_t car = add_vehicle_file(read_example_vehicle("car").c_str(), sea + mm_vec3d{0, ground + 1, 0});
+    run(300);
+    const auto get_place = [&] { return get_body(car).transform.columns[3].xyz; };
+    const mm_vec3d start = get_place();
+    c_scene_object_creature& cow =
+        *wait_until_live(*objects.spawn_creature(1, on_land(-6, 0), creature_hereford_cow)).live->creature;
+    for (int crossing = 0; crossing < 12; ++crossing)
+    {
+        const bool is_led = crossing % 4 < 2;
+        const mm_vec3d target = get_place() + mm_vec3d{crossing % 2 ? -8.0 : 8.0, 0, 0};
+        cow.set_behaviour_mode(is_led ? e_creature_mode::go_to_point : e_creature_mode::wander);
+        cow.move_target = target;
+        run(600);
+        EXPECT_LT(vec3d_distance(get_place(), start), 0.3);
+        EXPECT_TRUE(!is_led || vec3d_distance(cow.get_position(), target) < 4);
+    }
+}
