@@ -119,15 +119,37 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, th
     return engine, tank
 
 
-def add_dial(vehicle, voxel, rotation, source, output_label, name, most):
-    dial = vehicle.add("dial", voxel, rotation, custom_name=name, children=[typed_number("scale_max", most)])
+# What a dial shows, as drawn on the sign below it. Whoever looks at the dial reads its name and the number.
+SYMBOLS = {
+    "speed": "......... .#..#.... .##.##... ..##.##.. ...##.##. ..##.##.. .##.##... .#..#.... .........",
+    "altitude": "......... ......... .#..#.### #.#.#..#. ###.#..#. #.#.#..#. #.#.##.#. ......... .........",
+    "battery": "......... .######.. .#....#.. .#.##.##. .#.##.##. .#.##.##. .#....#.. .######.. .........",
+    "fuel": "......... .####.#.. .#..#..#. .#..#..#. .####.##. .####.#.. .######.. .####.... .........",
+    "turning": "......... ...###.#. ..#...##. .#...###. .#....... .#.....#. ..#...#.. ...###... .........",
+    "heat": "...###... ...#.#... ...#.#... ...#.#... ...###... ...###... ..#####.. ..#####.. ...###...",
+    "load": "......... ......... ....#.... ...###... ..#####.. .#######. ......... .#######. .........",
+}
+
+
+def add_symbol(vehicle, voxel, symbol):
+    """Adds a sign for somebody who looks ahead."""
+    ink, paper = "1E2023FF", "D8D8D2FF"
+    vehicle.add("sign", voxel, Y_ASTERN, # from the bottom row to the top one
+                pixel_colors="".join(ink if pixel == "#" else paper for row in reversed(SYMBOLS[symbol].split()) for pixel in row))
+
+
+def add_dial(vehicle, voxel, symbol, source, output_label, name, most, least=0):
+    """Adds a dial, and below it a sign with the symbol, if any."""
+    x, y, z = voxel
+    if symbol:
+        add_symbol(vehicle, (x, y - 1, z), symbol)
+    dial = vehicle.add("dial", voxel, Y_ASTERN, custom_name=name,
+                       children=[typed_number("scale_min", least), typed_number("scale_max", most)])
     vehicle.link(source, output_label, dial, "Value")
 
 
-def add_battery_dial(vehicle, voxel, battery, name="Battery (1 is full)", least=0):
-    dial = vehicle.add("dial", voxel, Y_ASTERN, custom_name=name,
-                       children=[typed_number("scale_min", least), typed_number("scale_max", 1)])
-    vehicle.link(battery, "Charge", dial, "Value")
+def add_battery_dial(vehicle, voxel, battery, name="Battery (1 is full)", least=0, symbol="battery"):
+    add_dial(vehicle, voxel, symbol, battery, "Charge", name, 1, least)
 
 
 def add_flight_battery_dial(aircraft, voxel, battery, least=0.45):
@@ -164,9 +186,9 @@ def build_fishing_boat():
     on = boat.add("gate_constant_on", (-3, deck + 1, 7))
     boat.link(camera, "Video", monitor, "Video")
     boat.link(on, "On", monitor, "Power Switch")
-    add_dial(boat, (1, deck + 5, 7), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 20)
-    add_dial(boat, (2, deck + 5, 7), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
-    add_dial(boat, (3, deck + 5, 7), Y_ASTERN, tank, "Amount", "Diesel in the main tank (L)", 1000)
+    add_dial(boat, (1, deck + 5, 7), "turning", engine, "RPS", "Engine speed (rps)", 20)
+    add_dial(boat, (2, deck + 5, 7), "heat", engine, "Temperature", "Engine temperature", 120)
+    add_dial(boat, (3, deck + 5, 7), "fuel", tank, "Amount", "Diesel in the main tank (L)", 1000)
     boat.link(helm, "Hotkey 1", boat.add("sensor_compass", (0, deck + 5, 7)), "Backlight")
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, roof + 4, 0), Y_AHEAD), "Light Switch")
     for lamp in ((-3, roof + 2, 0), (3, roof + 2, 0), (0, roof - 1, -3)):
@@ -223,11 +245,11 @@ def build_speedboat():
         boat.link(source, label, ease, variable)
     boat.link(ease, "Result", throttle, "B")
     engine, tank = add_boat_drive(boat, helm, stern + 7, stern, deck, 20,
-                                  [(-1, deck + 1, 8), (-1, deck + 1, 9), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5, (throttle, "A"))
+                                  [(-1, deck + 1, 10), (-1, deck + 1, 9), (-2, deck + 1, 8), (4, deck + 1, 8)], 0.5, (throttle, "A"))
     boat.link(throttle, "Result", engine, "Throttle")
-    add_dial(boat, (1, deck + 2, 8), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 30)
-    add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
-    add_dial(boat, (1, deck + 1, 8), Y_ASTERN, tank, "Amount", "Diesel in the main tank (L)", 1000)
+    add_dial(boat, (1, deck + 2, 8), "turning", engine, "RPS", "Engine speed (rps)", 30)
+    add_dial(boat, (2, deck + 2, 8), "heat", engine, "Temperature", "Engine temperature", 120)
+    add_dial(boat, (0, deck + 2, 8), "fuel", tank, "Amount", "Diesel in the main tank (L)", 1000)
     boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
     boat.link(helm, "Hotkey 1", boat.add("sensor_compass", (3, deck + 2, 8)), "Backlight")
     boat.link(helm, "Hotkey 1", boat.add("light_spot", (0, deck + 2, 15), Y_AHEAD), "Light Switch") # nothing is before it
@@ -310,7 +332,7 @@ def build_car():
     seat = car.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights"]))
     car.add("seat_passenger", (2, 2, 1))
     meter = add_chassis(car, seat, 7, GREEN, 1, (-1, 4, 5))
-    add_dial(car, (-2, 4, 5), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    add_dial(car, (-2, 4, 5), "speed", meter, "Speed", "Speed (m/s)", 30)
     car.fill(span((-2, 2, 5), (-1, 3, 5)), color=DARK) # lifts the dials into the driver's view
     add_dim_lamp(car, seat, (0, 2, 3))
     car.fill(span((-3, 2, -1), (3, 4, -1)) + span((-3, 5, -1), (-3, 8, -1)) + span((3, 5, -1), (3, 8, -1)), color=DARK)
@@ -361,7 +383,7 @@ def build_mining_truck():
         for z in (-8, -6, -4, -2):
             hopper = truck.add("coal_hopper", (x, 2, z), fill_fraction="0")
     truck.link(seat, "Hotkey 3", truck.add("furnace", (2, 2, -4)), "On")
-    add_dial(truck, (-4, 4, 5), Y_ASTERN, hopper, "Amount", "Load", 100)
+    add_dial(truck, (-4, 4, 5), "load", hopper, "Amount", "Load", 100)
     truck.fill(span((-3, 2, 5), (-3, 3, 5)), color=DARK) # lifts the dials into the driver's view, beside the drill
     truck.fill(span((-3, 2, -9), (3, 4, -9)), color=BLUE)
     truck.connect_electrics()
@@ -482,7 +504,7 @@ def build_helicopter():
     helicopter.link(gyro, "Stabilized Yaw", tail, "Pitch")
     helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), "float_block", color=BLUE)
     add_flight_battery_dial(helicopter, (-2, 3, 7), battery, 0.56)
-    add_dial(helicopter, (-1, 3, 7), Y_ASTERN, altitude, "Altitude", "Altitude (m)", 300)
+    add_dial(helicopter, (-1, 3, 7), "altitude", altitude, "Altitude", "Altitude (m)", 300)
     add_dim_lamp(helicopter, seat, (-1, 1, 6))
     helicopter.fill(span((-2, 0, 7), (0, 0, 8)) + span((-2, 1, 8), (-2, 3, 8)), "float_block", color=DARK)
     helicopter.fill([(0, 2, 0)], color=DARK)
@@ -530,7 +552,7 @@ def build_plane():
     bank = plane.add("sensor_tilt", place(1), Y_TO_LEFT, custom_name="Bank"), "Tilt"
     turn_rate = plane.add("sensor_angular_speed", (0, 2, -8), custom_name="Turn Rate"), "Speed"
     clearance = plane.add("sensor_distance", (0, -1, 3), UPSIDE_DOWN, custom_name="Clearance"), "Distance"
-    altitude = plane.add("sensor_altimeter", (0, 1, 9)), "Altitude"
+    altitude = plane.add("sensor_altimeter", (0, 0, 9)), "Altitude"
     height = combine("Height", "min(x,y)", clearance, altitude)
     # With the throttle closed, or without a pilot, it lands.
     unmanned = plane.add("gate_not", place(2))
@@ -540,14 +562,14 @@ def build_plane():
 
     # An addon's pilot moves the nose, and dives at a target, while the keys only set the climb. So its axis reaches the
     # blocks below as a number around 20. The sensor's range ends behind the pilot's seat.
-    ai_pilot = plane.add("sensor_player", (0, 1, 8), sensor_type=NON_PLAYERS, sensor_mode=SPHERE, sensor_radius=1.5,
+    ai_pilot = plane.add("sensor_player", (0, 0, 8), sensor_type=NON_PLAYERS, sensor_mode=SPHERE, sensor_radius=1.5,
                          custom_name="AI Pilot"), "Count"
     elevator = combine("Elevator", "lerp(x,19.35+5*x,min(abs(x)*10000,1)*min(y,1))", (seat, "Axis 2"), ai_pilot,
                        voxel=(-1, 0, -2))
 
-    # Its climb in m/s: up to 6 by the keys, 3 down with a closed throttle, less near the ground, and a little up after the
+    # Its climb in m/s: up to 6 by the keys, 2.8 down with a closed throttle, less near the ground, and a little up after the
     # start.
-    wanted_climb = combine("Wanted Climb", "max(0-6*clamp(x-20*clamp(x-5,0,1),0-1,1)-clamp(3-6*y,0,3),"
+    wanted_climb = combine("Wanted Climb", "max(0-6*clamp(x-20*clamp(x-5,0,1),0-1,1)-clamp(2.8-6*y,0,2.8),"
                            "max(0-0.5-z/2.5,0-2.4-z/6))+clamp(y*10-6,0,1)*clamp(3-z*0.1,0,3)", elevator, throttle, height)
     # The lift depends on the speed alone, so that the speed holds the climb. A bank needs more.
     wanted_speed = combine("Wanted Speed", "45+clamp(0.9*(x-y),0-4,8)+600*z*z", wanted_climb, climb, bank)
@@ -596,8 +618,8 @@ def build_plane():
 
     add_flight_battery_dial(plane, (0, 2, 9), plane.add("battery_small", (3, 1, 2)))
     plane.fill([(x, 1, z) for x in (-3, -2, 2, 3) for z in range(-1, 3)], "battery_small")
-    add_dial(plane, (-1, 2, 9), Y_ASTERN, *airspeed, "Airspeed (m/s)", 60)
-    add_dial(plane, (1, 2, 9), Y_ASTERN, *altitude, "Altitude (m)", 300)
+    add_dial(plane, (-1, 2, 9), "speed", *airspeed, "Airspeed (m/s)", 60)
+    add_dial(plane, (1, 2, 9), "altitude", *altitude, "Altitude (m)", 300)
     plane.link(seat, "Hotkey 1", plane.add("light_spot", (0, 1, 10), Y_AHEAD), "Light Switch")
     add_dim_lamp(plane, seat, (0, 1, 7))
     # Wings and fuselage are of foam, since blocks would be too heavy.
@@ -714,7 +736,7 @@ def build_submarine():
     for x in (-2, 1): # They hold it upright and make it heavy enough.
         for y, z in ((-2, -5), (-2, -2), (-2, 1), (-4, -2), (-4, 1)):
             battery = submarine.add("battery_large", (x, y, z))
-    add_battery_dial(submarine, (1, floor + 3, 2), battery)
+    add_battery_dial(submarine, (1, floor + 3, 2), battery, symbol=None)
     submarine.connect_electrics()
     return submarine
 
@@ -751,7 +773,7 @@ def build_train():
     for x in (-3, 3):
         train.link(seat, "Hotkey 1", train.add("light_spot", (x, 2, 12), Y_AHEAD), "Light Switch")
     meter = train.add("sensor_speed", (1, 2, 11))
-    add_dial(train, (-2, 4, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    add_dial(train, (-2, 4, 11), "speed", meter, "Speed", "Speed (m/s)", 30)
     add_battery_dial(train, (-1, 4, 11), battery)
     add_dim_lamp(train, seat, (0, 2, 9))
     train.link(coupled, "Result", train.add("connector_small", (0, 1, -13), Y_ASTERN), "Magnet")
