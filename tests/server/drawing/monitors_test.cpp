@@ -1,3 +1,4 @@
+#include "editor/microcontroller/script_panel.h"
 #include "foundation/clock.h"
 #include "scene/events/logic_to_game_events.h"
 #include "server/addons/script_session.h"
@@ -162,4 +163,37 @@ TEST_F(monitors_slow, endless_drawing_callbacks_leave_the_frame_rate_as_it_is)
     EXPECT_LT(after[after.size() / 2], before[before.size() / 2] + max_median_growth_ms);
     EXPECT_LT(after.back(), before.back() + max_longest_growth_ms);
     EXPECT_GT(count(take_picture("monitors_endless"), is_magenta), 500);
+}
+
+// Builders find the script in the script editor. Its range is reduced to 80 m here.
+TEST_F(monitors_slow, radar_script_of_the_help_shows_a_vehicle_ahead_on_the_right)
+{
+    std::string script = microprocessor_script_settings.help;
+    script = script.substr(script.find("dots = {}"));
+    script.resize(script.find("\n\n"));
+    for (size_t at; (at = script.find("8000")) != script.npos;)
+        script.replace(at, 4, "80");
+    for (size_t at; (at = script.find('>')) != script.npos;)
+        script.replace(at, 1, "&gt;");
+    for (size_t at; (at = script.find('\n')) != script.npos;)
+        script.replace(at, 1, "&#10;");
+    const std::string program = microcontroller_xml(
+        e_test_link::composite, e_test_link::video,
+        "<c type='56'><object id='3' script='" + script + "'><in1 component_id='1'/></object></c>", 3,
+        /*result_node*/ 1);
+    for (c_scene* const scene : {&world, &seen})
+        scene->physics->create_box(origin + mm_vec3d{20, 1.5, 30}, {1.5, 1.5, 1.5}, 1000, 0, 0, false, false);
+    spawn(vehicle_design()
+              .add("monitor_5x3", {0, 0, 0}, "", "<logic_slots><slot value='true'/></logic_slots>")
+              .turn("1,0,0,0,0,-1,0,1,0")
+              .add("microprocessor", {0, 0, 4}, "", program)
+              .link({0, 0, 4}, {0, 0, 0}, e_logic_node_type::video)
+              .add("radar", {0, 6, 4})
+              .add("battery_large", {4, 0, 8})
+              .link({4, 0, 8}, {0, 6, 4}, e_logic_node_type::electric)
+              .link({0, 6, 4}, {0, 0, 5}, e_logic_node_type::composite),
+          {-0.5, -0.3, 1});
+    session.run(600);
+    const std::vector<mm_color8> pixels = take_picture("monitor_radar");
+    EXPECT_GT(count(pixels, [](mm_color8 pixel) { return pixel.g > 150 && pixel.r < 100 && pixel.b < 100; }), 2);
 }

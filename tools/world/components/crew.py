@@ -257,14 +257,15 @@ def make_equipment():
     part("heater", "Heater", "Warms everyone within 10 m.", 39, SPECIALIST_EQUIPMENT, 50,
          [node_in(ON_OFF, "On", "Switches the heater on."), electric()], mesh=housing([ORIGIN]),
          meshes={"mesh_0": Mesh().add_box((-0.09, 0.08, -0.09), (0.09, 0.1, 0.09), PAINT)})
+    on_monitor = "To see them on a monitor, copy the script from the Help of a microcontroller's Lua Script."
     part("radar", "Radar", "Finds targets above water, up to 8 km away. It sweeps around, or looks to its front if you "
-         "set it.", 56, SENSORS, 1500, [contacts, electric()],
+         f"set it. {on_monitor}", 56, SENSORS, 1500, [contacts, electric()],
          span(ORIGIN, (0, 1, 0)), mass=6, mesh=Mesh().add_cells([ORIGIN]).add_cylinder((0, 0.17, 0), 1, 0.03, 0.1, METAL),
          meshes={"mesh_0": Mesh().add_box((-0.12, 0.21, -0.02), (0.12, 0.35, 0.02), PAINT_2),
                  "mesh_editor_only": editor_arrow(z=0.06)}, radar_range=8000,
          radar_speed=0.005)
-    part("sonar", "Sonar", "Hears engines and pings up to 3 km away, while it is under water.", 57, SENSORS, 1000,
-         [contacts, node_in(ON_OFF, "Ping", "Emits a ping that other sonars hear."), electric()], mass=4,
+    part("sonar", "Sonar", f"Hears engines and pings up to 3 km away, while it is under water. {on_monitor}", 57,
+         SENSORS, 1000, [contacts, node_in(ON_OFF, "Ping", "Emits a ping that other sonars hear."), electric()], mass=4,
          mesh=Mesh().add_cylinder(ORIGIN, 1, 0.12, 0.25, PAINT, top_radius=0.08),
          meshes={"mesh_editor_only": editor_arrow()}, radar_range=3000)
     part("display_stand", "Display Stand", "A decorative stand with a spare number socket.", 12, DECORATIVE, 5,

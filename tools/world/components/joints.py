@@ -68,7 +68,9 @@ def make():
     hole = {"door_normal": UP, "door_side": (1, 0, 0), "door_up": (0, 0, 1), "door_side_dist": 2, "door_up_dist": 2,
             "door_base_pos": (1, 0, 1)}
     make_joint("multibody_turret_small", "Turret Ring", "A Velocity Pivot that is watertight and that people can pass "
-               "through.", MOTOR | VELOCITY, [spin, turns, electric()], cells=ring, child_cells=ring, shared=hole,
+               "through. For a gun turret, put a gun and its drum on it. Link a seat's Trigger to the gun, and its Axis 1 to "
+               "the ring through a Function block with 0-x.", MOTOR | VELOCITY, [spin, turns, electric()], cells=ring,
+               child_cells=ring, shared=hole,
                constraint_type=HINGE, constraint_axis=1, constraint_pos_parent=(0.5, 0.125, 0.5),
                constraint_pos_child=(0.5, -0.125, 0.5), max_motor_force=60, max_motor_speed=1)
 
