@@ -12,7 +12,7 @@
 
 static constexpr float card_width = 0.7f, card_margin = 0.0425f, card_gap = 0.05f;
 static constexpr float max_stack_height = 1.25f; // up to the clock
-static constexpr uint32_t card_slide_updates = 15, card_leaving_age = 485;
+static constexpr uint32_t card_slide_updates = 15, card_leaving_age = 485, card_burst_updates = 60;
 
 c_card_style get_card_style(int32_t kind)
 {
@@ -46,9 +46,9 @@ c_notification_row make_reward_row(int32_t kind, int32_t amount, const c_vehicle
     return {kind == 1 ? "money" : "", mm_string::from_int(amount, "$%u"), "CASH", hud_color::green, hud_color::green};
 }
 
-c_ui_element_notification::c_ui_element_notification(float y, const mm_string& title, const mm_string& body,
-                                                     int32_t kind, std::vector<c_notification_row> rows, uint32_t count)
-    : c_ui_element_composite_ext({card_width, y}, {card_width, 0}, e_ui_anchor::bottom_left),
+c_ui_element_notification::c_ui_element_notification(const mm_string& title, const mm_string& body, int32_t kind,
+                                                     std::vector<c_notification_row> rows, uint32_t count)
+    : c_ui_element_composite_ext({card_width, 0}, {card_width, 0}, e_ui_anchor::bottom_left),
       count(count),
       title(title),
       body(body),
@@ -123,12 +123,16 @@ void c_ui_element_notification::set_visible(mm_ui_draw_context& ui, uint8_t opac
     is_visible = opacity != 0;
 }
 
+static bool is_problem(int32_t kind)
+{
+    return kind == notification_warning || kind == notification_failure;
+}
+
 // Rewards and missions stay apart: two equal ones are twice the money.
 bool c_ui_element_notification::is_repeated_by(const mm_string& new_title, const mm_string& new_body,
                                                int32_t new_kind) const
 {
-    const bool is_problem = kind == notification_warning || kind == notification_failure;
-    return is_problem && kind == new_kind && title == new_title && body == new_body && age <= card_leaving_age;
+    return is_problem(kind) && kind == new_kind && title == new_title && body == new_body && age <= card_leaving_age;
 }
 
 void c_ui_element_notification_system::post_notification(mm_ui_draw_context& ui, const mm_string& title,
@@ -145,13 +149,31 @@ void c_ui_element_notification_system::post_notification(mm_ui_draw_context& ui,
         remove_card(ui, repeated);
     }
     if (cards.size() == max_cards)
-        remove_card(ui, cards.begin());
-    float stack_top = 0;
-    for (const c_ui_element_notification* card : cards)
-        stack_top += card->size.y + card_gap;
-    cards.push_back(&add_child(
-        ui, std::make_unique<c_ui_element_notification>(stack_top, title, text, kind, std::move(rows), count)));
-    cards.back()->age = age;
+        remove_card(ui, std::ranges::min_element(cards, {}, &c_ui_element_notification::arrival));
+    c_ui_element_notification& card =
+        add_child(ui, std::make_unique<c_ui_element_notification>(title, text, kind, std::move(rows), count));
+    card.age = age;
+    card.arrival = update_count;
+    const auto get_stack_height = [&]
+    {
+        float height = 0;
+        for (const c_ui_element_notification* other : cards)
+            height += other->size.y + card_gap;
+        return height;
+    };
+    const auto has_space = [&] { return get_stack_height() + card.size.y <= max_stack_height; };
+    auto place = cards.end();
+    if (is_problem(kind) && !has_space())
+    {
+        while (!cards.empty() && cards.front()->age > card_leaving_age)
+            remove_card(ui, cards.begin());
+        // Problems that arrive together keep their order.
+        const auto is_older = [&](const c_ui_element_notification* other)
+        { return update_count - other->arrival > card_burst_updates; };
+        place = has_space() ? cards.end() : std::ranges::find_if(cards, is_older);
+    }
+    card.position.y = place == cards.end() ? get_stack_height() : (*place)->position.y;
+    cards.insert(place, &card);
     if (on_posted)
         on_posted(kind);
 }
@@ -198,8 +220,11 @@ std::optional<mm_ui_region> c_ui_element_notification_system::get_covered_area(m
 
 void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
 {
-    if (!cards.empty() && cards.front()->age > card_leaving_age + card_slide_updates)
-        remove_card(ui, cards.begin());
+    ++update_count;
+    const auto is_done = [](const c_ui_element_notification* card)
+    { return card->age > card_leaving_age + card_slide_updates; };
+    if (const auto done = std::ranges::find_if(cards, is_done); done != cards.end())
+        remove_card(ui, done);
     float slot_y = 0;
     for (c_ui_element_notification* card : cards)
     {
@@ -207,9 +232,11 @@ void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
         slot_y += card->size.y + card_gap;
         if (find_picture)
             card->add_pictures(ui, find_picture);
-        if (card->age == 0 && card != cards.front() && card->position.y + card->size.y > max_stack_height)
+        if (card != cards.front() && card->position.y + card->size.y > max_stack_height)
         {
-            card->set_visible(ui, 0); // It waits until there is space.
+            card->set_visible(ui, 0); // It waits until there is space, unless its time is up.
+            if (card->age > card_leaving_age)
+                card->age = card_leaving_age + card_slide_updates + 1;
             continue;
         }
         const bool is_leaving = card->age > card_leaving_age;

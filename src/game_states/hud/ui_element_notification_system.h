@@ -1,5 +1,6 @@
-// The stack of notification cards on the right of the screen. Cards slide in, stay, and leave one at a time. A problem
-// that is reported again while its card is there is counted on it.
+// The stack of notification cards on the right of the screen. Cards slide in, stay, and leave one at a time. Those that
+// find no space wait, except problems, which often answer what the player has just done: older cards make space for
+// them. A problem that is reported again while its card is there is counted on it.
 #pragma once
 
 #include <functional>
@@ -41,7 +42,7 @@ c_notification_row make_reward_row(int32_t kind, int32_t amount, const c_vehicle
 class c_ui_element_notification final : public c_ui_element_composite_ext
 {
 public:
-    c_ui_element_notification(float y, const mm_string& title, const mm_string& body, int32_t kind,
+    c_ui_element_notification(const mm_string& title, const mm_string& body, int32_t kind,
                               std::vector<c_notification_row> rows, uint32_t count);
 
     void init(mm_ui_draw_context& ui) override;
@@ -52,7 +53,8 @@ public:
     bool is_repeated_by(const mm_string& new_title, const mm_string& new_body, int32_t new_kind) const;
 
     const uint32_t count; // Of equal notifications, which the title shows.
-    uint32_t age = 0;     // In updates.
+    uint32_t age = 0;     // In updates, without those in which it waits.
+    uint32_t arrival = 0; // The system's update count when it was posted.
 
 private:
     struct missing_picture
@@ -81,7 +83,7 @@ public:
     void post_reward_list(mm_ui_draw_context& ui, std::vector<c_notification_row> rewards);
     void post_research_complete(mm_ui_draw_context& ui, const c_research_node* node);
     void set_callback(std::function<void(int32_t kind)> posted) { on_posted = std::move(posted); }
-    const std::vector<c_ui_element_notification*>& get_cards() const { return cards; } // Oldest first.
+    const std::vector<c_ui_element_notification*>& get_cards() const { return cards; } // From the bottom up.
 
     // Returns the box around the visible cards, in interface units from the middle of a screen of that size.
     std::optional<mm_ui_region> get_covered_area(mm_vec2 screen_size) const;
@@ -95,4 +97,5 @@ private:
 
     std::function<void(int32_t kind)> on_posted;
     std::vector<c_ui_element_notification*> cards;
+    uint32_t update_count = 0;
 };

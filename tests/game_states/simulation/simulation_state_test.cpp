@@ -347,6 +347,34 @@ TEST_F(in_game, notification_without_space_waits_for_older_ones)
     EXPECT_LT(cards.back()->age, 120u);
 }
 
+TEST_F(in_game, problems_appear_at_once_in_their_order_and_older_notifications_return)
+{
+    const auto& cards = view().hud->notifications->get_cards();
+    const auto get_visible = [&]
+    {
+        std::string titles;
+        for (c_ui_element_notification* card : cards)
+            if (card->is_visible)
+                titles += find_visible<c_ui_element_text>(*card)[0]->text.c_str();
+        return titles;
+    };
+    for (const char* const title : {"a", "b", "c", "d", "e", "f", "g", "h"})
+        apply(c_event_logic_to_game_notification{title, "", notification_new_mission});
+    wait(100);
+    const std::string before = get_visible();
+    ASSERT_LT(before.size(), cards.size());
+    for (const char* const title : {"x", "y"})
+        apply(c_event_logic_to_game_notification{title, "", notification_warning});
+    wait(30);
+    EXPECT_EQ(get_visible(), "XY" + before.substr(0, before.size() - 2));
+    std::string seen;
+    for (; !cards.empty() && seen.size() < 1000; wait(10))
+        for (const char title : get_visible())
+            if (seen.find(title) == seen.npos)
+                seen += title;
+    EXPECT_EQ(seen, "XYABCDEFGH");
+}
+
 TEST_F(in_game, equal_warnings_share_a_card_that_counts_them_but_rewards_do_not)
 {
     constexpr uint32_t reward = 4; // of a script
