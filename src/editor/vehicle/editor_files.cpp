@@ -12,6 +12,8 @@
 namespace
 {
 constexpr const char* autosave_stem = "data/vehicles/tmp/autosave";
+// The autosave's design if another file has it, too. No XML file, because those in this folder are listed as vehicles.
+constexpr const char* stored_autosave_path = "data/vehicles/tmp/stored_autosave.txt";
 
 mm_string get_backup_stem(uint32_t slot)
 {
@@ -19,12 +21,14 @@ mm_string get_backup_stem(uint32_t slot)
 }
 
 // The server adds the player to the authors of a vehicle that has none.
-mm_string write_without_authors(c_scene_vehicle& vehicle)
+mm_string remove_authors(const mm_string& design)
 {
-    auto authors = std::exchange(vehicle.authors, {});
-    mm_string design = c_editor_files::write_design(vehicle);
-    vehicle.authors = std::move(authors);
-    return design;
+    constexpr std::string_view start = "<authors>", end = "</authors>";
+    const std::string_view text = design;
+    const size_t first = text.find(start), last = text.find(end);
+    if (first == text.npos || last == text.npos)
+        return design;
+    return mm_string(text.substr(0, first)) + "<authors/>" + text.substr(last + end.size());
 }
 
 // The game's x axis points the other way than that of PLY files, so x is negated. This also turns the triangles'
@@ -102,6 +106,7 @@ void c_editor_files::remove(const mm_string& name)
         return;
     for (const char* const extension : {".xml", ".png"})
         files.delete_user_path("data/vehicles/" + name + extension, /*recursive*/ false);
+    files.delete_user_path(stored_autosave_path, /*recursive*/ false);
     stored_design = "";
     is_autosave_stored = false;
 }
@@ -159,12 +164,26 @@ bool c_editor_files::save(c_scene_vehicle& vehicle, const mm_string& name)
 
 void c_editor_files::set_stored_design(c_scene_vehicle& vehicle)
 {
-    stored_design = write_without_authors(vehicle);
+    stored_design = remove_authors(write_design(vehicle));
+}
+
+// Without what the last session knew, an example vehicle in its autosave would count as the player's own design.
+void c_editor_files::restore_stored_design()
+{
+    mm_string design, autosaved;
+    if (!files.read_user_text_file(stored_autosave_path, design) ||
+        !files.read_user_text_file(mm_string(autosave_stem) + ".xml", autosaved) || remove_authors(autosaved) != design)
+        return;
+    is_autosave_stored = true;
+    if (stored_design.empty())
+        stored_design = design;
 }
 
 bool c_editor_files::autosave(c_scene_vehicle& vehicle)
 {
-    mm_string design = write_without_authors(vehicle);
+    if (autosaved_design.empty())
+        restore_stored_design();
+    mm_string design = remove_authors(write_design(vehicle));
     if (!is_autosave_stored && design != autosaved_design)
         back_up(autosave_stem);
     if (editing::list_components(vehicle).size() <= 1)
@@ -173,6 +192,9 @@ bool c_editor_files::autosave(c_scene_vehicle& vehicle)
         return false;
     is_autosave_stored = design == stored_design;
     autosaved_design = std::move(design);
+    if (is_autosave_stored)
+        return files.write_user_text_file(stored_autosave_path, autosaved_design);
+    files.delete_user_path(stored_autosave_path, /*recursive*/ false);
     return true;
 }
 

@@ -42,6 +42,7 @@ public:
     std::function<void(c_scene_vehicle&, const mm_string& path)> save_thumbnail;
 
 private:
+    void restore_stored_design();
     void back_up(const mm_string& stem);
     bool write(c_scene_vehicle& vehicle, const mm_string& stem);
 

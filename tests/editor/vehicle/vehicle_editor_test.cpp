@@ -782,6 +782,43 @@ TEST_F(vehicle_editor, unchanged_vehicles_from_files_or_the_world_push_no_design
     EXPECT_EQ(backup_slot, 2u);
 }
 
+TEST_F(vehicle_editor, autosaved_example_of_an_earlier_session_takes_no_backup)
+{
+    const auto load = [&](c_vehicle_editor& session, const char* name)
+    {
+        session.file_name = name;
+        session.load_path = c_editor_files::get_vehicle_path(name);
+        session.load_root = mm_file_root::rom;
+        session.handle_action(action::load);
+    };
+    const c_edit_grid bench = {"bench", {}, {100, 100, 100}};
+    editor.enter(bench, {});
+    load(editor, "car");
+    vehicle().authors.push_back({1, "Player"}); // as the server does
+    const mm_string car = c_editor_files::write_design(vehicle());
+    editor.leave();
+    for (int i = 0; i < 2; ++i)
+    {
+        c_vehicle_editor next{library, options, files, backup_slot};
+        next.enter(bench, mm_buffer(car.data(), car.length())); // the player takes it back from the world
+        next.leave();
+    }
+    c_vehicle_editor last{library, options, files, backup_slot};
+    last.enter(bench, {});
+    load(last, "speedboat");
+    last.leave();
+    EXPECT_EQ(backup_slot, 0u);
+
+    // The player's own design replaces the example, and is replaced in another session.
+    enter(vehicle_design().fill({}, {3, 0, 0}));
+    editor.leave();
+    c_vehicle_editor after{library, options, files, backup_slot};
+    after.enter(bench, {});
+    load(after, "car");
+    after.leave();
+    EXPECT_EQ(backup_slot, 1u);
+}
+
 TEST_F(vehicle_editor, vehicles_edited_in_turn_take_one_backup_each)
 {
     const auto edit_row = [&](int32_t length)
