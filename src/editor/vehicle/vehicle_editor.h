@@ -118,6 +118,7 @@ struct c_editor_spawn
     mm_string edit_grid_id;
     mm_vec3d edit_grid_position;
     mm_string vehicle_name;
+    bool is_left_behind = false; // the workbench's default vehicle, which the player doesn't wait for
 };
 
 // Another workbench that the players may use.
@@ -160,6 +161,8 @@ public:
     // `design` is XML. If it is empty, the vehicle of the last visit stays unless it was spawned.
     void enter(const c_edit_grid& edit_grid, const mm_buffer& design);
     void leave();
+    // Goes on with the vehicle that the server has refused to spawn.
+    void resume(const mm_string& refusal);
     void update();
 
     void on_key(int32_t key, bool is_press);

@@ -82,6 +82,14 @@ void c_vehicle_editor::leave()
     document.history.clear();
 }
 
+void c_vehicle_editor::resume(const mm_string& refusal)
+{
+    wants_to_leave = rebuild_on_enter = false;
+    set_page(e_editor_page::main);
+    message_title = get_localized_text(e_text::cannot_spawn_vehicle);
+    message = refusal;
+}
+
 void c_vehicle_editor::request_spawn(const mm_vec3d& offset)
 {
     const c_edit_grid& edit_grid = document.edit_grid;
@@ -130,6 +138,7 @@ void c_vehicle_editor::exit()
         document.name = "";
         is_named_by_server = false;
         request_spawn({});
+        spawn_request->is_left_behind = true;
     }
 }
 

@@ -154,6 +154,7 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
 {
     if (!ui)
         return;
+    awaited.reset();
     microcontroller->leave();
     if (!microcontroller->back_up_changes())
         log_line("The unsaved changes to the microcontroller could not be backed up.");
@@ -166,13 +167,17 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
     post_event(*notices, c_event_logic_to_game_save_persistent_data{}); // the hotbars, too
 }
 
+static std::vector<c_vehicle_local_container_entry*> find_vehicles_on(const c_scene& scene,
+                                                                      const c_edit_grid& edit_grid)
+{
+    const mm_vec3d half_size = vec3d_init_from_vec3(edit_grid.size / 2);
+    return find_vehicles_in(*scene.local_vehicles, {edit_grid.transform, {-half_size, half_size}});
+}
+
 // Returns whether a vehicle stands on the workbench. Static workbenches also count the static ones.
 static bool is_workbench_blocked(const c_scene& scene, const c_edit_grid& edit_grid)
 {
-    const mm_vec3d half_size = vec3d_init_from_vec3(edit_grid.size / 2);
-    const mm_oriented_box area = {edit_grid.transform, {-half_size, half_size}};
-    return std::ranges::any_of(find_vehicles_in(*scene.local_vehicles, area),
-                               [&](const c_vehicle_local_container_entry* entry)
+    return std::ranges::any_of(find_vehicles_on(scene, edit_grid), [&](const c_vehicle_local_container_entry* entry)
                                { return edit_grid.is_static || !entry->vehicle->is_static; });
 }
 
@@ -228,6 +233,35 @@ static mm_ring_queue<c_spawn_vehicle_entry> list_components(const c_scene_vehicl
     return entries;
 }
 
+void c_game_state_vehicle_editor::await_spawn()
+{
+    constexpr uint32_t max_updates = 300;
+    awaited = {0, max_updates};
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene->local_vehicles->entries)
+        awaited->newest_vehicle_id = std::max(awaited->newest_vehicle_id, entry->vehicle_id);
+    editor->set_page(e_editor_page::none); // takes no input
+}
+
+// A refusal arrives before the vehicle that is in the way has been loaded here.
+bool c_game_state_vehicle_editor::has_spawn_ended()
+{
+    const auto is_new = [&](const c_vehicle_local_container_entry* entry)
+    { return entry->vehicle_id > awaited->newest_vehicle_id; };
+    return !awaited || awaited->updates_left-- == 0 ||
+           std::ranges::any_of(find_vehicles_on(*scene, editor->document.edit_grid), is_new);
+}
+
+bool c_game_state_vehicle_editor::take_refusal(const mm_string& notification)
+{
+    constexpr std::string_view start = spawn_refusal_start;
+    if (!awaited || !std::string_view(notification).starts_with(start))
+        return false;
+    awaited.reset();
+    const mm_string reason = notification.substr(start.size()).replace_all(" " + get_autosave_hint(), "");
+    editor->resume(reason.substr(0, 1).to_upper() + reason.substr(1));
+    return true;
+}
+
 // Sends the spawn message and leaves, once the editor asks for that.
 void c_game_state_vehicle_editor::act_on_requests(const c_game_state_context& context)
 {
@@ -238,8 +272,10 @@ void c_game_state_vehicle_editor::act_on_requests(const c_game_state_context& co
         queue_message_client_to_server_request_spawn_vehicle(
             network.pending_single_messages, spawn->transform, spawn->edit_grid_id, spawn->edit_grid_position,
             spawn->vehicle_data, list_components(*editor->document.vehicle), network.own_peer_id, spawn->vehicle_name);
+        if (!spawn->is_left_behind)
+            await_spawn();
     }
-    if (editor->wants_to_leave)
+    if (editor->wants_to_leave && has_spawn_ended())
         context.states.requested_index = e_game_state::simulation;
 }
 
@@ -316,7 +352,7 @@ bool c_game_state_vehicle_editor::handle_microcontroller_action(e_editor_action 
 
 void c_game_state_vehicle_editor::handle_ui_action(const c_game_state_context& context, uint32_t action)
 {
-    if (!ui || (is_editing_microcontroller() && microcontroller->handle_ui_action(action)))
+    if (!ui || awaited || (is_editing_microcontroller() && microcontroller->handle_ui_action(action)))
         return;
     const auto id = static_cast<e_editor_action>(action);
     if (id == e_editor_action::spawn_if_clear)

@@ -1,11 +1,15 @@
 // The game state in which the player edits a vehicle on a workbench. Main thread only.
 //
+// After a spawn request, the state waits for the server's answer: the vehicle itself, or a notification that refuses
+// it. Some servers refuse without one, so it leaves after some seconds.
+//
 // It owns the editing model and two presenters, which attach to it: `panels`, the interface, and `view`, the gizmos and
 // the frame. Input goes to the panels first, then to the gizmos and then to the model's tools. Panel actions are queued
 // in the root's context, and each update dispatches them in order.
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "game_states/game_state.h"
@@ -47,6 +51,8 @@ public:
                             int32_t action) override;
     void handle_ui_action(const c_game_state_context& context, uint32_t action) override;
     void release_input() override;
+    // Returns whether the notification refuses the vehicle that the player waits for. Then the editor shows it.
+    bool take_refusal(const mm_string& notification);
     bool is_gameplay_input_enabled() const override; // True while the mouse turns the free camera.
     bool is_interface_shown() const override;
 
@@ -59,9 +65,17 @@ public:
     std::unique_ptr<c_vehicle_editor_view> view;
 
 private:
+    struct awaited_spawn
+    {
+        uint32_t newest_vehicle_id; // when the spawn was requested
+        uint32_t updates_left;
+    };
+
     void create_presentation(const c_game_state_context& context);
     void update_surroundings(const c_game_state_context& context);
     void act_on_requests(const c_game_state_context& context);
+    void await_spawn();
+    bool has_spawn_ended();
     bool is_editing_microcontroller() const;
     void open_microcontroller_editor(c_microprocessor_definition* placed); // Null edits stored ones.
     bool handle_microcontroller_action(e_editor_action action);
@@ -72,4 +86,5 @@ private:
     c_scene* scene = nullptr;
     c_logic_to_game_queue* notices = nullptr;
     std::pair<uint32_t, uint32_t> stored_backup_slots; // the vehicles' and the microcontrollers'
+    std::optional<awaited_spawn> awaited;
 };

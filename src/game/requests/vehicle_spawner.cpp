@@ -267,10 +267,10 @@ void report_refused_vehicle(mm_network_peer& sender,
 {
     const bool is_from_editor = !message.edit_grid_id.empty();
     log_refused_vehicle(sender.peer_id, sender.name, reason);
-    sender.send<c_server_to_client_event_add_hud_notification>(
-        get_localized_text(e_text::warning),
-        mm_string("The vehicle can't be spawned: ") + reason + "." + (is_from_editor ? " " + get_autosave_hint() : ""),
-        notification_warning);
+    sender.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning),
+                                                               mm_string(spawn_refusal_start) + reason + "." +
+                                                                   (is_from_editor ? " " + get_autosave_hint() : ""),
+                                                               notification_warning);
 }
 
 void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, mm_network_peer& sender,
@@ -398,7 +398,10 @@ void c_vehicle_spawner::end(const order& spawn, const char* refusal)
     {
         mm_network_peer* const player = spawn.network.find_joined_peer(spawn.peer_id);
         if (player && player->steam_id == spawn.account) // or the player has left, and another one has the id
+        {
+            player->workbench_vehicle_name = clean_vehicle_name(spawn.message.vehicle_name); // for the next attempt
             report_refused_vehicle(*player, spawn.message, refusal);
+        }
         else
             log_refused_vehicle(spawn.peer_id, spawn.player_name, refusal);
     }

@@ -41,6 +41,8 @@ bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, c
                           const c_workbench& workbench);
 // Says where players find the design that they had in the editor. It is saved whenever they leave.
 mm_string get_autosave_hint();
+// How the notification of a refused spawn starts, by which the vehicle editor recognizes it. The reason follows.
+inline constexpr const char* spawn_refusal_start = "The vehicle can't be spawned: ";
 void send_workbench_inventory(const c_scene& scene, mm_network_api& network, const c_workbench& workbench);
 // Puts the characters in the area beside the workbench. A boat that appears around a swimmer would shut them in its
 // hull.

@@ -96,8 +96,10 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     const auto add = [this](e_game_state place, std::unique_ptr<c_game_state> state)
     { game_states->states[static_cast<uint32_t>(place)] = std::move(state); };
     add(e_game_state::simulation, std::move(simulation_state));
-    add(e_game_state::vehicle_editor,
-        std::make_unique<c_game_state_vehicle_editor>(*render_deferred_resources, *render_resources));
+    auto vehicle_editor_state =
+        std::make_unique<c_game_state_vehicle_editor>(*render_deferred_resources, *render_resources);
+    vehicle_editor = vehicle_editor_state.get();
+    add(e_game_state::vehicle_editor, std::move(vehicle_editor_state));
     add(e_game_state::character_editor, std::make_unique<c_game_state_character_editor>());
     add(e_game_state::spawning, std::move(spawning_state));
     add(e_game_state::mission_editor, std::make_unique<c_game_state_mission_editor>(*render_deferred_resources));
@@ -310,6 +312,9 @@ void c_application_state_game::apply_logic_to_game_events()
     {
         if (on_logic_to_game_event)
             on_logic_to_game_event(*event);
+        if (const auto* const notice = event->get_if<c_event_logic_to_game_notification>();
+            notice && vehicle_editor && vehicle_editor->take_refusal(notice->text))
+            continue;
         simulation->apply_logic_to_game_event(*event);
         if (menus->mission_map)
             menus->mission_map->apply_event(*event);

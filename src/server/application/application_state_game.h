@@ -18,6 +18,7 @@ class c_renderer;
 class c_game_logic;
 class c_game_state_simulation;
 class c_game_state_spawning;
+class c_game_state_vehicle_editor;
 class c_input_router;
 class c_menu_controller;
 class c_render_resource_set;
@@ -113,9 +114,10 @@ public:
     const std::unique_ptr<c_scene> scene;
     std::unique_ptr<c_game_logic> logic; // a new one for each session
     const std::unique_ptr<c_game_state_set> game_states;
-    const std::unique_ptr<c_renderer> renderer;    // Initialized by enter, also on a dedicated server.
-    c_game_state_simulation* simulation = nullptr; // owned by game_states
-    c_game_state_spawning* spawning = nullptr;     // owned by game_states
+    const std::unique_ptr<c_renderer> renderer;            // Initialized by enter, also on a dedicated server.
+    c_game_state_simulation* simulation = nullptr;         // owned by game_states
+    c_game_state_spawning* spawning = nullptr;             // the same
+    c_game_state_vehicle_editor* vehicle_editor = nullptr; // the same
 
     c_logic_to_game_queue logic_to_game_queue;
     c_game_to_logic_queue game_to_logic_queue;

@@ -346,13 +346,41 @@ TEST_F(vehicle_editing_slow, returns_a_vehicle_with_one_more_block_and_charges_f
     click({});
     act(e_editor_action::spawn);
     ASSERT_TRUE(session.run_until([&] { return find_spawned() != nullptr; }, 600));
-    EXPECT_EQ(get_state(), e_game_state::simulation);
+    EXPECT_TRUE(session.run_until([&] { return get_state() == e_game_state::simulation; }, 200));
+    EXPECT_TRUE(seen.local_vehicles->find_vehicle(find_spawned()->id));
     EXPECT_EQ(money(), before - block_price);
 
     mm_string text;
     ASSERT_TRUE(
         session.server.platform.file_system.read_user_text_file_bin(get_vehicle_file_path(find_spawned()->id), text));
     EXPECT_THAT(text.c_str(), testing::HasSubstr("<vp y=\"1\"/>"));
+}
+
+TEST_F(vehicle_editing_slow, editor_stays_open_with_a_vehicle_that_the_server_refuses)
+{
+    constexpr int32_t key_digit_1 = 13;
+    const uint32_t first =
+        session.place_vehicle(get_workbench().transform, vehicle_design().add("01_block", {}).to_xml());
+    server.vehicles->find_record(first)->is_editable = true;
+    server.vehicles->find_record(first)->source_path = "Raft";
+    ASSERT_TRUE(session.run_until([&] { return seen.local_vehicles->find_vehicle(first) != nullptr; }));
+    open_workbench();
+    tap(key_digit_1);
+    click({});
+    const int32_t before = std::exchange(money(), INT32_MIN); // others have spent it, and more
+    act(e_editor_action::spawn);
+    EXPECT_FALSE(session.run_until([&] { return get_state() != e_game_state::vehicle_editor; }, 600));
+    const auto is_refusal = [](const c_ui_element_text* text) { return text->text == "It costs too much."; };
+    EXPECT_TRUE(std::ranges::any_of(find_visible<c_ui_element_text>(*state.ui), is_refusal));
+    EXPECT_EQ(count_parts(), 2u);
+    act(e_editor_action::undo);
+    EXPECT_EQ(count_parts(), 1u);
+
+    money() = before;
+    act(e_editor_action::spawn);
+    ASSERT_TRUE(session.run_until([&] { return get_state() == e_game_state::simulation; }, 600));
+    ASSERT_TRUE(find_spawned());
+    EXPECT_EQ(find_spawned()->source_path, "Raft");
 }
 
 TEST_F(vehicle_editing_slow, only_programs_that_the_player_spawned_send_requests_from_their_computer)
@@ -658,7 +686,7 @@ TEST_F(hosted_editing_slow, opens_the_workbench_and_spawns_from_it)
     state.handle_ui_action(application.get_state_context(), static_cast<uint32_t>(e_editor_action::spawn));
     const auto is_spawned = [&](const auto& record) { return record->edit_grid_id == workbench->id; };
     EXPECT_TRUE(tick_until([&] { return std::ranges::any_of(scene.vehicles->records, is_spawned); }));
-    EXPECT_EQ(application.get_game_state(), e_game_state::simulation);
+    EXPECT_TRUE(tick_until([&] { return application.get_game_state() == e_game_state::simulation; }));
 }
 
 TEST_F(vehicle_editing_slow, a_microcontroller_with_a_gate_and_a_script_runs_on_the_server)
