@@ -104,9 +104,10 @@ ITEM_MESHES = """
 """.split()
 
 # What an item's title doesn't tell. How long a full tank lasts and how deep the outfit protects its wearer, as in
-# survival.cpp.
+# survival.cpp, and the mask's breaths, as in equipment_use.cpp.
 DETAILS = {"inventory_outfit_diving": ", with air for 20 minutes, down to 250 m",
            "inventory_outfit_scuba": ", with air for 5 minutes, down to 50 m",
+           "inventory_equipment_oxygen_mask": ", with ten breaths, each for 10 seconds under water",
            "inventory_equipment_welding_torch": ", to repair torn hulls and damaged parts",
            "inventory_equipment_underwater_welding_torch": ", to repair torn hulls and damaged parts, also under water"}
 
