@@ -4,7 +4,7 @@
 #include "foundation/clock.h"
 #include "foundation/math/values.h"
 #include "platform/application_data.h"
-#include "platform/input/input_action.h"
+#include "platform/input/input_control.h"
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
 #include "platform/platform.h"
@@ -206,29 +206,13 @@ void c_game_state_character_editor::on_mouse_button(const c_game_state_context& 
 void c_game_state_character_editor::on_gamepad_axes(const c_game_state_context& context,
                                                     const mm_joystick_state& gamepad)
 {
-    bool is_bound = false;
-    const auto read = [&](e_input_action action)
-    {
-        const mm_input_action& binding = get_input_action_table().actions[action];
-        if (binding.pad != gamepad.id || binding.pad_axis < 0 || binding.pad_axis >= std::ssize(gamepad.axes))
-            return 0.0f;
-        is_bound = true;
-        return gamepad.axes[binding.pad_axis] * (binding.invert_axis ? -1.0f : 1.0f);
-    };
-    const mm_vec2 stick = {read(action_axis_ui_navigate_x), read(action_axis_ui_navigate_y)};
-    if (is_bound)
-        ui->handle_gamepad_axes(stick);
+    if (const auto stick = read_stick(gamepad, action_axis_ui_navigate_x, action_axis_ui_navigate_y))
+        ui->handle_gamepad_axes(*stick);
 }
 
 void c_game_state_character_editor::on_gamepad_buttons(const c_game_state_context& context,
                                                        const mm_joystick_state& gamepad, int32_t button, int32_t action)
 {
-    uint32_t flags = 0;
-    for (uint32_t i = action_ui_select; i <= action_ui_tab_right; ++i)
-    {
-        const mm_input_action& binding = get_input_action_table().actions[i];
-        if (binding.pad == gamepad.id && binding.pad_button == button)
-            flags |= 1u << (i - action_ui_select); // e_ui_gamepad_flag
-    }
+    const uint32_t flags = c_input_control{.pad = gamepad.id, .pad_button = button}.get_ui_gamepad_flags();
     ui->handle_gamepad_buttons(flags, gamepad.id, button, action);
 }

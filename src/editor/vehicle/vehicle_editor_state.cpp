@@ -439,11 +439,22 @@ void c_game_state_vehicle_editor::on_mouse_button(const c_game_state_context& co
     editor->on_mouse_button(button, action == press_action, is_taken);
 }
 
+// A gamepad works the panels and the pages, but none of the tools.
+void c_game_state_vehicle_editor::on_gamepad_axes(const c_game_state_context& context, const mm_joystick_state& gamepad)
+{
+    if (const auto stick = read_stick(gamepad, action_axis_ui_navigate_x, action_axis_ui_navigate_y); ui && stick)
+        ui->handle_gamepad_axes(*stick);
+}
+
 void c_game_state_vehicle_editor::on_gamepad_buttons(const c_game_state_context& context,
                                                      const mm_joystick_state& gamepad, int32_t button, int32_t action)
 {
-    if (ui && action == press_action &&
-        c_input_control{.pad = gamepad.id, .pad_button = button}.is_bound_to(action_ui_back))
+    const uint32_t flags = c_input_control{.pad = gamepad.id, .pad_button = button}.get_ui_gamepad_flags();
+    const bool was_typing = ui && ui->context.is_text_entry_active;
+    if (!ui || ui->handle_gamepad_buttons(flags, gamepad.id, button, action))
+        return;
+    // Back closes the page or panel that Escape would close, or ends typing. Otherwise it leaves.
+    if (flags & ui_gamepad_back && action == press_action && !ui->handle_key(key_escape, press_action) && !was_typing)
         ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::exit));
 }
 

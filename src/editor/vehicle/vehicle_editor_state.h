@@ -47,6 +47,7 @@ public:
                        int32_t wheel_steps) override;
     void on_mouse_button(const c_game_state_context& context, const mm_pointer_event& pointer, int32_t button,
                          int32_t action) override;
+    void on_gamepad_axes(const c_game_state_context& context, const mm_joystick_state& gamepad) override;
     void on_gamepad_buttons(const c_game_state_context& context, const mm_joystick_state& gamepad, int32_t button,
                             int32_t action) override;
     void handle_ui_action(const c_game_state_context& context, uint32_t action) override;

@@ -22,19 +22,6 @@
 static constexpr int32_t audio_profiler_key = 48, debug_view_key = 49; // F1 and F2
 static constexpr int32_t right_mouse_button = 1, middle_mouse_button = 2;
 
-static mm_vec2 read_stick(const mm_joystick_state& gamepad, e_input_action x_action, e_input_action y_action)
-{
-    const auto read_axis = [&](e_input_action action)
-    {
-        const mm_input_action& bound = get_input_action_table().actions[action];
-        const auto axis = static_cast<uint32_t>(bound.pad_axis);
-        if (!gamepad.present || bound.pad != gamepad.id || axis >= gamepad.axes.size())
-            return 0.0f;
-        return bound.invert_axis ? -gamepad.axes[axis] : gamepad.axes[axis];
-    };
-    return {read_axis(x_action), read_axis(y_action)};
-}
-
 static mm_vec2 remove_dead_zone(mm_vec2 stick)
 {
     constexpr float dead_zone = 0.3f;
@@ -145,19 +132,18 @@ void c_game_state_simulation::on_mouse_button(const c_game_state_context& contex
 
 void c_game_state_simulation::on_gamepad_axes(const c_game_state_context& context, const mm_joystick_state& gamepad)
 {
-    const mm_vec2 movement = read_stick(gamepad, action_axis_move_x, action_axis_move_y);
+    const mm_vec2 movement = read_stick(gamepad, action_axis_move_x, action_axis_move_y).value_or(mm_vec2());
+    const mm_vec2 view = read_stick(gamepad, action_axis_view_x, action_axis_view_y).value_or(mm_vec2());
     if (interface->interface_root.handle_gamepad_axes(movement))
         return;
     player_camera.pad_move = {};
     if (interface->emote_wheel->is_open())
-        return interface->emote_wheel->add_pointer_movement(
-            remove_dead_zone(read_stick(gamepad, action_axis_view_x, action_axis_view_y)));
+        return interface->emote_wheel->add_pointer_movement(remove_dead_zone(view));
     if (!(photo_mode_active ? is_world_ready() && !creative_menu_visible : is_gameplay_input_enabled()) ||
         (player_camera.parameters.is_in_seat && !look_latch))
         return;
     if (!photo_mode_active || photo_mode_free_camera)
-        player_camera.turn(remove_dead_zone(read_stick(gamepad, action_axis_view_x, action_axis_view_y)) *
-                           (0.03f * 60 * player_camera.frame_time));
+        player_camera.turn(remove_dead_zone(view) * (0.03f * 60 * player_camera.frame_time));
     if ((photo_mode_active && photo_mode_free_camera) || free_flight_active)
         player_camera.pad_move = remove_dead_zone(movement);
 }

@@ -1,7 +1,11 @@
-// One key, mouse button or gamepad button, and the actions that it is bound to.
+// One key, mouse button, gamepad button or stick, and the actions that it is bound to.
 #pragma once
 
+#include "foundation/math/vector.h"
 #include "platform/input/input_action.h"
+#include "platform/platform_api.h"
+
+#include <optional>
 
 struct c_input_control
 {
@@ -30,3 +34,21 @@ struct c_input_control
     int32_t pad = -1;
     int32_t pad_button = no_pad_button;
 };
+
+// Reads the axes that the two actions are bound to. Returns nothing if the gamepad has neither.
+inline std::optional<mm_vec2> read_stick(const mm_joystick_state& gamepad, e_input_action x_action,
+                                         e_input_action y_action)
+{
+    bool is_bound = false;
+    const auto read_axis = [&](e_input_action action)
+    {
+        const mm_input_action& binding = get_input_action_table().actions[action];
+        const auto axis = static_cast<uint32_t>(binding.pad_axis);
+        if (binding.pad != gamepad.id || axis >= gamepad.axes.size())
+            return 0.0f;
+        is_bound = true;
+        return binding.invert_axis ? -gamepad.axes[axis] : gamepad.axes[axis];
+    };
+    const mm_vec2 stick = {read_axis(x_action), read_axis(y_action)};
+    return is_bound ? std::optional(stick) : std::nullopt;
+}

@@ -228,7 +228,8 @@ void c_ui_vehicle_editor_pages::show_message(mm_ui_draw_context& ui, e_editor_pa
 
 void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
 {
-    shown_page = editor.page;
+    if (std::exchange(shown_page, editor.page) == main && ui.is_navigating)
+        ui.preferred_hover = ui.hover_element; // A gamepad returns to the button that opened the page.
     ui.set_focus(nullptr);
     ui.set_hover(nullptr);
     for (const auto& [page, view] : pages)
