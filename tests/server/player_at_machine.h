@@ -52,6 +52,7 @@ struct player_at_machine : session_in_memory
         application.game_states->current = &state;
         application.menus->create_interface();
     }
+    ~player_at_machine() { g_is_gamepad_used = false; }
 
     void spawn()
     {

@@ -44,6 +44,7 @@ public:
         platform.aspect_ratio = static_cast<float>(width) / static_cast<float>(height);
         application.has_graphics = true;
     }
+    ~player_screen() { g_is_gamepad_used = false; }
 
     // ---- The screen ----
 

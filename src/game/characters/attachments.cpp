@@ -8,6 +8,7 @@
 #include "game/interaction/interaction_state.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
+#include "platform/input/input_action.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
@@ -442,6 +443,7 @@ void post_seat_hints(const c_character_context& context, const c_scene_object_ch
     c_event_logic_to_game_update_pilot_seat_labels labels = {.shows_new_switches = shows_new_switches};
     if (character.seat)
     {
+        context.local_player.shows_gamepad = g_is_gamepad_used;
         compose_seat_hints(*character.seat, /*use_control_names*/ false, labels.label_1, labels.label_2);
         const mm_string& alerts = context.local_player.driver_alerts;
         if (labels.label_2.empty())

@@ -10,6 +10,7 @@
 #include "network/requests/player_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "platform/input/input_action.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
@@ -235,7 +236,8 @@ void update_local_player(const c_character_context& context)
         player.driver_alert_ticks = 0;
     }
     else if (update_driver_alerts(context.scene, player, *character->seat) ||
-             character->seat->get_latched_switches() != player.shown_switches)
+             character->seat->get_latched_switches() != player.shown_switches ||
+             g_is_gamepad_used != player.shows_gamepad)
         post_seat_hints(context, *character, /*shows_new_switches*/ true);
     update_incapacitation(context, *character);
     context.logic.interaction->update(context, *character);

@@ -74,6 +74,7 @@ struct c_local_player
     uint32_t refusal_tick = 0; // when explain_refusal last showed something
     c_bomb_placement bomb_placement;
     uint64_t shown_switches = 0;     // the latched switches in the list of the seat's controls
+    bool shows_gamepad = false;      // whether the list names a gamepad's buttons
     mm_string driver_alerts;         // below them
     uint32_t driver_alert_ticks = 0; // since they were last composed
 

@@ -21,7 +21,17 @@ static constexpr uint32_t full_tooltip_detail = 3;
 
 static mm_string get_key_label(e_input_action action)
 {
-    return "[" + get_input_action_table().actions[action].get_binding_text() + "]";
+    return "[" + get_input_action_table().actions[action].get_prompt_text() + "]";
+}
+
+// Returns the labels of both hands. For a gamepad that has a button for only one of them, returns that one's.
+static mm_string get_hands_label()
+{
+    constexpr e_input_action right = action_interact_right, left = action_interact_left;
+    const auto& actions = get_input_action_table().actions;
+    if (g_is_gamepad_used && actions[right].has_pad_binding() != actions[left].has_pad_binding())
+        return get_key_label(actions[right].has_pad_binding() ? right : left);
+    return get_key_label(right) + get_key_label(left);
 }
 
 c_prompt_composer::c_prompt_composer(const c_character_context& character_context,
@@ -38,7 +48,7 @@ c_prompt_composer::c_prompt_composer(const c_character_context& character_contex
       shows_hints(context.application_data.settings.show_keybind_hints),
       right_key(get_key_label(action_interact_right) + " "),
       left_key(get_key_label(action_interact_left) + " "),
-      both_keys(get_key_label(action_interact_right) + left_key),
+      both_keys(get_hands_label() + " "),
       seat_key(get_key_label(action_use_seat) + " "),
       workbench_key(get_key_label(action_return_to_workbench) + " "),
       equipment_key(get_key_label(action_equipment_use) + " "),

@@ -221,6 +221,7 @@ void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t in
 
 void c_ui_element_inventory_bar::write_hint(mm_ui_draw_context& ui)
 {
+    is_hint_for_gamepad = g_is_gamepad_used;
     mm_string name;
     if (selected_index != 0)
     {
@@ -234,7 +235,7 @@ void c_ui_element_inventory_bar::write_hint(mm_ui_draw_context& ui)
         if (show_description && std::any_of(slots + 1, slots + slot_count - 1, holds_other_equipment))
         {
             // In a seat, the wheel may move the camera instead.
-            const bool has_wheel = hint_place == e_item_hint_place::above_slots;
+            const bool has_wheel = hint_place == e_item_hint_place::above_slots && !is_hint_for_gamepad;
             name += (name.empty() ? "" : "\n") +
                     expand_action_placeholders(has_wheel ? "[$[action_equipment_cycle_next] or wheel] Next item"
                                                          : "[$[action_equipment_cycle_next]] Next item");
@@ -252,7 +253,8 @@ void c_ui_element_inventory_bar::write_hint(mm_ui_draw_context& ui)
 void c_ui_element_inventory_bar::place_hint(mm_ui_draw_context& ui, e_item_hint_place place)
 {
     constexpr float right_margin = 0.25f; // leaves the column of the status icons free
-    if (std::exchange(hint_place, place) != place)
+    const bool has_moved = std::exchange(hint_place, place) != place;
+    if (has_moved || is_hint_for_gamepad != g_is_gamepad_used)
         write_hint(ui);
     name_capsule->position.x = name_text->position.x =
         place == e_item_hint_place::right_side ? (parent->size.x - name_capsule->size.x) / 2 - right_margin : 0;

@@ -74,6 +74,7 @@ private:
     c_ui_element_composite_ext* shelf = nullptr;
     int32_t compass_heading = 0;
     uint32_t selected_index = 0;
+    bool is_hint_for_gamepad = false;
     e_item_hint_place hint_place = e_item_hint_place::above_slots;
     uint8_t opacity = 255, fade = 255;
     uint32_t display_timer = 0; // Updates until the fade starts.

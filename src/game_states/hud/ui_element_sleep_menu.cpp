@@ -53,6 +53,12 @@ void c_ui_element_sleep_menu::update_key_prompt(mm_ui_draw_context& ui)
                 expand_action_placeholders("     [$[action_camera_mode]] ") + get_localized_text(e_text::change_view));
 }
 
+void c_ui_element_sleep_menu::update(mm_ui_draw_context& ui)
+{
+    c_ui_element_composite_ext::update(ui);
+    update_key_prompt(ui); // The player may have changed to a gamepad.
+}
+
 c_ui_element_incapacitated_menu::c_ui_element_incapacitated_menu(uint32_t respawn_action)
     : c_ui_element_composite_ext({0, 0.05f}, {0.84f, 0.28f}, e_ui_anchor::centre), respawn_action(respawn_action)
 {

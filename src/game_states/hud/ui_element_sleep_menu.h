@@ -17,6 +17,7 @@ public:
     void update_key_prompt(mm_ui_draw_context& ui);
 
     void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
 
     c_ui_element_time_date_panel* time_and_date = nullptr;
     c_ui_element_text* sleep_hint = nullptr; // Says that every player must sleep.

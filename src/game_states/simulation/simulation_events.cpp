@@ -169,7 +169,7 @@ struct c_event_presenter
         const auto& [element, text] = view.prompts[event.handle];
         const e_input_action action = event.handle == 0 ? action_interact_left : action_interact_right;
         if (!element->is_visible)
-            text->set_text(ui, "[" + get_input_action_table().actions[action].get_binding_text() + "]");
+            text->set_text(ui, "[" + get_input_action_table().actions[action].get_prompt_text() + "]");
         element->position =
             project_onto_screen(state.player_camera.view_camera, event.position, context.platform.aspect_ratio);
     }

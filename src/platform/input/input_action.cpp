@@ -182,13 +182,18 @@ mm_string expand_action_placeholders(const mm_string& text)
         for (const mm_input_action& action : get_input_action_table().actions)
             if (action.name == name)
             {
-                const mm_string binding = action.get_binding_text();
+                const mm_string binding = action.get_prompt_text();
                 result += capitals != std::string_view::npos ? binding.to_upper() : binding;
                 break;
             }
         rest.remove_prefix(end + 1);
     }
     return result + rest;
+}
+
+mm_string mm_input_action::get_prompt_text() const
+{
+    return g_is_gamepad_used && has_pad_binding() ? get_pad_binding_text() : get_binding_text();
 }
 
 mm_string mm_input_action::get_binding_text() const

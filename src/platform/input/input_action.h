@@ -7,6 +7,7 @@
 #include "platform/input/input_action_list.h"
 
 #include <array>
+#include <atomic>
 
 #define INPUT_ACTION_ID(id, ...) id,
 enum e_input_action : uint32_t
@@ -37,6 +38,8 @@ constexpr int32_t no_key = 106;
 constexpr int32_t no_mouse_button = 9;
 constexpr int32_t no_pad_button = 49;
 
+inline std::atomic<bool> g_is_gamepad_used = false; // The player's last input came from a gamepad.
+
 struct mm_input_action
 {
     mm_string name; // as texts refer to it: "action_use_seat"
@@ -57,6 +60,9 @@ struct mm_input_action
     bool is_axis = false;
     bool pad_bindable = true;
 
+    bool has_pad_binding() const { return pad_button != no_pad_button || pad_axis != -1; }
+    // For prompts: prefers the gamepad's binding while the player uses one, and otherwise returns get_binding_text().
+    mm_string get_prompt_text() const;
     mm_string get_binding_text() const; // these three return "unassigned" if there is no binding
     mm_string get_key_or_mouse_binding_text() const;
     mm_string get_pad_binding_text() const;
@@ -79,7 +85,7 @@ public:
 
 mm_input_action_table& get_input_action_table();
 
-// Replaces each "$[action_use_seat]" with the action's binding; "$[^action_use_seat]" gives it in capitals.
+// Replaces each "$[action_use_seat]" with the action's prompt text; "$[^action_use_seat]" gives it in capitals.
 mm_string expand_action_placeholders(const mm_string& text);
 
 mm_string get_key_name(int32_t code); // keys and mouse buttons without a name give "invalid_key"

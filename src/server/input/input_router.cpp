@@ -38,6 +38,8 @@ void c_input_router::on_char_input(uint32_t character)
 
 void c_input_router::on_key(int32_t key, int32_t action)
 {
+    if (action == press_action)
+        g_is_gamepad_used = false;
     has_key_opened_chat = false;
     const mm_ticket_lock world = application.lock_world();
     if (g_is_server && !application.spawning->is_done())
@@ -81,6 +83,8 @@ void c_input_router::on_key_repeat(int32_t key)
 
 void c_input_router::on_mouse_move(const mm_pointer_event& pointer, mm_vec2 moved, int32_t wheel_steps)
 {
+    if (vec2_length_squared(moved) > 0 || wheel_steps != 0)
+        g_is_gamepad_used = false;
     if (menus.ui->handle_mouse_move(pointer.position, moved, wheel_steps) ||
         menus.mission_map->handle_mouse_move(pointer.position, moved, wheel_steps))
         return;
@@ -90,6 +94,8 @@ void c_input_router::on_mouse_move(const mm_pointer_event& pointer, mm_vec2 move
 
 void c_input_router::on_mouse_button(const mm_pointer_event& pointer, int32_t button, int32_t action)
 {
+    if (action == press_action)
+        g_is_gamepad_used = false;
     const mm_ticket_lock world = application.lock_world();
     const bool is_handled = menus.ui->handle_mouse_button(pointer.position, button, action) ||
                             menus.mission_map->handle_mouse_button(pointer.position, button, action);
@@ -111,10 +117,17 @@ void c_input_router::on_gamepad_axes(const mm_joystick_state& gamepad)
     const auto get_stick = [&](e_input_action x, e_input_action y) {
         return mm_vec2{get_action_axis(devices, actions[x]), get_action_axis(devices, actions[y])};
     };
-    constexpr float min_deflection = 0.5f;
     const mm_vec2 view_stick = get_stick(action_axis_view_x, action_axis_view_y);
-    if (std::max(vec2_length_squared(stick), vec2_length_squared(view_stick)) > min_deflection * min_deflection)
-        notice_ignored_gamepad();
+    const auto is_deflected = [](mm_vec2 position)
+    {
+        constexpr float min_deflection = 0.5f;
+        return vec2_length_squared(position) > min_deflection * min_deflection;
+    };
+    if (is_deflected(stick) || is_deflected(view_stick))
+    {
+        g_is_gamepad_used = true;
+        notice_ignored_gamepad(/*is_navigating*/ !is_deflected(view_stick));
+    }
     const bool is_handled =
         menus.ui->handle_gamepad_axes(stick) ||
         menus.mission_map->handle_gamepad_axes(get_stick(action_axis_move_x, action_axis_move_y), view_stick);
@@ -130,6 +143,8 @@ void c_input_router::on_gamepad_axes(const mm_joystick_state& gamepad)
 
 void c_input_router::on_gamepad_buttons(const mm_joystick_state& gamepad, int32_t button, int32_t action)
 {
+    if (action == press_action)
+        g_is_gamepad_used = true;
     const mm_ticket_lock world = application.lock_world();
     const uint32_t flags = c_input_control{.pad = gamepad.id, .pad_button = button}.get_ui_gamepad_flags();
     const bool is_handled = menus.ui->handle_gamepad_buttons(flags, gamepad.id, button, action) ||
@@ -143,20 +158,23 @@ void c_input_router::on_gamepad_buttons(const mm_joystick_state& gamepad, int32_
     if (was_menu_left_alone && !is_handled && action == press_action && flags & ui_gamepad_back)
         go_back_in_menu();
     if (action == press_action && !(flags & ui_gamepad_back))
-        notice_ignored_gamepad();
+        notice_ignored_gamepad(/*is_navigating*/ flags != 0);
 }
 
-// The vehicle and the addon editor have no gamepad controls but Back.
-void c_input_router::notice_ignored_gamepad()
+// A gamepad works the vehicle editor's panels, but no tools. The addon editor has no gamepad controls but Back.
+void c_input_router::notice_ignored_gamepad(bool is_navigating)
 {
     const e_game_state state = application.game_states->current_index;
-    if ((state == e_game_state::vehicle_editor || state == e_game_state::mission_editor) &&
+    if (((state == e_game_state::vehicle_editor && !is_navigating) || state == e_game_state::mission_editor) &&
         !menus.pause_menu->is_open())
         menus.show_gamepad_notice();
 }
 
 void c_input_router::release_removed_gamepads()
 {
+    const bool has_gamepad = std::ranges::any_of(session.platform.input.joysticks, &mm_joystick_state::present);
+    if (std::exchange(had_gamepad, has_gamepad) && !has_gamepad)
+        g_is_gamepad_used = false;
     for (mm_joystick_state& gamepad : session.platform.input.joysticks)
     {
         const auto is_off_center = [](float axis) { return axis != 0; };

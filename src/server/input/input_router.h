@@ -38,7 +38,7 @@ private:
     c_game_state* get_input_state() const; // null while the pause menu is open
     void handle_chat_key(int32_t key);
     void go_back_in_menu();
-    void notice_ignored_gamepad();
+    void notice_ignored_gamepad(bool is_navigating);
     void handle_global_key(int32_t key, int32_t action);
     void handle_global_mouse_button(int32_t button, int32_t action);
     void handle_global_pad_button(int32_t pad, int32_t button, int32_t action);
@@ -48,5 +48,6 @@ private:
     c_application_state_game& application;
     const c_session& session;
     c_menu_controller& menus;
+    bool had_gamepad = false;
     bool has_key_opened_chat = false; // The key's own character, which follows, must not be typed.
 };

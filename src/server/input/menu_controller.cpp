@@ -314,7 +314,9 @@ void c_menu_controller::show_gamepad_notice()
     const mm_string way_out = back.pad_button != no_pad_button
                                   ? " Press " + get_pad_button_name(back.pad, back.pad_button) + " to leave."
                                   : "";
-    gamepad_notice->set_text(ui->context, "This editor needs a mouse and a keyboard." + way_out);
+    const bool has_panels = application.game_states->current_index == e_game_state::vehicle_editor;
+    gamepad_notice->set_text(ui->context, mm_string(has_panels ? "Building" : "This editor") +
+                                              " needs a mouse and a keyboard." + way_out);
     gamepad_notice_frames = shown_frames;
 }
 

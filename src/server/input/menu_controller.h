@@ -38,7 +38,7 @@ public:
     mm_string end_chat_entry();   // returns the typed line
     void show_new_chat_message(); // waits until no other screen hides the chat
     void hide_chat();             // in an editor; messages that are still shown return afterwards
-    void show_gamepad_notice();   // for an editor without gamepad controls
+    void show_gamepad_notice();   // when an editor ignores what the gamepad does
     void handle_ui_actions();
 
     std::unique_ptr<mm_ui> ui;                       // null on a dedicated server

@@ -93,6 +93,26 @@ TEST(input_actions, show_the_binding_of_the_wanted_kind)
     EXPECT_EQ(jump.get_pad_binding_text(), "unassigned");
 }
 
+TEST(input_actions, prompts_name_the_control_of_the_device_in_use)
+{
+    fill_texts();
+    const mm_input_action_table table;
+    const struct
+    {
+        e_input_action action;
+        const char *with_keys, *with_gamepad;
+    } cases[] = {{action_use_seat, "f", "pad 1 button 4"},
+                 {action_axis_1, "pad 1 axis 1", "pad 1 axis 1"},
+                 {action_interact_left, "q", "q"}};
+    for (const auto& [action, with_keys, with_gamepad] : cases)
+    {
+        EXPECT_EQ(table.actions[action].get_prompt_text(), with_keys);
+        g_is_gamepad_used = true;
+        EXPECT_EQ(table.actions[action].get_prompt_text(), with_gamepad);
+        g_is_gamepad_used = false;
+    }
+}
+
 TEST(input_actions, codes_without_a_name_are_invalid)
 {
     fill_texts();

@@ -418,7 +418,7 @@ TEST_P(readable_pages_slow, play)
                                      {1, c_item_data::inventory_equipment_radio},
                                      {2, c_item_data::inventory_equipment_smg_ammo}})
         inventory.items[slot] = make_full_item(item);
-    show(std::move(inventory));
+    show(inventory);
     show(c_event_logic_to_game_notification{"REWARD RECEIVED", "You have brought three survivors to the boat yard", 1});
     check("hud", in_game.hud_root);
 
@@ -445,15 +445,22 @@ TEST_P(readable_pages_slow, play)
         check(menu == in_game.sleep_menu ? "sleep" : "incapacitated", ui);
         play([&] { menu->is_visible = false; });
     }
+    play([&] { simulation.photo_mode_active = true; });
     for (uint32_t page = 0; page < c_ui_photo_mode::page_count; ++page)
         check("photo_" + std::to_string(page), ui,
               [&]
               {
-                  in_game.photo_mode->is_visible = true;
-                  in_game.photo_mode->set_active(true, false);
                   in_game.photo_mode->tab_selector->set_index(page, true);
                   in_game.photo_mode->apply_action(ui.context, c_photo_mode_actions().tab);
               });
+
+    g_is_gamepad_used = true; // Its buttons have longer names.
+    check("photo_gamepad", ui);
+    play([&] { simulation.photo_mode_active = false; });
+    check("sleep_gamepad", ui, [&] { in_game.sleep_menu->is_visible = true; });
+    play([&] { in_game.sleep_menu->is_visible = false; });
+    show(std::move(inventory));
+    check("hud_gamepad", in_game.hud_root);
 }
 
 TEST_P(readable_pages_slow, map)

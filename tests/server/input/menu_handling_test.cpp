@@ -658,23 +658,63 @@ TEST_F(menus, hold_messages_back_while_another_screen_hides_them)
 
 TEST_F(menus, name_the_gamepad_button_that_leaves_an_editor)
 {
-    const mm_string notice = "This editor needs a mouse and a keyboard. Press pad 1 button 2 to leave.";
     constexpr int32_t unused_button = 3, back_button = 1;
+    const std::pair<e_game_state, mm_string> editors[] = {
+        {e_game_state::vehicle_editor, "Building needs a mouse and a keyboard. Press pad 1 button 2 to leave."},
+        {e_game_state::mission_editor, "This editor needs a mouse and a keyboard. Press pad 1 button 2 to leave."}};
     const auto press = [&](int32_t button)
     {
         application.input->on_gamepad_buttons(session.platform.input.joysticks[0], button, press_action);
         wait(2);
     };
-    press(unused_button);
-    EXPECT_FALSE(shows(notice)) << "outside the editors";
-    application.game_states->current_index = e_game_state::vehicle_editor;
-    press(back_button);
-    EXPECT_FALSE(shows(notice));
-    press(unused_button);
-    EXPECT_TRUE(shows(notice));
-    wait(400);
-    EXPECT_FALSE(shows(notice));
-    application.game_states->current_index = e_game_state::simulation;
+    for (const auto& [editor, notice] : editors)
+    {
+        press(unused_button);
+        EXPECT_FALSE(shows(notice)) << "outside the editors";
+        application.game_states->current_index = editor;
+        press(back_button);
+        EXPECT_FALSE(shows(notice));
+        press(unused_button);
+        EXPECT_TRUE(shows(notice));
+        wait(400);
+        EXPECT_FALSE(shows(notice));
+        application.game_states->current_index = e_game_state::simulation;
+    }
+}
+
+TEST_F(menus, notice_which_device_the_player_uses)
+{
+    const auto expect = [](bool is_gamepad, const char* input)
+    {
+        EXPECT_EQ(g_is_gamepad_used, is_gamepad) << input;
+        g_is_gamepad_used = !is_gamepad;
+    };
+    const int32_t key = binding_of(action_up).key;
+    g_is_gamepad_used = true;
+    application.on_mouse_move({}, {}, 0);
+    expect(true, "a resting mouse");
+    g_is_gamepad_used = true;
+    application.on_key(key, press_action);
+    expect(false, "a key");
+    application.on_mouse_move({}, {0.1f, 0}, 0);
+    expect(false, "the mouse");
+    application.on_mouse_button({}, 1, press_action);
+    expect(false, "a mouse button");
+    g_is_gamepad_used = false;
+    tilt_stick(0.1f);
+    expect(false, "a stick that rests off its center");
+    g_is_gamepad_used = false;
+    tilt_stick(1);
+    expect(true, "a stick");
+    application.on_gamepad_buttons({}, 3, press_action);
+    expect(true, "a gamepad's button");
+    g_is_gamepad_used = true;
+    for (const bool is_present : {true, false})
+    {
+        platform.input.joysticks[0].present = is_present;
+        application.input->release_removed_gamepads();
+    }
+    expect(false, "no gamepad left");
 }
 
 TEST_F(menus, keep_the_newest_chat_messages_in_sight)

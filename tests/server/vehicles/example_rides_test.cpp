@@ -135,11 +135,66 @@ struct example_rides_slow : testing::Test
         ASSERT_TRUE(session.run_until_loaded(id));
         session.run(300);
     }
+    void tap_pad(e_input_action action)
+    {
+        const auto button = static_cast<uint32_t>(get_input_action_table().actions[action].pad_button);
+        for (const bool is_down : {true, false})
+        {
+            ada.play([&](player_screen& screen) { EXPECT_TRUE(screen.set_pad_button(button, is_down)); });
+            session.run(20);
+        }
+    }
+    void tilt_stick(const mm_vec2& stick, uint32_t ticks)
+    {
+        ada.play([&](player_screen& screen)
+                 { EXPECT_TRUE(screen.move_pad_axis(0, stick.x) && screen.move_pad_axis(1, stick.y)); });
+        session.run(ticks);
+    }
+    // Steers the editor's selection to the control, along the longer way first, and selects it.
+    void select_with_pad(const char* label)
+    {
+        mm_ui* ui = nullptr;
+        ASSERT_TRUE(session.run_until(
+            [&]
+            {
+                ada.play([&](player_screen&) { ui = get_editor_interface(ada.application); });
+                return ui && find_in_editor(label, *ui) && ui->context.hover_element;
+            },
+            600))
+            << label;
+        const auto get_way = [&]
+        {
+            const mm_ui_element& control = *find_in_editor(label, *ui);
+            const mm_vec2 centre = control.get_absolute_position() + control.size * 0.5f;
+            const mm_ui_element& selected = *ui->context.hover_element;
+            return ui->find_element_at(centre) == &selected
+                       ? mm_vec2()
+                       : centre - selected.get_absolute_position() - selected.size * 0.5f;
+        };
+        for (int moves = 0; moves < 30 && get_way() != mm_vec2(); ++moves)
+        {
+            const mm_ui_element* const before = ui->context.hover_element;
+            const mm_vec2 way = get_way(), across = {std::copysign(1.0f, way.x), 0},
+                          along = {0, -std::copysign(1.0f, way.y)}; // A stick's y points down.
+            const bool is_wide = std::abs(way.x) > std::abs(way.y);
+            for (const mm_vec2& stick : {is_wide ? across : along, is_wide ? along : across})
+                if (ui->context.hover_element == before)
+                {
+                    tilt_stick(stick, 3);
+                    tilt_stick({}, 3);
+                }
+        }
+        EXPECT_EQ(get_way(), mm_vec2()) << label;
+        tap_pad(action_ui_select);
+        session.run(60);
+    }
     // Looks for a place beside or above the seat from which the prompt offers it.
     void approach(simulated_machine& client, const mm_vec3i& seat,
                   const std::function<std::string(const mm_vec3d&)>& look)
     {
         std::string prompts;
+        const std::string seat_key =
+            ("[" + get_input_action_table().actions[action_use_seat].get_prompt_text() + "]").c_str();
         for (const mm_vec3d& offset :
              {mm_vec3d{0, 1.5, 0}, {-1.3, 0.6, 0}, {1.3, 0.6, 0}, {0, 0.9, 0.7}, {0, 1.3, 0.75}, {0, 0.6, 0.75}})
         {
@@ -147,7 +202,7 @@ struct example_rides_slow : testing::Test
             go(client, get_place(seat) + hull.columns[0].xyz * offset.x + hull.columns[1].xyz * offset.y +
                            hull.columns[2].xyz * offset.z);
             prompts += look(get_place(seat)) + "; ";
-            if (prompts.find("[f]") != std::string::npos)
+            if (prompts.find(seat_key) != std::string::npos)
                 return;
         }
         ADD_FAILURE() << "no way to the seat: " << prompts;
@@ -399,6 +454,50 @@ TEST_F(example_rides_slow, fishing_boat)
 TEST_F(example_rides_slow, speedboat)
 {
     ride_around({"Speedboat", boat_bench, {2, 6, 4}, {-2, 6, 4}, {{20, -360}, {30, -90}}}, 15, 100);
+}
+
+TEST_F(example_rides_slow, player_with_only_a_gamepad_takes_a_boat_to_sea)
+{
+    constexpr mm_vec3i pilot_seat = {2, 6, 4};
+    const auto expect_prompt = [&](const mm_vec3d& point, const char* expected)
+    {
+        const std::string prompt = look_at(point);
+        EXPECT_NE(prompt.find(expected), std::string::npos) << prompt;
+    };
+    go(ada, boat_bench + mm_vec3d{1.5, 0.5, 0});
+    expect_prompt(boat_bench, "[e][q] Boat Workbench");
+    tilt_stick({0.6f, 0}, 3);
+    tilt_stick({}, 3);
+    expect_prompt(boat_bench, "[pad 1 button 3] Boat Workbench");
+    tap_pad(action_interact_right);
+    select_with_pad("LOAD");
+    tap_pad(action_ui_back); // closes only the page
+    for (const char* const label : {"LOAD", "Example Vehicles", "Speedboat", "SPAWN"})
+    {
+        select_with_pad(label);
+        if (HasFatalFailure())
+            return;
+    }
+    ASSERT_TRUE(session.run_until([&] { return get_newest_vehicle() != id; }, 2000));
+    id = get_newest_vehicle();
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(300);
+
+    approach(ada, pilot_seat, [&](const mm_vec3d& point) { return look_at(point); });
+    tap_pad(action_use_seat);
+    ASSERT_TRUE(shared_world::own(ada).is_seated());
+    start = get_place(pilot_seat);
+    tilt_stick({0, -1}, 0);
+    EXPECT_TRUE(session.run_until([&] { return get_distance() > 50; }, 3000)) << get_distance();
+    const mm_vec3 bow = mat4d_get_rotation(get_hull().transform).columns[2];
+    tilt_stick({1, -1}, 400);
+    EXPECT_LT(vec3_dot(mat4d_get_rotation(get_hull().transform).columns[2], bow), 0.7f) << "hasn't turned";
+    tilt_stick({}, 0);
+    tap_pad(action_use_seat);
+    EXPECT_FALSE(shared_world::own(ada).is_seated());
+    session.run(900);
+    tap("h"); // From here on, the prompts name the keys again.
+    approach(ada, pilot_seat, [&](const mm_vec3d& point) { return look_at(point); });
 }
 
 TEST_F(example_rides_slow, diver_closes_the_leak_of_a_speedboat_with_the_torch_aboard)

@@ -68,6 +68,7 @@ void c_ui_driving_controls::set_content(mm_ui_draw_context& ui, const mm_string&
 void c_ui_driving_controls::replace_lines(mm_ui_draw_context& ui, const mm_string& body)
 {
     body_text->set_text(ui, body);
+    hint_text->set_text(ui, get_hint()); // The player may have changed to a gamepad.
     stack_texts(ui);
 }
 

@@ -222,7 +222,7 @@ void c_ui_photo_mode::read_post_process(c_tonemap_settings& settings) const
 void c_ui_photo_mode::update(mm_ui_draw_context& ui)
 {
     mm_ui_element_composite::update(ui);
-    if (is_hint_dirty)
+    if (is_hint_dirty || is_hint_for_gamepad != g_is_gamepad_used)
         rebuild_hint(ui);
 
     c_ui_element_slider& time = *time_of_day_slider->slider;
@@ -240,6 +240,7 @@ void c_ui_photo_mode::layout_frame(mm_vec2 screen_size)
 {
     constexpr float band = 0.3f, edge = 0.1f, instant_bottom = 0.4f;
     size = border_frame->size = screen_size;
+    hint_text->geometry.box.x = std::min(hint_text->size.x, size.x - 0.1f); // A gamepad's hints are long.
     const auto set_bars = [&](const frame_bars& bars, float top, float sides, float bottom)
     {
         bars.top->size = {size.x, top};
@@ -263,13 +264,15 @@ void c_ui_photo_mode::layout_frame(mm_vec2 screen_size)
 
 void c_ui_photo_mode::rebuild_hint(mm_ui_draw_context& ui)
 {
-    constexpr const char* keys[] = {"[hold RMB]",
-                                    "[$[action_up]][$[action_left]][$[action_down]][$[action_right]]",
-                                    "[$[action_photo_crane_up]]",
-                                    "[$[action_photo_crane_down]]",
-                                    "[$[action_photo_reset]]",
-                                    "[$[action_photo_hide]]",
-                                    "[$[action_photo_pause]]"};
+    is_hint_for_gamepad = g_is_gamepad_used;
+    const char* const keys[] = {is_hint_for_gamepad ? "[$[action_axis_view_x]]" : "[hold RMB]",
+                                is_hint_for_gamepad ? "[$[action_axis_move_x]]"
+                                                    : "[$[action_up]][$[action_left]][$[action_down]][$[action_right]]",
+                                "[$[action_photo_crane_up]]",
+                                "[$[action_photo_crane_down]]",
+                                "[$[action_photo_reset]]",
+                                "[$[action_photo_hide]]",
+                                "[$[action_photo_pause]]"};
     const size_t count = std::size(keys) - (g_is_server ? 0 : 1); // Clients can't pause the world.
     mm_string line;
     for (uint32_t i = 0; i < count; ++i)

@@ -83,5 +83,5 @@ private:
     frame_bars white_bars = {}, black_bars = {};
     c_ui_element_rounded_rectangle* hint_background = nullptr;
     bool is_active = false;
-    bool is_hint_dirty = false;
+    bool is_hint_dirty = false, is_hint_for_gamepad = false;
 };

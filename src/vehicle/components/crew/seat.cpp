@@ -35,7 +35,7 @@ mm_string format_hint(const mm_string& label, const mm_string& prompt)
 mm_string get_action_prompt(uint32_t action, bool use_name)
 {
     const mm_input_action& entry = get_input_action_table().actions[action];
-    return use_name ? entry.display_text : entry.get_binding_text();
+    return use_name ? entry.display_text : entry.get_prompt_text();
 }
 
 mm_string get_axis_prompt(uint32_t axis, bool use_name)
@@ -44,7 +44,9 @@ mm_string get_axis_prompt(uint32_t axis, bool use_name)
                                           {action_up, action_down},
                                           {action_pedal_left, action_pedal_right},
                                           {action_throttle_up, action_throttle_down}};
-    if (!use_name && axis < std::size(keys))
+    const bool is_on_stick =
+        g_is_gamepad_used && get_input_action_table().actions[action_axis_1 + axis].has_pad_binding();
+    if (!use_name && !is_on_stick && axis < std::size(keys))
     {
         const mm_string first = get_action_prompt(keys[axis][0], false),
                         second = get_action_prompt(keys[axis][1], false);
