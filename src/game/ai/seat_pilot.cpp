@@ -80,6 +80,7 @@ private:
 
     bool is_own(const mm_physics_scene_object* object) const;
     bool is_passenger(const mm_physics_scene_object* object) const;
+    std::vector<mm_raycast_hit> find_obstacles(const mm_vec3d& direction, double length);
     std::vector<mm_raycast_hit> probe(const mm_vec3d& direction, double length);
     float brake_for_obstacles(float throttle, const mm_vec3d& direction);
     float get_collective(double target_height);
@@ -87,9 +88,11 @@ private:
     void steer_ship();
     void fly_helicopter();
     void hover();
-    void fly_plane();
+    void fly_plane(const mm_vec3d& destination);
     mm_vec3d advance_attack(bool is_plane);
+    mm_vec3d get_line_of_fire(const mm_vec3d& target) const;
     void attack(bool is_plane);
+    void dive(float yaw_error, float pitch_error);
     void operate_turret();
     void aim_at(const c_scene_vehicle_component_base& aimed, const mm_vec3d& target, const mm_vec3& velocity);
     std::array<bool, 2> find_speed_driven_axes(const c_scene_vehicle_component_base& aimed) const;
@@ -154,11 +157,9 @@ bool c_seat_pilot::is_passenger(const mm_physics_scene_object* object) const
 }
 
 // Returns the obstacles along a direction in vehicle space. Characters and the vehicle itself don't count.
-std::vector<mm_raycast_hit> c_seat_pilot::probe(const mm_vec3d& direction, double length)
+std::vector<mm_raycast_hit> c_seat_pilot::find_obstacles(const mm_vec3d& direction, double length)
 {
     std::vector<mm_raycast_hit> obstacles;
-    if (vehicle.update_count <= probe_delay)
-        return obstacles;
     const mm_vec3d end = position + mat4d_transform_vector(vehicle.transform, direction) * length;
     add_debug_line(end, 0xffffffff);
     mm_ring_queue<mm_raycast_hit> hits;
@@ -171,6 +172,11 @@ std::vector<mm_raycast_hit> c_seat_pilot::probe(const mm_vec3d& direction, doubl
             obstacles.push_back(hit);
     }
     return obstacles;
+}
+
+std::vector<mm_raycast_hit> c_seat_pilot::probe(const mm_vec3d& direction, double length)
+{
+    return vehicle.update_count > probe_delay ? find_obstacles(direction, length) : std::vector<mm_raycast_hit>();
 }
 
 // Limits the throttle to 1 for an obstacle at 100 m, 0 at 58 m and -0.5 at 0 m.
@@ -227,17 +233,21 @@ void c_seat_pilot::hover()
     axes[lift] = 0.2f * error.y;
 }
 
-void c_seat_pilot::fly_plane()
+// Turns only at a safe height, so that it takes off straight ahead.
+void c_seat_pilot::fly_plane(const mm_vec3d& destination)
 {
+    constexpr double safe_height = 20, lowest_cruise = 60;
     is_driving = true;
+    const bool is_low = position.y < safe_height || !find_obstacles({0, -1, 0}, safe_height).empty();
     const mm_vec3 forward = get_body_axis(2), left = -get_body_axis(0);
-    const float turn = limit(get_heading_error(), 0.5f);
-    const float climb = limit(static_cast<float>(ai.target_position.y - position.y), 100) * 0.004f;
-    axes[roll] = 0.5f * turn - get_elevation(left.y) + vec3_dot(body.angular_velocity, forward);
+    const float turn = is_low ? 0 : get_ai_heading_error(destination, vehicle.transform);
+    const double height = max(destination.y, lowest_cruise);
+    const float climb = is_low ? 100 : limit(static_cast<float>(height - position.y), 100);
+    axes[roll] = limit(1.5f * turn, 1.4f) - get_elevation(left.y) + vec3_dot(body.angular_velocity, forward);
     axes[pitch] = probe(ahead_and_below, 100).empty()
-                      ? get_elevation(forward.y) + vec3_dot(body.angular_velocity, left) - climb
+                      ? get_elevation(forward.y) + vec3_dot(body.angular_velocity, left) - climb * 0.004f
                       : -1;
-    axes[yaw] = turn;
+    axes[yaw] = limit(turn, 0.5f);
     axes[lift] = get_cruise_throttle();
 }
 
@@ -245,6 +255,8 @@ void c_seat_pilot::fly_plane()
 mm_vec3d c_seat_pilot::advance_attack(bool is_plane)
 {
     constexpr double run_out_distance = 1000, attack_distance = 500, end_distance = 30;
+    const double turn_time = is_plane ? 6 : 0; // seconds until a turn takes effect
+    const double approach_height = is_plane ? 250 : 100;
 
     mm_vec3d target = ai.target_position;
     if (const c_scene_object_character* const victim = find_target_character())
@@ -253,7 +265,11 @@ mm_vec3d c_seat_pilot::advance_attack(bool is_plane)
         target = record->get_position();
     const mm_vec3d& center = body.transform.columns[3].xyz;
     const double distance = vec3d_distance(position, target);
-    const double level_distance = std::hypot(target.x - center.x, target.z - center.z);
+    const mm_vec3d velocity = vec3d_init_from_vec3(body.linear_velocity);
+    const auto get_level_distance = [&](const mm_vec3d& from)
+    { return std::hypot(target.x - from.x, target.z - from.z); };
+    const double level_distance = get_level_distance(center);
+    const bool is_ahead = to_vehicle_axes(target - position).z > 0;
 
     if (ai.attack_phase == run_out)
     {
@@ -264,34 +280,46 @@ mm_vec3d c_seat_pilot::advance_attack(bool is_plane)
             ai.run_out_direction = get_level_direction({std::cos(angle) * forward.x + std::sin(angle) * forward.z, 0,
                                                         std::cos(angle) * forward.z - std::sin(angle) * forward.x});
         }
-        if (distance >= run_out_distance)
+        if (get_level_distance(center + velocity * turn_time) >= run_out_distance)
         {
             ai.attack_phase = approach;
             ai.run_out_direction = {};
         }
         target += mm_vec3d{ai.run_out_direction.x, 0, ai.run_out_direction.y} * run_out_distance;
-        target.y = max(target.y, is_plane ? 500.0 : 150.0);
+        target.y = max(target.y, is_plane ? approach_height : 150.0);
     }
     else if (ai.attack_phase == approach)
     {
-        target.y = max(target.y, is_plane ? 500.0 : 100.0);
+        target.y = max(target.y, approach_height);
         if (level_distance < attack_distance)
-            ai.attack_phase = attack_run;
+            ai.attack_phase = is_ahead ? attack_run : run_out;
     }
     else
     {
-        const double predicted_height = center.y + 3 * body.linear_velocity.y;
-        if (predicted_height < (is_plane ? 100 : 30) || (is_plane ? distance : level_distance) <= end_distance)
+        // A plane pulls out of its dive with half of the gravity.
+        const double sink = min(velocity.y, 0.0);
+        const double lowest = center.y - (is_plane ? sink * sink / 10 : -3 * velocity.y);
+        if (lowest < (is_plane ? 100 : 30) || (is_plane ? distance : level_distance) <= end_distance || !is_ahead)
             ai.attack_phase = run_out;
     }
     return target;
 }
 
+// Returns the point to aim at, since rounds keep the plane's own velocity and drop on their way.
+mm_vec3d c_seat_pilot::get_line_of_fire(const mm_vec3d& target) const
+{
+    constexpr double initial_speed = 550, average_speed = 400, gravity = 30;
+    const double distance = vec3d_distance(position, target), time = distance / average_speed;
+    return target - vec3d_init_from_vec3(body.linear_velocity) * (distance / initial_speed) +
+           mm_vec3d{0, gravity / 2 * time * time, 0};
+}
+
 void c_seat_pilot::attack(bool is_plane)
 {
     is_driving = true;
-    const mm_vec3d aim_point = advance_attack(is_plane);
+    const mm_vec3d destination = advance_attack(is_plane);
     const bool is_attacking = ai.attack_phase == attack_run;
+    const mm_vec3d aim_point = is_plane && is_attacking ? get_line_of_fire(destination) : destination;
     const mm_vec3d local = to_vehicle_axes(aim_point - position);
     const float roll_angle = get_angle(local.x, local.y);
     const float yaw_angle = get_angle(local.x, local.z);
@@ -299,20 +327,10 @@ void c_seat_pilot::attack(bool is_plane)
     const float alignment = vec3_dot(get_body_axis(2), vec3_init_from_vec3d(vec3d_normalized(aim_point - position)));
     trigger = is_attacking && alignment > (is_plane ? 0.998f : 0.97f);
 
-    if (is_plane)
-    {
-        const mm_vec3d up = to_vehicle_axes({0, 1, 0});
-        if (is_attacking || alignment > 0.8f)
-        {
-            // With the aim point ahead, it banks only as far as it still has to turn.
-            axes[roll] = get_angle(up.x, up.y) + limit(30 * yaw_angle, 0.5f);
-            axes[yaw] = 5 * yaw_angle;
-        }
-        else
-            axes[roll] = roll_angle;
-        axes[pitch] = probe(ahead_and_below, 100).empty() ? -1.5f * pitch_angle : -1;
-        axes[lift] = get_cruise_throttle();
-    }
+    if (is_plane && is_attacking)
+        dive(yaw_angle, pitch_angle);
+    else if (is_plane)
+        fly_plane(destination);
     else
     {
         // In the attack run it tilts and sinks until its nose points at the target.
@@ -330,6 +348,22 @@ void c_seat_pilot::attack(bool is_plane)
     add_debug_line(vehicle.transform * mm_vec3d{roll_angle * indicator_length, 0, 0}, 0xff00ff00);
     add_debug_line(vehicle.transform * mm_vec3d{0, pitch_angle * indicator_length, 0}, 0xff00ffff);
     add_debug_line(vehicle.transform * mm_vec3d{yaw_angle * indicator_length, 0, indicator_length}, 0xffff00ff);
+}
+
+// Points a plane's nose. The sum of the small errors makes up for wind, and for a plane that is out of trim.
+void c_seat_pilot::dive(float yaw_error, float pitch_error)
+{
+    constexpr float small_error = 0.15f, yaw_rate = 0.1f, pitch_rate = 0.03f; // radians, and shares per tick
+    const auto add_error = [](float& sum, float error, float rate, float extent)
+    { sum = std::abs(error) < small_error ? limit(sum + rate * error, extent) : 0; };
+    add_error(ai.aim_error.x, yaw_error, yaw_rate, 1);
+    add_error(ai.aim_error.y, pitch_error, pitch_rate, 0.5f);
+
+    const mm_vec3d up = to_vehicle_axes({0, 1, 0});
+    axes[roll] = get_angle(up.x, up.y) + limit(30 * yaw_error, 0.5f);
+    axes[pitch] = probe(ahead_and_below, 100).empty() ? -1.5f * pitch_error - ai.aim_error.y : -1;
+    axes[yaw] = 8 * yaw_error + ai.aim_error.x;
+    axes[lift] = get_cruise_throttle();
 }
 
 // Returns whether the component's yaw and its pitch are driven by a hinge whose input sets a speed and not an angle.
@@ -468,7 +502,7 @@ void c_seat_pilot::decide()
         break;
     case plane:
         if (ai.state == 1)
-            return fly_plane();
+            return fly_plane(ai.target_position);
         if (ai.state == 2)
             return attack(/*is_plane*/ true);
         break;

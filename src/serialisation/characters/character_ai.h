@@ -12,5 +12,7 @@ struct c_character_ai
     int32_t attack_phase = 0;         // aircraft only: 0 flying away, 1 approaching, 2 attacking
     mm_vec2 run_out_direction;        // x and z, from the target; zero while none is chosen
     uint32_t fire_countdown = 0;
-    mm_vec2 aim_error; // a gunner's or designator's yaw and pitch error in the last tick, in radians; zero while idle
+    // A gunner's or designator's yaw and pitch error in the last tick, in radians; zero while idle. For a diving plane,
+    // their weighted sums.
+    mm_vec2 aim_error;
 };

@@ -1,6 +1,7 @@
 // AI pilots steer, fly and aim through a seat.
 #include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "environment/weather/scene_weather.h"
 #include "game/ai/seat_pilot.h"
 #include "network/events/character_control_events.h"
 #include "server/addons/script_session.h"
@@ -10,6 +11,7 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/propulsion/propulsion_rig.h"
+#include "world_objects/weapons/projectiles.h"
 
 namespace
 {
@@ -258,14 +260,67 @@ TEST_F(ai_aircraft_slow, fire_with_their_nose_on_the_target_in_every_pass)
     }
 }
 
-TEST_F(ai_aircraft_slow, plane_keeps_the_height_of_its_target_in_spite_of_heavy_guns)
+// The example plane with a gun on each side, which the pilot's trigger fires.
+static std::string make_armed_plane()
 {
     vehicle_design guns;
     for (const int32_t side : {-1, 1})
         guns.add("weapon_drum", {side < 0 ? -4 : 3, 1, 3})
             .add("weapon_autocannon_light", {3 * side, 1, 5})
-            .turn("1,0,0,0,0,1,0,-1,0");
-    start(extend_sample("plane", guns), {.target_position = {0, 100, 12000}, .state = 1});
+            .turn("1,0,0,0,0,1,0,-1,0")
+            .link({1, 1, 3}, {3 * side, 1, 5}, e_logic_node_type::on_off);
+    return extend_sample("plane", guns);
+}
+
+TEST_F(ai_aircraft_slow, plane_hits_a_boat_beside_its_runway_in_every_wind)
+{
+    constexpr mm_vec3d mooring = {600, 1, -300};
+    const mm_physics_scene_object* const boat = rig.physics.create_box(mooring, {2, 1.5f, 5}, 0, 0, 0, false, false);
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.infinite_ammo = rules.override_weather = rules.override_wind = true;
+    rig.scene.weather->wind_override = {0.2f, 0.2f}; // 8 m/s
+    for (const float wind_direction : {0.0f, 2.0f, 4.0f})
+    {
+        rig.scene.weather->wind_direction_override = wind_direction;
+        start(make_armed_plane(), {.target_position = mooring, .state = 2});
+        const mm_vec3d& place = vehicle->transform.columns[3].xyz;
+        ASSERT_TRUE(fly_until([&] { return place.y > 28; }, 3600)) << place.y;
+        EXPECT_LT(std::abs(place.x), 15) << "turned before it was in the air";
+
+        int passes_with_hits = 0;
+        double farthest = 0;
+        for (int pass = 0; pass < 4; ++pass)
+        {
+            bool has_hit = false;
+            const auto fly_to_phase = [&](int32_t phase)
+            {
+                return fly_until(
+                    [&]
+                    {
+                        rig.scene.projectiles->update_projectiles(rig.scene, rig.network);
+                        for (const c_projectile_impact& impact : rig.scene.projectiles->impacts)
+                            has_hit |= impact.hit_object == boat;
+                        rig.scene.projectiles->impacts.clear();
+                        farthest = pass == 0 ? 0 : std::max(farthest, get_distance());
+                        return ai.attack_phase == phase;
+                    },
+                    9000);
+            };
+            for (const int32_t phase : {1, 2, 0, 1}) // the last rounds arrive while it flies away
+                ASSERT_TRUE(fly_to_phase(phase)) << phase << " " << get_distance();
+            passes_with_hits += has_hit;
+        }
+        EXPECT_GE(passes_with_hits, 2) << wind_direction;
+        EXPECT_LT(farthest, 1600) << wind_direction; // vehicles stop about 2 km from the players
+        leave();
+        rig.remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
+TEST_F(ai_aircraft_slow, plane_keeps_the_height_of_its_target_in_spite_of_heavy_guns)
+{
+    start(make_armed_plane(), {.target_position = {0, 100, 12000}, .state = 1});
     ASSERT_TRUE(fly_until([&] { return get_distance() < 10000; }, 6000)) << get_distance();
     EXPECT_FALSE(fly_until([&] { return std::abs(vehicle->transform.columns[3].xyz.y - 100) > 22; }, 6000))
         << vehicle->transform.columns[3].xyz.y;
