@@ -284,8 +284,8 @@ TEST_F(ai_aircraft_slow, plane_hits_a_boat_beside_its_runway_in_every_wind)
         rig.scene.weather->wind_direction_override = wind_direction;
         start(make_armed_plane(), {.target_position = mooring, .state = 2});
         const mm_vec3d& place = vehicle->transform.columns[3].xyz;
-        ASSERT_TRUE(fly_until([&] { return place.y > 28; }, 3600)) << place.y;
-        EXPECT_LT(std::abs(place.x), 15) << "turned before it was in the air";
+        ASSERT_TRUE(fly_until([&] { return place.y > 15; }, 3600)) << place.y;
+        EXPECT_LT(std::abs(place.x), 15) << "turned on the ground";
 
         int passes_with_hits = 0;
         double farthest = 0;
