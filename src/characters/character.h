@@ -243,7 +243,7 @@ public:
     mm_vec3 velocity;
     mm_vec3 previous_velocity;
     float wanted_speed = 0;    // m/s, from the input of this tick
-    mm_vec3 leash;             // level, towards the hook of a taut rope in the hand; at length 1 they can't walk on
+    mm_vec3 leash;             // level, towards what holds them by the hand; at length 1 they can't walk on
     float air_control = 0.1f;  // the share of the velocity error that steering removes per tick in the air
     bool has_friction = false; // as last posted to the body
     bool is_crouching = false;

@@ -2,12 +2,14 @@
 
 #include "characters/character_actions.h"
 #include "foundation/math/values.h"
+#include "network/events/interface_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
 #include "physics/joints/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
@@ -111,6 +113,17 @@ static void push_held_body(const c_character_context& context, const c_scene_obj
                                                   deck->physics_object->transform.columns[3].xyz));
 }
 
+// Somebody who walks faster than a trailer follows would lose it. A load that a person can't pull doesn't stop them.
+static mm_vec3 get_leash(const mm_vec3& to_handle, float mass)
+{
+    constexpr float slack = 1.5f, length = 3; // meters
+    constexpr float max_mass = 200;
+    if (mass <= 0 || mass > max_mass)
+        return {};
+    const float stretch = inverse_lerp_clamped(vec3_length(to_handle), slack, length);
+    return vec3_normalized(to_handle * mm_vec3{1, 0, 1}) * stretch;
+}
+
 // Returns false if the handle is out of reach. A loose hold only keeps the character near the handle; a firm grip
 // pulls the handle in front of the character and also turns the body.
 static bool update_handle_hold(const c_character_context& context, c_scene_object_character& character,
@@ -127,6 +140,9 @@ static bool update_handle_hold(const c_character_context& context, c_scene_objec
     float mass = object->mass;
     for (const mm_physics_rope* const rope : object->ropes)
         mass += rope->mass / 2;
+
+    if (find_deck(context, character) != handle.body)
+        character.leash = get_leash(vec3_init_from_vec3d(grip - position), mass);
 
     mm_vec3d aim = position;
     if (is_firm)
@@ -163,12 +179,28 @@ static bool update_handle_hold(const c_character_context& context, c_scene_objec
     return true;
 }
 
+static void report_lost_grip(const c_character_context& context, const c_scene_object_character& character,
+                             const c_scene_vehicle_component_handle& handle, bool is_firm)
+{
+    mm_network_peer* const holder = g_is_server && is_firm ? context.network.find_peer(character.peer_id) : nullptr;
+    if (holder)
+        holder->send<c_server_to_client_event_add_hud_notification>(
+            handle.get_name(), "It slipped out of your hands: it can't keep up with you.", notification_warning);
+}
+
 void update_carry_and_handles(const c_character_context& context, c_scene_object_character& character)
 {
+    character.leash = {};
     if (character.action_state == e_character_action::carrying_object)
         pull_carried_object(context, character, *character.carried_object->as_movable());
     if (character.handle_1 && !update_handle_hold(context, character, *character.handle_1, character.grip_flag_1))
+    {
+        report_lost_grip(context, character, *character.handle_1, character.grip_flag_1);
         character.release_handle_1();
+    }
     if (character.handle_2 && !update_handle_hold(context, character, *character.handle_2, character.grip_flag_2))
+    {
+        report_lost_grip(context, character, *character.handle_2, character.grip_flag_2);
         character.release_handle_2();
+    }
 }

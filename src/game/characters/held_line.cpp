@@ -47,7 +47,6 @@ void update_held_line(const c_character_context& context, c_scene_object_charact
     constexpr float retraction_rate = 1.5f; // of a taut line, per second
     constexpr float response = 10;          // N s/m per kilogram
 
-    character.leash = {};
     const c_rope* const rope = context.scene.ropes->find_held_rope(character.record->id);
     if (!rope || !rope->physics_rope || !rope->anchor_a.hook || !rope->anchor_a.hook->body->physics_object)
         return;

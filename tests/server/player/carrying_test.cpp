@@ -2,6 +2,7 @@
 #include "serialisation/characters/item_definition.h"
 #include "server/player/interaction_session.h"
 #include "support/run_until.h"
+#include "support/turned.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
@@ -252,6 +253,41 @@ TEST_F(carrying_slow, a_cart_follows_its_handle_until_the_player_leaves)
     {
         EXPECT_EQ(copy_on(*machine, id_of(ada)).handle_1, nullptr);
         EXPECT_FALSE(copy_on(*machine, id_of(ada)).record->attach_state.vehicle_handle_right.is_attached);
+    }
+}
+
+TEST_F(carrying_slow, a_trailer_follows_a_player_who_walks_on_unless_it_is_too_heavy)
+{
+    constexpr mm_vec3i hitch = {0, 1, 6};
+    const struct
+    {
+        int32_t layers;
+        double min_way;                         // meters in 10 s
+    } trailers[] = {{1, 20}, {2, 10}, {10, 0}}; // 65, 114 and 506 kg
+    for (const auto& [layers, min_way] : trailers)
+    {
+        SCOPED_TRACE(layers);
+        vehicle_design trailer;
+        trailer.add("connector_small", hitch).fill({0, 0, 4}, {0, 0, 6}).fill({-3, 0, -3}, {3, layers - 1, 3});
+        for (const int32_t side : {-1, 1})
+            trailer.add("wheel_advanced_3", {side * 4, 0, 0}).turn(turned::as_wheel).mirror(side > 0 ? 2 : 0);
+        id = session.place_vehicle(make_rigid_transform(origin + mm_vec3d{0, 0.75, -3}, {}), trailer.to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(200);
+        look_at(hitch);
+        player.tap(action_interact_right);
+        ASSERT_NE(ada_on_server().handle_1, nullptr);
+        const mm_vec3d start = on_server(hitch).get_world_position();
+        player.look_at(own(ada).get_position() + mm_vec3d{0, 0, 40});
+        hold(ada, {character_button_up});
+        session.run(600);
+        hold(ada, {});
+        EXPECT_EQ(ada_on_server().handle_1 != nullptr, min_way > 0);
+        EXPECT_GE(on_server(hitch).get_world_position().z - start.z, min_way - 0.1);
+        EXPECT_EQ(player.notifications.size(), min_way > 0 ? 0u : 1u);
+        server.vehicles->find_record(id)->request_removal();
+        teleport(ada, origin + mm_vec3d{0, 1, 0});
+        session.run(60);
     }
 }
 
