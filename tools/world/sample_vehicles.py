@@ -16,6 +16,7 @@ TOGGLE = 1
 DIM_LIGHT = "66543C"
 ON_LAND, AT_SEA = " It needs a workbench on land.", " It needs a workbench at the sea."
 CHARGING = " To charge it, let the map take it to its workbench."
+TOWING = " To tow it, first press the button on its right side, which releases the brakes."
 DIRECTIONAL, HORIZONTAL, VERTICAL = 1, 2, 3 # modes of a speed sensor
 NON_PLAYERS, SPHERE = 2, 0 # what a player sensor counts, and where
 
@@ -315,9 +316,21 @@ def add_chassis(car, seat, length, color, speed, battery_dial, gates=None):
     car.compute("max(1-20*abs(x),0)", (-3, 1, 3), seat, "Axis 2", (brake, "A"), custom_name="Keys Released")
     shaft = car.add("shaft_meter", (0, 0, -axle - 1), TURNED_AROUND, custom_name="Wheel Speed")
     car.compute("clamp(2-3.1*abs(x),0.005,1)", (-3, 1, -3), shaft, "Speed", (brake, "B"), custom_name="Brake Force")
+    # Who tows it releases both brakes with a button on its side. They hold again once somebody has sat at the wheel.
+    button = car.add("button_push", (4, 1, 0), Y_TO_RIGHT, custom_name="Release Brakes to Tow (until somebody drives)")
+    released = car.add("gate_sr_latch", (1, 1, -7), custom_name="Brakes Released")
+    car.link(button, "State", released, "Set")
+    car.link(seat, "Occupied", released, "Reset")
+    locked = car.add("gate_and", (2, 1, -6), custom_name="Locked")
+    car.link(parked, "Result", locked, "A")
+    car.link(released, "NOT Output", locked, "B")
+    held = car.add("gate_switchbox", (-1, 1, -6), custom_name="Brake or Released")
+    car.link(released, "Output", held, "Switch")
+    car.link(seat, "Axis 2", held, "On Value") # 0 without a driver
+    car.link(brake, "Result", held, "Off Value")
     for wheel in wheels:
-        car.link(parked, "Result", wheel, "Brake")
-        car.link(brake, "Result", wheel, "Variable Brake")
+        car.link(locked, "Result", wheel, "Brake")
+        car.link(held, "Result", wheel, "Variable Brake")
     car.fill(span((-3, 0, -length), (3, 1, length)), color=color)
     for x in (-3, 3):
         car.link(seat, "Hotkey 1", car.add("light_spot", (x, 2, length), Y_AHEAD), "Light Switch")
@@ -327,7 +340,7 @@ def add_chassis(car, seat, length, color, speed, battery_dial, gates=None):
 def build_car():
     """An electric buggy for two."""
     car = Vehicle("Car",
-                  "An electric buggy for two." + ON_LAND + CHARGING,
+                  "An electric buggy for two." + ON_LAND + CHARGING + TOWING,
                   LAND)
     seat = car.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights"]))
     car.add("seat_passenger", (2, 2, 1))
@@ -344,7 +357,7 @@ def build_car():
 def build_crane_truck():
     """An electric truck whose crane lifts with a magnet."""
     truck = Vehicle("Crane Truck",
-                    "An electric truck for two. Its crane lifts crates with a magnet." + ON_LAND + CHARGING,
+                    "An electric truck for two. Its crane lifts crates with a magnet." + ON_LAND + CHARGING + TOWING,
                     LAND)
     seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
                                                       ["Lower hook", "Raise hook"]))
@@ -370,7 +383,7 @@ def build_mining_truck():
     truck = Vehicle("Mining Truck",
                     "An electric truck for two that drills ore from rocks. One load empties a rock: drill another one next. "
                     "The furnace makes an iron ingot of a lump every 10 seconds. To sell both, park at the boat yard, press "
-                    'Enter and type "?sell".' + ON_LAND + CHARGING,
+                    'Enter and type "?sell".' + ON_LAND + CHARGING + TOWING,
                     LAND)
     seat = truck.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
     truck.add("seat_passenger", (2, 2, 1))

@@ -13,8 +13,10 @@
 #include "vehicle/components/machinery/electric.h"
 #include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/water.h"
+#include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/doors/door.h"
 #include "vehicle/components/propulsion/drive/engine.h"
+#include "vehicle/components/propulsion/ground/wheel_advanced.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <filesystem>
@@ -199,6 +201,66 @@ TEST_F(example_vehicles, stay_in_place_on_a_moving_deck_with_their_driver)
         EXPECT_LT(moved, 0.1);
         remove(*vehicle);
         remove(deck);
+        seat = nullptr;
+    }
+}
+
+TEST_F(example_vehicles, crane_truck_tows_parked_cars_once_their_brakes_are_released)
+{
+    constexpr mm_vec3i magnet_voxel = {0, 8, -14}, release_button = {4, 1, 0};
+    add_ground(10);
+    const struct
+    {
+        const char* name;
+        float distance; // at which the magnet hangs above the front
+    } cars[] = {{"car", 5.25f}, {"mining_truck", 5.75f}};
+    for (const auto& [name, distance] : cars)
+    {
+        SCOPED_TRACE(name);
+        load(std::string("rom/data/vehicles/") + name + ".xml", {0, 11, -distance});
+        c_scene_vehicle& car = *vehicle;
+        auto& button = get_component<c_scene_vehicle_component_button>(car, release_button);
+        load("rom/data/vehicles/crane_truck.xml", {0, 11, 0});
+        tick(300);
+        sit_down();
+        const auto press = [&](uint32_t hotkey, int ticks)
+        {
+            hold({character_button_hotkey_1 + hotkey - 1});
+            tick(ticks);
+            hold({});
+            tick(5);
+        };
+        press(2, 5);
+        const auto& magnet = get_component<c_scene_vehicle_component_magall>(*vehicle, magnet_voxel);
+        for (int i = 0; i < 40 && !magnet.joint; ++i)
+            press(3, 10);
+        press(4, 60);
+        ASSERT_TRUE(magnet.joint);
+
+        const mm_vec3d start = place_of(car);
+        hold({forward});
+        tick(300);
+        EXPECT_LT(vec3d_distance(place_of(car), start), 3) << "parked";
+        hold({});
+        tick(120);
+        button.use(/*press*/ true, {}, /*release*/ false);
+        tick(5);
+        button.use(false, {}, false);
+        hold({forward});
+        EXPECT_TRUE(run_until([&] { return vec3d_distance(place_of(car), start) > 30; }, 900));
+        EXPECT_TRUE(magnet.joint);
+
+        stand_up();
+        remove(*vehicle);
+        vehicle = &car;
+        each_part<c_scene_vehicle_component_seat>([&](auto& part) { seat = part.has_controls() ? &part : seat; });
+        sit_down();
+        tick(60);
+        stand_up();
+        tick(60);
+        each_part<c_scene_vehicle_component_wheel_advanced>(
+            [](auto& wheel) { EXPECT_TRUE(wheel.is_on) << "the next driver parks it"; });
+        remove(car);
         seat = nullptr;
     }
 }
