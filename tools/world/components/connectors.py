@@ -26,7 +26,8 @@ def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet
 
 
 def make():
-    magnet = node_in(ON_OFF, "Magnet", "Attracts and holds another connector of this kind whose Magnet is on, too.")
+    magnet = node_in(ON_OFF, "Magnet", "Couples with another connector of this kind whose Magnet is on, too. It pulls from 1 m "
+                     "away. Within 10 m of each other, both draw power until they have coupled.")
     magnet_power = electric("Power for the magnet. Without it, the connector lets go.")
     shared_power = electric("Shares power with the partner.")
     release = node_in(ON_OFF, "Release", "Uncouples for two seconds.")
@@ -44,7 +45,9 @@ def make():
                    FIXED, plate, [magnet, connected, *signals, shaft, magnet_power,
                     node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)], tags="coupling")
     # These swing, so their coupling point lies clear of the face.
-    make_connector("connector_small", "Small Connector", "A ball hitch for trailers. It passes nothing on.", BALL, post,
+    make_connector("connector_small", "Small Connector", "A ball hitch. A car and its trailer need one each, both with "
+                   "electricity and with Magnet on. They couple once they are less than 1 m apart. To uncouple, switch one "
+                   "Magnet off. It passes nothing on.", BALL, post,
                    [magnet, connected, magnet_power], magnet_offset=UP, tags="tow,trailer,hitch,coupling",
                    mesh=housing(post).add_cylinder((0, 0.15, 0), 1, 0.03, 0.05, METAL)
                    .add_cylinder((0, 0.19, 0), 1, 0.05, 0.05, METAL))
