@@ -2,7 +2,7 @@
 
 from world.lib.definition import DOWN, FRONT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, PROPULSION, node_in, span
 from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
-from world.lib.mesh import DARK, METAL, PAINT, Mesh
+from world.lib.mesh import DARK, METAL, PAINT, Mesh, block
 
 RIGID_MOUNT = 0x800000
 HUB = (0, 0.375, 0)
@@ -14,6 +14,9 @@ def tire(radius, sides=16):
 
 
 def make_wheel(name, title, description, type, radius, flags=0, tags="tire,tyre,car,landing gear", **arguments):
+    mount = block(ORIGIN, FRONT)
+    if not name.endswith("_sus"): # Those with suspension show their wishbones instead.
+        mount.add_cylinder((0, 0.25, 0), 1, 0.05, 0.25, METAL)
     part(name, title, description, type=type, category=PROPULSION, mass=round(radius * 16), value=round(radius * 200),
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=[ORIGIN, FRONT], passable_cells=span((-1, 1, -1), (1, 2, 1)),
          wheel_radius=radius, constraint_axis=1, constraint_pos_parent=HUB,
@@ -26,7 +29,7 @@ def make_wheel(name, title, description, type, radius, flags=0, tags="tire,tyre,
                         "vehicle needs small angles."),
                 node_in(POWER, "Power", "The drive shaft. A positive speed drives the way that a new seat faces, or to the "
                         "left of it if the axle lies along the vehicle.", side=DOWN)],
-         extra=[sounds(wheel=40)], tags=tags, **arguments)
+         extra=[sounds(wheel=40)], tags=tags, mesh=mount, **arguments)
 
 
 def make_advanced_wheel(name, title, radius, has_suspension):
