@@ -319,7 +319,9 @@ void post_local_player_displays(const c_character_context& context)
         const c_scene_vehicle_component_handle* const handle = context.logic.is_photo_mode ? nullptr
                                                                : hand == 0                 ? character->handle_2
                                                                                            : character->handle_1;
-        post_event(context.logic_to_game, c_event_logic_to_game_set_handle_visible{hand, handle != nullptr});
+        // While the crosshair is on the handle, the prompt there names the key, too.
+        const bool is_labelled = handle && handle != context.logic.interaction->find_target_component(context.scene);
+        post_event(context.logic_to_game, c_event_logic_to_game_set_handle_visible{hand, is_labelled});
         if (handle)
             post_event(context.logic_to_game,
                        c_event_logic_to_game_set_handle_text{hand, handle->get_world_position()});
