@@ -416,6 +416,8 @@ void c_game_state_vehicle_editor::on_mouse_move(const c_game_state_context& cont
     panels->on_mouse_move(pointer.position, moved);
     const bool is_taken = panels->developer->root.handle_mouse_move(pointer.position, moved) ||
                           ui->handle_mouse_move(pointer.position, moved, wheel_steps);
+    // The pointer may have reached a panel since the last update, and the wheel then scrolls that.
+    editor->surroundings.is_pointer_blocked = panels->is_pointer_blocked();
     editor->on_mouse_move(pointer.position, moved, wheel_steps, is_taken);
     if (!is_taken && editor->page == e_editor_page::main)
         view->on_mouse_move(pointer.position, moved);
