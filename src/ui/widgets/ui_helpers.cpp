@@ -31,14 +31,20 @@ std::unique_ptr<c_ui_element_text> create_version_label()
     return std::make_unique<c_ui_element_text>(position, size, e_ui_anchor::bottom_left, text, look);
 }
 
+std::optional<mm_vec2> find_place_on_screen(const mm_ui_draw_context& ui, const mm_camera& camera,
+                                            const mm_vec3d& point)
+{
+    if (vec3d_dot(vec3d_init_from_vec3(camera.forward), point - mat4d_get_translation(camera.transform)) <= 0)
+        return std::nullopt;
+    const mm_vec2 on_screen = camera.project_to_screen(point);
+    const float aspect = ui.platform.aspect_ratio;
+    return aspect > 1 ? mm_vec2{on_screen.x * aspect, on_screen.y} : mm_vec2{on_screen.x, on_screen.y / aspect};
+}
+
 bool place_at_world_point(const mm_ui_draw_context& ui, mm_ui_element& element, const mm_camera& camera,
                           const mm_vec3d& point)
 {
-    if (vec3d_dot(vec3d_init_from_vec3(camera.forward), point - mat4d_get_translation(camera.transform)) <= 0)
-        return false;
-    const mm_vec2 on_screen = camera.project_to_screen(point);
-    const float aspect = ui.platform.aspect_ratio;
-    element.position =
-        aspect > 1 ? mm_vec2{on_screen.x * aspect, on_screen.y} : mm_vec2{on_screen.x, on_screen.y / aspect};
-    return true;
+    const std::optional<mm_vec2> place = find_place_on_screen(ui, camera, point);
+    element.position = place.value_or(element.position);
+    return place.has_value();
 }

@@ -26,6 +26,11 @@ std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_n
                                                          float width);
 std::unique_ptr<c_ui_element_text> create_version_label(); // For the bottom left corner of the screen.
 
+// Returns where an element that is anchored to the screen's center covers a point of the world, or nothing if the point
+// is beside or behind the camera.
+std::optional<mm_vec2> find_place_on_screen(const mm_ui_draw_context& ui, const mm_camera& camera,
+                                            const mm_vec3d& point);
+
 // Moves an element that is anchored to the screen's center over a point of the world. Returns false, and leaves it
 // alone, if the point is beside or behind the camera.
 bool place_at_world_point(const mm_ui_draw_context& ui, mm_ui_element& element, const mm_camera& camera,

@@ -413,6 +413,16 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
     warned_parts.clear();
     std::map<mm_string, uint32_t> names; // with the number of parts
     const bool is_logic = editor.tool == e_editor_tool::logic;
+    std::vector<mm_vec2> markers; // The icons would cover the nodes that clear their warnings.
+    if (is_logic && is_shown)
+        for (const c_editor_component* const component : editing::list_components(*editor.document.vehicle))
+            for (uint32_t i = 0; i < component->get_logic_nodes().size(); ++i)
+                if (editor.logic.shows(component->get_logic_nodes()[i].type))
+                    if (const std::optional<mm_vec2> place =
+                            find_place_on_screen(ui, editor.camera.camera,
+                                                 editor.document.get_body_transform(component->body_id) *
+                                                     editor.logic.get_marker_place(*component, i)))
+                        markers.push_back(*place);
     const e_ui_side side = is_logic ? e_ui_side::above : get_tooltip_side(e_ui_side::below);
     editor.document.vehicle->for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
@@ -437,7 +447,7 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
                     position = marker;
             }
             warning.update_warning_icon(ui, *this, component, position, camera, &component == hovered, is_shown, side,
-                                        /*is_above*/ is_logic);
+                                        markers);
             if (&component == hovered)
                 warning.update_error_tooltip(ui, component);
         });

@@ -9,10 +9,25 @@
 static constexpr float warning_size = 0.1f;
 static constexpr mm_vec2 error_point = {0.05f, -0.0525f}, error_size = {0.6f, 0.1f};
 
+// Returns the closest place for the icon that covers none of the points, preferably above.
+static mm_vec2 find_free_place(const mm_vec2& wanted, std::span<const mm_vec2> kept_free)
+{
+    constexpr float step = warning_size * 0.9f, min_distance = warning_size * 0.8f;
+    constexpr mm_vec2 offsets[] = {{0, 0},        {0, step},  {step, 0},     {-step, 0},    {step, step},
+                                   {-step, step}, {0, -step}, {0, 2 * step}, {2 * step, 0}, {-2 * step, 0}};
+    for (const mm_vec2& offset : offsets)
+        if (std::ranges::none_of(kept_free,
+                                 [&](const mm_vec2& point) {
+                                     return vec2_length_squared(wanted + offset - point) < min_distance * min_distance;
+                                 }))
+            return wanted + offset;
+    return wanted + offsets[1];
+}
+
 void c_ui_component_warning::update_warning_icon(mm_ui_draw_context& ui, mm_ui_element_composite& container,
                                                  const c_scene_vehicle_component_base& component,
                                                  const mm_vec3d& position, const mm_camera& camera, bool is_hovered,
-                                                 bool show, e_ui_side tooltip_side, bool is_above)
+                                                 bool show, e_ui_side tooltip_side, std::span<const mm_vec2> kept_free)
 {
     const bool is_wanted = show && component.has_missing_input();
     if (is_wanted && !warning_icon)
@@ -22,8 +37,8 @@ void c_ui_component_warning::update_warning_icon(mm_ui_draw_context& ui, mm_ui_e
     if (!warning_icon)
         return;
     warning_icon->is_visible = is_wanted && place_at_world_point(ui, *warning_icon, camera, position);
-    if (is_above)
-        warning_icon->position.y += warning_size * 0.9f;
+    if (warning_icon->is_visible)
+        warning_icon->position = find_free_place(warning_icon->position, kept_free);
     if (!error_tooltip)
         return;
     if (!warning_icon->is_visible || !is_hovered || error_text->text.empty())

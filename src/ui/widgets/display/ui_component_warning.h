@@ -3,6 +3,8 @@
 
 #include "foundation/math/vector.h"
 
+#include <span>
+
 enum class e_ui_side : uint32_t;
 class c_scene_vehicle_component_base;
 class c_ui_element_capsule_tooltip;
@@ -18,12 +20,13 @@ inline constexpr mm_color8 warning_yellow = {255, 235, 0, 255}, warning_black = 
 class c_ui_component_warning
 {
 public:
-    // Shows or hides the icon. The container must cover the screen; `position` is the component's world position. With
-    // `is_above` the icon is above that on the screen, and leaves it free. `tooltip_side` is relative to the icon.
+    // Shows or hides the icon. The container must cover the screen; `position` is the component's world position. The
+    // icon is beside that if it would cover one of the points to keep free, which are places on the screen.
+    // `tooltip_side` is relative to the icon.
     void update_warning_icon(mm_ui_draw_context& ui, mm_ui_element_composite& container,
                              const c_scene_vehicle_component_base& component, const mm_vec3d& position,
                              const mm_camera& camera, bool is_hovered, bool show, e_ui_side tooltip_side,
-                             bool is_above);
+                             std::span<const mm_vec2> kept_free);
 
     // Fetches the component's error text. The tooltip is only created once there is an icon and a message.
     void update_error_tooltip(mm_ui_draw_context& ui, const c_scene_vehicle_component_base& component);

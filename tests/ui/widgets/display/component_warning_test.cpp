@@ -32,7 +32,7 @@ struct component_warning : widgets_on_screen
         for (int frame = 0; frame < 20; ++frame)
         {
             warning.update_warning_icon(ui, root, component, position, camera, is_hovered, show, e_ui_side::below,
-                                        /*is_above*/ false);
+                                        kept_free);
             warning.update_error_tooltip(ui, component);
             wait(1);
         }
@@ -47,6 +47,7 @@ struct component_warning : widgets_on_screen
     mm_camera_perspective camera;
     c_ui_component_warning warning;
     mm_vec3d position = {3, -1, 4};
+    std::vector<mm_vec2> kept_free;
     bool is_hovered = false;
     bool show = true;
 };
@@ -65,6 +66,21 @@ TEST_F(component_warning, follows_its_component_at_any_aspect_ratio)
     }
     warning.remove(ui);
     EXPECT_TRUE(draw().empty());
+}
+
+TEST_F(component_warning, covers_no_point_that_is_kept_free)
+{
+    position = {0, 0, 4};
+    for (const mm_vec2& point : {mm_vec2{0, 0}, {0, 0.1f}, {0.08f, 0.02f}, {-0.1f, 0}})
+    {
+        kept_free.push_back(point);
+        look();
+        const mm_ui_drawing& disc = draw().at(0);
+        const mm_vec2 center = disc.position + disc.size * 0.5f;
+        EXPECT_LT(std::hypot(center.x, center.y), 0.25f);
+        for (const mm_vec2& each : kept_free)
+            EXPECT_GT(std::hypot(center.x - each.x, center.y - each.y), disc.size.x / 2 + 0.02f);
+    }
 }
 
 TEST_F(component_warning, shows_error_text_on_hover)
