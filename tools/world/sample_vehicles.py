@@ -9,9 +9,10 @@ from world.lib.xml import vector
 RED, BLUE, WHITE, WOOD, DARK, ORANGE, GREEN = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42", "C8722C", "4F7046"
 DIESEL = 1
 # Placements on a workbench's area, which may be less deep for a vehicle that is as high as the area.
-LAND, WATER, RAILS = (0, -3, 0), (0, -1.5, 0), (0, -2.25, 0)
+# Boats appear as close to the start island's dock, at their +x side, as the area allows.
+LAND, WATER, RAILS = (0, -3, 0), (3, -1.5, 0), (0, -2.25, 0)
 RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
-UP_LEFT = WHEEL # a ladder at the left of a wall
+UP_LEFT, UP_RIGHT = WHEEL, "0,0,1,1,0,0,0,1,0" # a ladder at the left or right of a wall
 TOGGLE = 1
 DIM_LIGHT = "66543C"
 ON_LAND, AT_SEA = " It needs a workbench on land.", " It needs a workbench at the sea."
@@ -275,6 +276,11 @@ def build_speedboat():
     for side, rotation in ((-1, Y_TO_LEFT), (1, Y_TO_RIGHT)):
         for z in (-6, -1, 4):
             boat.link(fins, "Result", boat.add("rudder", (side * (beam + 1), 1, z), rotation), "Rotation")
+    # The fins keep the hull off the dock. Steps above them reach close enough to walk aboard, and ladders lead out of the water.
+    for side, rotation in ((-1, UP_LEFT), (1, UP_RIGHT)):
+        boat.fill([(side * x, deck, z) for x in range(beam + 1, beam + 5) for z in range(-6, 9)], "float_block", color=WOOD)
+        for y in range(-3, deck + 3):
+            boat.add("ladder", (side * (beam + 1), y, -9), rotation)
     boat.fill(span((1 - beam, 1, stern + 1), (beam - 1, 1, 10)), color=WHITE)
     add_hull(boat, stern, 16, beam, deck, (WHITE, ORANGE, WOOD, WHITE))
     boat.add("rope_hook", (2, deck + 2, 15))
@@ -651,7 +657,7 @@ def build_submarine():
     stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
                         "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth, but floods the boat under water." + AT_SEA + CHARGING,
-                        (0, -2.5, 0.5))
+                        (3, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), axis_sensitivity_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
     submarine.add("seat_passenger", (0, floor + 1, -3))
