@@ -32,6 +32,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "ui/widgets/controls/ui_element_toggle.h"
 #include "ui/widgets/panels/ui_color_picker.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
 #include "ui/widgets/text/ui_element_editbox_adv.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -673,6 +674,35 @@ TEST_F(vehicle_editing_slow, stores_the_next_backup_slot_during_the_visit)
     ASSERT_TRUE(ada.platform.file_system.read_user_text_file(player_settings_file, settings));
     const std::string expected = "vehicle_backup_slot=\"" + std::to_string(next_slot) + "\"";
     EXPECT_THAT(settings.c_str(), testing::HasSubstr(expected));
+}
+
+// The wheel turns in the same frame in which the pointer reaches the panel.
+TEST_F(vehicle_editing_slow, wheel_over_the_properties_does_not_zoom_the_view)
+{
+    open_wide_screen(ada.platform);
+    open_workbench();
+    const std::string seat = vehicle_design().add("seat", {}).to_xml();
+    state.editor->enter({"bench", {}, {80, 80, 80}}, mm_buffer(seat.data(), seat.size()));
+    state.editor->set_tool(e_editor_tool::select);
+    state.editor->selected_component = c_editor_cell{{}, state.editor->document.vehicle->bodies[0]->unique_id};
+    session.run(2);
+    settle();
+    const c_ui_properties_panel& panel = *state.panels->panel->properties;
+    ASSERT_TRUE(panel.is_visible);
+    const float& distance = state.editor->camera.target.distance;
+    const auto turn_wheel = [&](const mm_vec2& point)
+    {
+        move_pointer({});
+        const float before = distance;
+        ada.application.on_mouse_move({point}, {0.1f, 0}, 0);
+        ada.application.on_mouse_move({point}, {}, -1);
+        return distance - before;
+    };
+    EXPECT_NE(turn_wheel({0.1f, 0}), 0);
+    for (const float x : {-0.49f, -0.2f, 0.2f, 0.49f})
+        for (float y = -0.49f; y < 0.5f; y += 0.07f)
+            EXPECT_EQ(turn_wheel(get_pointer_over(*state.ui, panel, mm_vec2{panel.size.x * x, panel.size.y * y})), 0)
+                << x << " " << y;
 }
 
 TEST_F(hosted_editing_slow, opens_the_workbench_and_spawns_from_it)
