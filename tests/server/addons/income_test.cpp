@@ -128,7 +128,9 @@ TEST_F(income_slow, only_lost_crates_are_replaced)
         {"", "near you or another player: one is ", false},
         {"x, _, z = matrix.position((getPlayerPos(1))) put(x - 9, -1, z)", " m west of you, under water.", false},
         {"put(2.4, 6, -25)", "near you or another player: one is ", false},
-        {"setPlayerPos(1, at(3000, 1, 0))", "on the boat yard's dock", false},
+        {"setPlayerPos(1, at(300, 1, 0)) setObjectPos(g_savedata.delivery.crates[3], at(310, 1, 0))", " m east of you",
+         false}, // the nearest one, not those on the dock
+        {"put(2.4, 6, -25) setPlayerPos(1, at(3000, 1, 0))", "on the boat yard's dock", false},
         {"put(-3000, 2, 10)", "on or below \"Trawler\", 6000 m west of you", false},
         {"for v in pairs(g_savedata.vehicles) do if getVehicleData(v).static then post = v end end "
          "setVehiclePos(post, at(-3000, 1, 2000)) put(-3000, 2, 2010)",

@@ -193,27 +193,30 @@ local function count_untouched_minutes()
     end
 end
 
--- Returns where one of the others is, for the player who asked.
+-- Returns where the nearest of the others is, for the player who asked.
 local function give_up_lost_crates(peer)
-    local crates = g_savedata.delivery.crates
-    local answer
+    local crates, own_place = g_savedata.delivery.crates, server.getPlayerPos(peer)
+    local answer, least = nil, math.huge
     for i = #crates, 1, -1 do
         local place, exists = server.getObjectPos(crates[i])
+        local found
         if exists and find_player_near(place) then
             local _, height = matrix.position(place)
-            answer = "There are still crates to deliver near you or another player: one is " ..
-                describe_way(server.getPlayerPos(peer), place) .. "you" .. (height < -0.3 and ", under water." or ".")
+            found = "There are still crates to deliver near you or another player: one is " ..
+                describe_way(own_place, place) .. "you" .. (height < -0.3 and ", under water." or ".")
         else
             local minutes = MAX_UNTOUCHED - ((g_savedata.delivery.untouched or {})[crates[i]] or 0)
             local keeper = exists and minutes > 0 and find_keeper(crates[i], place)
             if keeper then
-                answer = answer or "There are still crates " .. keeper .. ", " ..
-                    describe_way(server.getPlayerPos(peer), place) .. 'you. If nobody fetches them, type "?cargo" again in ' .. math.floor(minutes) .. " min."
+                found = "There are still crates " .. keeper .. ", " .. describe_way(own_place, place) ..
+                    'you. If nobody fetches them, type "?cargo" again in ' .. math.floor(minutes) .. " min."
             else
                 server.despawnObject(crates[i], true)
                 table.remove(crates, i)
             end
         end
+        local distance = found and matrix.distance(own_place, place)
+        if found and distance < least then answer, least = found, distance end
     end
     if #crates == 0 then end_delivery() end
     return answer
