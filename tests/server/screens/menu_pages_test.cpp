@@ -190,11 +190,13 @@ TEST_F(menu_pages, map_tooltips_are_whole_and_leave_their_marker_visible)
     const mm_ui_draw_context& ui = application.menus->ui->context;
     const float aspect = ui.platform.aspect_ratio;
     const mm_vec2 half = {0.35f, 0.25f};
-    for (const mm_vec2 point : {mm_vec2{0, 0}, {0, 0.9f}, {aspect, 0.6f}, {-aspect, -1}})
+    const float counters = 1 - 0.05f - ui_size::button; // the lower edge of those at the top
+    for (const mm_vec2 point : {mm_vec2{0, 0}, {0, 0.9f}, {0, 0.4f}, {aspect, 0.99f}, {aspect, 0.6f}, {-aspect, -1}})
     {
         const mm_vec2 center = place_map_tooltip(ui, point, half * 2);
         EXPECT_LE(std::abs(center.x) + half.x, aspect + 1e-4f);
-        EXPECT_LE(std::abs(center.y) + half.y, 1);
+        EXPECT_GE(center.y - half.y, -1);
+        EXPECT_LE(center.y + half.y, counters);
         EXPECT_GT(std::abs(center.y - point.y), half.y);
     }
 }

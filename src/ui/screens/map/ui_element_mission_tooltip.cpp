@@ -56,10 +56,10 @@ void c_ui_element_mission_tooltip::show(mm_ui_draw_context& ui, const mm_string&
 
 mm_vec2 place_map_tooltip(const mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 size)
 {
-    constexpr float distance = 0.06f;
+    constexpr float distance = 0.06f, top = 0.78f; // The map's buttons and counters are above the top.
     const float reach = std::max(ui.platform.aspect_ratio - size.x / 2, 0.0f);
-    const float side = point.y + distance + size.y > 1 ? -1.0f : 1.0f;
-    return {std::clamp(point.x, -reach, reach), point.y + side * (distance + size.y / 2)};
+    const float above = point.y + distance + size.y / 2, below = point.y - distance - size.y / 2;
+    return {std::clamp(point.x, -reach, reach), above + size.y / 2 > top ? std::min(below, top - size.y / 2) : above};
 }
 
 mm_string format_distance(float meters)
