@@ -214,13 +214,7 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
 
 void c_prompt_composer::describe_locker(const c_scene_vehicle_component_inventory& locker)
 {
-    if (is_bulk_item(held)) // Nothing goes into or out of the locker until the player has dropped it.
-    {
-        if (locker.item_data.item != c_item_data::inventory_none)
-            refuse(get_name(locker.item_data) + hint("\n" + drop_key + word(e_text::drop_equipment)));
-        append_line(get_item_status_text(locker.item_data));
-    }
-    else if (can_store_in(locker, held))
+    if (can_store_in(locker, held))
         text = hint(both_keys) + word(e_text::store) + " " + get_name(held);
     else if (locker.item_data.item == c_item_data::inventory_none)
         refuse(describe_item_to_select([&](const c_item_data& item) { return can_store_in(locker, item); }, "store"));

@@ -91,7 +91,7 @@ bool is_bulk_item(const c_item_data& item)
 bool can_store_in(const c_scene_vehicle_component_inventory& locker, const c_item_data& item)
 {
     return locker.item_data.item == c_item_data::inventory_none && item.item != c_item_data::inventory_none &&
-           get_item_definition(item.item).category == locker.get_item_class();
+           !is_bulk_item(item) && get_item_definition(item.item).category == locker.get_item_class();
 }
 
 bool can_exchange_items(const c_scene& scene, const c_character_inventory& inventory,
@@ -99,7 +99,7 @@ bool can_exchange_items(const c_scene& scene, const c_character_inventory& inven
 {
     c_item_data held = inventory.get_active_item(), large_item = inventory.slots[c_character_inventory::large_slot];
     if (const c_scene_vehicle_component_inventory* const locker = component.as_inventory())
-        return !is_bulk_item(held) && (can_store_in(*locker, held) || c_free_slot(inventory, locker->item_data));
+        return can_store_in(*locker, held) || c_free_slot(inventory, locker->item_data);
     if (c_scene_vehicle_component_weapon* const weapon = component.as_weapon())
         return weapon->load_ammo_item(held, /*commit*/ false) || weapon->unload_ammo_to(large_item, /*commit*/ false);
     if (const c_scene_vehicle_component_steam* const store = component.as_steam())

@@ -486,7 +486,7 @@ TEST_F(interaction, seat_without_labeled_controls_lists_what_is_linked)
     }
 }
 
-TEST_F(interaction, prompt_of_a_locker_names_the_key_that_frees_the_hands_of_a_shell)
+TEST_F(interaction, locker_gives_its_item_to_a_player_with_a_shell_in_hand)
 {
     constexpr mm_vec3i first_aid = {}, shells = {4, 0, 0};
     build(
@@ -494,11 +494,12 @@ TEST_F(interaction, prompt_of_a_locker_names_the_key_that_frees_the_hands_of_a_s
     const std::string offer = look_at(first_aid);
     look_at(shells);
     player.tap(action_interact_right);
-    EXPECT_EQ(look_at(first_aid),
-              "First Aid Kit\n" + player.label(action_equipment_drop) + " Drop Equipment\n<2>x<2>4");
-    EXPECT_FALSE(player.tooltip.can_interact);
-    player.tap(action_equipment_drop);
+    ASSERT_EQ(own(ada).record->inventory.get_active_item().item, c_item_data::inventory_equipment_shell_l_he);
     EXPECT_EQ(look_at(first_aid), offer);
+    player.tap(action_interact_right);
+    const c_character_inventory& items = ada_on_server().record->inventory;
+    EXPECT_EQ(items.get_active_item().item, c_item_data::inventory_equipment_first_aid);
+    EXPECT_EQ(items.slots[c_character_inventory::large_slot].item, c_item_data::inventory_equipment_shell_l_he);
 }
 
 TEST_F(interaction, list_of_a_seats_controls_names_a_stopped_engine)
