@@ -502,6 +502,32 @@ TEST_F(interaction, locker_gives_its_item_to_a_player_with_a_shell_in_hand)
     EXPECT_EQ(items.slots[c_character_inventory::large_slot].item, c_item_data::inventory_equipment_shell_l_he);
 }
 
+TEST_F(interaction, hand_pump_shows_whether_it_moves_water)
+{
+    for (const bool has_water : {false, true})
+    {
+        build(vehicle_design()
+                  .add("fluid_tank_medium", {0, 0, -1}, has_water ? "" : "fill_fraction='0'")
+                  .turn("1,0,0,0,0,-1,0,1,0")
+                  .add("fluid_pump_manual", {})
+                  .add("fluid_tank_medium", {0, 0, 1}, "fill_fraction='0'")
+                  .turn("1,0,0,0,0,1,0,-1,0"));
+        const auto get_text = [&]
+        {
+            const c_scene_vehicle& seen = *ada.application.scene->local_vehicles->find_vehicle(id);
+            return std::string(get_component(seen, {}).as_dynamic()->get_tooltip_text({}, 1).c_str());
+        };
+        EXPECT_EQ(get_text(), "Hand Pump");
+        ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, true, mm_vec3(), false,
+                                                               mm_string());
+        session.run(60);
+        EXPECT_THAT(get_text(), testing::MatchesRegex(has_water ? "Hand Pump\nPumps [1-9][.0-9]* L/s"
+                                                                : "Hand Pump\nPumps nothing"));
+        session.server.application.scene->vehicles->find_record(id)->remove_requested = true;
+        session.run(60);
+    }
+}
+
 TEST_F(interaction, list_of_a_seats_controls_names_a_stopped_engine)
 {
     for (simulated_machine* const machine : {&session.server, &ada})

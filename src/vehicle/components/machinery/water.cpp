@@ -286,6 +286,7 @@ void c_scene_vehicle_component_water::update_valve()
     fluids[0].exchange_with_slot(fluids[1], position, position, is_pump ? hand_pump_head : 0,
                                  clamped(opening, 0.0f, 1.0f) * get_condition(), is_pump, fluid_mask, moved);
     write_number(0, moved.vol_total * 10 * ticks_per_second); // liters per second
+    pumped_flow = is_pump ? moved.get_liquid_volume() * 10 * ticks_per_second : 0;
 }
 
 // Throws water from the pipes along the front axis. Like a fire hose, it reaches as far as the pressure or the flow
@@ -412,6 +413,12 @@ mm_string c_scene_vehicle_component_water::get_tooltip_text(const mm_vec3& point
         text += describe_contents(contents, get_capacity()) + describe_pipes();
     else if (get_kind() == e_water_kind::compartment_tank && compartment)
         text += describe_contents(compartment->contents, compartment->capacity);
+    else if (get_kind() == e_water_kind::hand_pump && pressed)
+    {
+        constexpr float min_flow = 0.05f; // which reads "0.1"
+        text += pumped_flow < min_flow ? mm_string("\nPumps nothing")
+                                       : mm_string::from_float(pumped_flow, "\nPumps %.1f L/s");
+    }
     return text;
 }
 
