@@ -125,37 +125,23 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
         propulsion::append_damage_fault(text, *dynamic);
 }
 
-static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry,
-                                  double max_distance)
-{
-    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(entry.edit_grid_position);
-    if (!tile || entry.edit_grid_id.empty())
-        return false;
-    const mm_vec3d offset = entry.vehicle->transform.columns[3].xyz - entry.edit_grid_position;
-    return std::hypot(offset.x, offset.z) < max_distance &&
-           std::ranges::any_of(tile->workbenches, [&](const c_tile_edit_grid_info& workbench)
-                               { return workbench.grid_id == entry.edit_grid_id; });
-}
-
 bool c_prompt_composer::can_be_returned(const c_vehicle_local_container_entry& entry) const
 {
-    constexpr double max_distance = 250;
     return entry.custom_tooltip.empty() && entry.map_mode == e_vehicle_map_mode::shown && !entry.vehicle->is_static &&
-           entry.vehicle->is_editable && is_near_its_workbench(context.scene, entry, max_distance) &&
+           entry.vehicle->is_editable && is_near_its_workbench(context.scene, entry, workbench_reach) &&
            get_editing_refusal().empty();
 }
 
 // A plain block shows what a script has set, or offers those who may edit to take the vehicle back into its workbench.
 void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
 {
-    constexpr double max_refusal_distance = 30; // further out, nobody on deck has editing in mind
     const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(vehicle_id);
     text = entry.custom_tooltip;
     if (!can_be_returned(entry))
         return;
     const auto refuse_vehicle = [&](e_text reason)
     {
-        if (is_near_its_workbench(context.scene, entry, max_refusal_distance))
+        if (is_near_its_workbench(context.scene, entry, dock_radius)) // further out, nobody on deck has editing in mind
             refuse(get_localized_text_arg(reason, word(e_text::vehicle)));
     };
     if (has_present_occupant(context.network, *entry.vehicle))

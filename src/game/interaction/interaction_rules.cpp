@@ -10,6 +10,7 @@
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_queries.h"
@@ -267,6 +268,17 @@ std::vector<c_vehicle_local_container_entry*> find_vehicles_at(mm_network_api& n
                   });
     const auto newest = std::ranges::max_element(found, {}, &c_vehicle_local_container_entry::vehicle_id);
     return newest != found.end() ? std::vector{*newest} : found;
+}
+
+bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry, double max_distance)
+{
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(entry.edit_grid_position);
+    if (!tile || entry.edit_grid_id.empty())
+        return false;
+    const mm_vec3d offset = entry.vehicle->transform.columns[3].xyz - entry.edit_grid_position;
+    return std::hypot(offset.x, offset.z) < max_distance &&
+           std::ranges::any_of(tile->workbenches, [&](const c_tile_edit_grid_info& workbench)
+                               { return workbench.grid_id == entry.edit_grid_id; });
 }
 
 const char* find_editing_obstacle(mm_network_api& network, const c_scene_vehicle& vehicle,

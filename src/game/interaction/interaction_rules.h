@@ -90,6 +90,13 @@ bool is_short_enough_to_detach(const c_rope& rope);
 // Returns whether the tile has to be bought before the interactable can be used.
 bool needs_purchase(const c_pseudo_data_tile& tile, const c_scene_object_interactable& interactable);
 
+// Horizontal distances of a vehicle from its workbench, in meters.
+inline constexpr double workbench_reach = 250; // from where the workbench takes it back
+inline constexpr double dock_radius = 30;
+
+// Returns whether the vehicle comes from a workbench and is less than `max_distance` away from it.
+bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry, double max_distance);
+
 // Returns the vehicles in the zone of a workbench. A boat that can't float leaves it within a second, so an empty zone
 // has the newest of its vehicles that lie below it.
 std::vector<c_vehicle_local_container_entry*> find_vehicles_at(mm_network_api& network, const c_scene& scene,

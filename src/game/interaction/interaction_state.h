@@ -52,6 +52,13 @@ struct c_interaction_state
         mm_vec3 held_button_point;                      // in the button's frame
     };
 
+    // Of the loss of a vehicle, which the next press of the key confirms.
+    struct warning
+    {
+        uint32_t vehicle_id = 0;
+        uint32_t tick = 0; // of the network
+    };
+
     // Advances the counters, acts on long presses and releases buttons that are out of reach. Call it once per tick.
     void update(const c_character_context& context, const c_scene_object_character& character);
 
@@ -75,6 +82,7 @@ struct c_interaction_state
     entrance covered_entrance;                    // behind the character or creature there, who may be in the way
     // What the seat key takes. In waves, the crosshair may have left it by the time the player presses the key.
     entrance last_entrance;
+    warning taking_warning;
     std::optional<c_component_address> keypad_button; // the keypad whose entry panel is open
 
     key right;

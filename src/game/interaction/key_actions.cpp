@@ -17,6 +17,7 @@
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
@@ -41,6 +42,22 @@
 
 namespace
 {
+
+// Returns the names of the other players who sit, climb or stand on the vehicle. Deceased and absent ones don't count.
+std::vector<mm_string> find_passengers(const c_character_context& context, const c_scene_object_character& own,
+                                       uint32_t vehicle_id)
+{
+    std::vector<mm_string> names;
+    for (const std::unique_ptr<c_pseudo_object>& object : context.scene.dynamics->objects)
+    {
+        const c_scene_object_character* const other = object->get_character();
+        if (other && other != &own && other->is_player() && other->get_support().vehicle_id == vehicle_id &&
+            (object->pseudo_health > 0 || object->pseudo_incapacitated_ticks > 0) &&
+            !is_player_absent(context.network, *object))
+            names.push_back(object->network_name);
+    }
+    return names;
+}
 
 class c_key_handler
 {
@@ -81,7 +98,9 @@ private:
     void put_down() const { send<c_client_to_server_request_pickup_movable_object>(record.id, 0u, false, mm_vec3()); }
     void lift(uint32_t id);
 
+    bool confirm_taking(const c_vehicle_local_container_entry& entry, bool is_far_away) const;
     void return_to_workbench() const;
+    bool confirm_editing(const c_scene_object_edit_grid& zone) const;
     void use_seat() const;
     void toggle_view() const;
 
@@ -135,11 +154,50 @@ void c_key_handler::lift(uint32_t id)
     state.carry_action_done = true;
 }
 
+// Returns whether the player may take the vehicle into its workbench now. If that removes it from under others or far
+// from the workbench, the first press only says so.
+bool c_key_handler::confirm_taking(const c_vehicle_local_container_entry& entry, bool is_far_away) const
+{
+    constexpr uint32_t max_ticks = 600; // between the two presses
+    const uint32_t id = entry.vehicle_id, now = context.network.network_tick;
+    const std::vector<mm_string> passengers = find_passengers(context, character, id);
+    const c_interaction_state::warning last = std::exchange(state.taking_warning, {});
+    if ((passengers.empty() && !is_far_away) || (last.vehicle_id == id && now - last.tick < max_ticks))
+        return true;
+    state.taking_warning = {id, now};
+    mm_string text = "This takes you and the vehicle back to the workbench.";
+    if (passengers.size() == 1)
+        text = passengers[0] + " is aboard and stays behind without the vehicle.";
+    else if (!passengers.empty())
+        text = passengers[0] + mm_string::from_int(static_cast<int32_t>(passengers.size()) - 1, " and %d more") +
+               " are aboard and stay behind without the vehicle.";
+    post_event(context.logic_to_game,
+               c_event_logic_to_game_notification{get_localized_text(e_text::return_to_workbench),
+                                                  text + " Press the key again to take it.", notification_warning});
+    return false;
+}
+
 void c_key_handler::return_to_workbench() const
 {
-    if (may_edit_vehicles() && !character.is_seated() && target &&
-        !has_present_occupant(context.network, *target->body->vehicle) && target->body->vehicle->is_editable)
+    if (!may_edit_vehicles() || character.is_seated() || !target ||
+        has_present_occupant(context.network, *target->body->vehicle) || !target->body->vehicle->is_editable)
+        return;
+    const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(address.vehicle_id);
+    if (is_near_its_workbench(context.scene, entry, workbench_reach) &&
+        confirm_taking(entry, !is_near_its_workbench(context.scene, entry, dock_radius)))
         send<c_client_to_server_request_edit_vehicle>(address.vehicle_id);
+}
+
+// Returns whether the player may open the workbench, which takes the vehicle in its zone.
+bool c_key_handler::confirm_editing(const c_scene_object_edit_grid& zone) const
+{
+    const auto is_confirmed = [&](const c_vehicle_local_container_entry* entry)
+    {
+        const c_scene_vehicle& vehicle = *entry->vehicle;
+        return !vehicle.is_editable || vehicle.is_static != zone.is_static ||
+               find_editing_obstacle(context.network, vehicle, zone) || confirm_taking(*entry, /*is_far_away*/ false);
+    };
+    return std::ranges::all_of(find_vehicles_at(context.network, context.scene, zone), is_confirmed);
 }
 
 void c_key_handler::use_seat() const
@@ -359,7 +417,12 @@ void c_key_handler::use_interactable(const c_scene_object_interactable& interact
     else if (type == c_scene_object_interactable::mechanical)
         send<c_client_to_server_request_use_interactable>(static_cast<int32_t>(interactable.object_index), true);
     else if (type == c_scene_object_interactable::workbench && interactable.target_object && may_edit_vehicles())
-        send<c_client_to_server_request_use_workbench>(static_cast<int32_t>(interactable.target_object->object_index));
+    {
+        const c_scene_object_edit_grid* const zone = interactable.target_object->as_edit_grid();
+        if (!zone || confirm_editing(*zone))
+            send<c_client_to_server_request_use_workbench>(
+                static_cast<int32_t>(interactable.target_object->object_index));
+    }
     else if (type == c_scene_object_interactable::wardrobe && !is_carrying_someone(character))
         send<c_client_to_server_request_use_wardrobe>();
 }

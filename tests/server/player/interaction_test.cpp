@@ -1176,6 +1176,63 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
                              "\\[b\\] Return To Workbench"));
 }
 
+TEST_F(island_interaction_slow, taking_a_vehicle_from_under_a_friend_needs_a_second_press)
+{
+    simulated_machine& bob = session.start_client(12);
+    ASSERT_TRUE(session.run_until([&] { return bob.application.scene->get_local_character() != nullptr; }));
+    bob.application.scene->is_local_appearance_ready = true;
+    ASSERT_TRUE(session.run_until([&] { return shared_world::is_playing(bob); }));
+    session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
+    ada.ask<c_client_to_server_request_purchase_island>(tile.index.x, tile.index.y, false);
+    ASSERT_TRUE(session.run_until([&] { return tile.is_purchased; }, 100));
+    c_scene_object& workbench = *tile.get_definition()->find_object_by_id("workbench");
+    const c_scene_object_edit_grid& zone = *workbench.as_interactable()->target_object->as_edit_grid();
+
+    const struct
+    {
+        const char* name;
+        double distance; // from the zone, in meters
+        bool is_bob_aboard;
+        const char* question; // or null
+    } cases[] = {{"alone at the dock", 0, false, nullptr},
+                 {"alone at sea", 60, false, "This takes you and the vehicle back to the workbench."},
+                 {"with a friend at the dock", 0, true, " is aboard and stays behind without the vehicle."},
+                 {"with a friend at sea", 60, true, " is aboard and stays behind without the vehicle."}};
+    for (const auto& [name, distance, is_bob_aboard, question] : cases)
+    {
+        SCOPED_TRACE(name);
+        mm_mat4d place = zone.transform;
+        place.columns[3].xyz += mm_vec3d{0, 0, -distance};
+        const uint32_t raft = session.place_vehicle(place, vehicle_design().fill({-6, 0, -6}, {6, 1, 6}).to_xml());
+        c_vehicle_record& record = *session.server.application.scene->vehicles->find_record(raft);
+        record.player_created = true;
+        record.spawner_account = 11; // Ada's
+        record.edit_grid_id = tile.workbenches[0].grid_id;
+        record.edit_grid_position = zone.get_position();
+        ASSERT_TRUE(session.run_until_loaded(raft));
+        session.run(120);
+        const auto get_deck = [&] { return seen.local_vehicles->find_vehicle(raft)->transform.columns[3].xyz; };
+        ada.ask<c_client_to_server_request_teleport>(get_deck() + mm_vec3d{0, 1.5, 0});
+        if (is_bob_aboard)
+            bob.ask<c_client_to_server_request_teleport>(get_deck() + mm_vec3d{1, 1.5, 1});
+        session.run(120);
+        player.look_at(get_deck() + mm_vec3d{0.5, 0, 0.5});
+        player.notifications.clear();
+        player.tap(action_return_to_workbench);
+        const auto is_gone = [&] { return seen.local_vehicles->find_vehicle(raft) == nullptr; };
+        EXPECT_EQ(is_gone(), question == nullptr);
+        ASSERT_EQ(player.notifications.size(), question != nullptr);
+        if (question)
+        {
+            EXPECT_THAT(player.notifications[0], testing::HasSubstr(question));
+            player.tap(action_return_to_workbench);
+        }
+        EXPECT_TRUE(session.run_until(is_gone, 60));
+        ada.application.request_game_state(e_game_state::simulation); // leaves the editor
+        ASSERT_TRUE(session.run_until([&] { return shared_world::is_playing(ada); }, 600));
+    }
+}
+
 TEST_F(interaction_slow, rescuer_in_a_harness_takes_hold_of_a_survivor)
 {
     constexpr mm_vec3i harness = {0, 0, 0};
