@@ -93,6 +93,7 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     const std::string advice = "<3>Hull\n<3>Damaged: water comes in near the middle, on the left\n<0>Dive and "
                                "repair it with an Underwater Welding Torch.";
     EXPECT_EQ(get_alerts(), advice) << "on a mission's boat";
+    EXPECT_EQ(compose_leak_warning(vehicle), "Water comes in near the middle, on the left. The helm shows what to do.");
     vehicle.is_editable = true;
     EXPECT_EQ(get_alerts(), advice + "\nOr the map can bring it back.");
     hull.repair_area(hole, 100, 0.25f);
@@ -103,6 +104,7 @@ TEST(driver_alerts, say_that_a_torn_hull_leaks_until_it_is_repaired)
     hull.queue_impact(5000, 0, voxel_to_position(hole_in_roof, hull.centre_of_mass), {}, false, 0.25f);
     EXPECT_EQ(get_alerts(), "<3>Hull\n<3>Damaged near the middle, on the left\n<0>Repair it with a Welding Torch.")
         << "above the sea";
+    EXPECT_EQ(compose_leak_warning(vehicle), "");
 }
 
 TEST(driver_alerts, lead_a_diver_from_hole_to_hole)

@@ -200,14 +200,14 @@ static bool is_capsized(const c_scene_vehicle& vehicle)
            box.max.y > sea_level;
 }
 
-// Returns where the lowest hole in the outer hull is, as seen from the seat, such as " at the front, on the left", or
-// an empty string if there is none. Heights are those in the hull, because the text would change with each wave
-// otherwise.
-static mm_string describe_lowest_hole(const c_scene_vehicle_component_seat& seat)
+// Returns where the lowest hole in the outer hull is, as seen from a seat with the given frame, such as " at the front,
+// on the left", or an empty string if there is none. Heights are those in the hull, because the text would change with
+// each wave otherwise.
+static mm_string describe_lowest_hole(const c_scene_vehicle& vehicle, const mm_mat4d& seat_frame)
 {
     const c_scene_vehicle_body* torn = nullptr;
     mm_vec3 hole; // in voxels, which all bodies share
-    for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         for (const c_vehicle_body_breach& breach : body->breaches.get())
             for (const c_vehicle_body_breach_side& side : breach.sides)
             {
@@ -231,7 +231,6 @@ static mm_string describe_lowest_hole(const c_scene_vehicle_component_seat& seat
         const double distance = vec3d_dot(axis, offset), limit = std::abs(vec3d_dot(axis, box.max - box.min)) / 6;
         return (distance > limit) - (distance < -limit);
     };
-    const mm_mat4d seat_frame = seat.get_seat_frame();
     const int32_t across = find_third(seat_frame.columns[0].xyz), along = find_third(seat_frame.columns[2].xyz);
     const mm_string text = along > 0 ? " at the front" : along < 0 ? " at the back" : " near the middle";
     return text + (across > 0 ? ", on the right" : across < 0 ? ", on the left" : "");
@@ -256,7 +255,7 @@ static std::vector<mm_string> compose_hull_alerts(const c_scene_vehicle_componen
     mm_string& text = alerts.emplace_back("Hull\n<3>Damaged");
     text += lets_water_in ? ": water comes in" : "";
     if (!has_capsized) // Then the sea comes in through the upper holes.
-        text += describe_lowest_hole(seat);
+        text += describe_lowest_hole(vehicle, seat.get_seat_frame());
     text += lets_water_in ? "\n<0>Dive and repair it with an Underwater Welding Torch."
                           : "\n<0>Repair it with a Welding Torch.";
     if (can_be_returned && !has_capsized)
@@ -352,6 +351,27 @@ static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
     return text + (has_open_door ? "\n<0>Close the doors, then pump the water out." : "\n<0>Pump the water out.") +
            (!is_torn && vehicle.can_be_returned() ? "\nOr the map can bring it back."
                                                   : ""); // as a torn hull's alert says
+}
+
+mm_string compose_leak_warning(const c_scene_vehicle& vehicle)
+{
+    const auto& seats = vehicle.registries.seats;
+    const auto helm = std::ranges::find_if(seats, [](const auto& entry) { return entry.component->has_controls(); });
+    const mm_string advice = helm != seats.end() ? ". The helm shows what to do." : ".";
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+    {
+        if (body->breaches.is_leaking())
+            return "Water comes in" +
+                   (is_capsized(vehicle)
+                        ? mm_string()
+                        : describe_lowest_hole(vehicle,
+                                               helm != seats.end() ? helm->component->get_seat_frame() : mm_mat4d())) +
+                   advice;
+        for (const std::unique_ptr<c_vehicle_door_opening>& opening : body->door_openings)
+            if (!compose_door_alert(*body, *opening).empty())
+                return "Water comes in through an open door" + advice;
+    }
+    return {};
 }
 
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)

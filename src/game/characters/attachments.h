@@ -48,6 +48,8 @@ bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_con
 // Lists the parts that keep the vehicle of a seat with controls from moving, with the faults that their own prompts
 // name. A fire, a torn hull, open doors that let the sea in and a flooded hull come first.
 mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat);
+// Says where water comes in, for everybody aboard. Returns an empty string if none does.
+mm_string compose_leak_warning(const c_scene_vehicle& vehicle);
 // Lists the lines that a driver may have forgotten to detach: moorings, and hoses and cables to something else. A rope
 // to another vehicle tows it.
 mm_string compose_line_alerts(const c_scene& scene, const c_scene_vehicle_component_seat& seat);

@@ -13,6 +13,8 @@
 #include "platform/input/input_action.h"
 #include "platform/platform.h"
 #include "platform/role.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
@@ -216,6 +218,28 @@ static bool update_driver_alerts(const c_scene& scene, c_local_player& player,
     return std::exchange(player.driver_alerts, alerts) != alerts;
 }
 
+// Warns a player aboard once when water comes in. Drivers have their alerts.
+static void warn_of_leak(const c_character_context& context, const c_scene_object_character& character)
+{
+    constexpr uint32_t ticks_per_check = 30;
+    constexpr uint32_t quiet_ticks = 3600; // Waves reach some holes and doors only now and then.
+    const uint32_t id = character.get_support().vehicle_id;
+    const c_scene_vehicle* const vehicle = context.scene.local_vehicles->find_vehicle(id);
+    if (!vehicle || context.scene.logic_step_count % ticks_per_check != 0)
+        return;
+    const mm_string warning = compose_leak_warning(*vehicle);
+    if (warning.empty())
+        return;
+    c_local_player& player = context.local_player;
+    const uint32_t now = context.network.network_tick;
+    const bool is_known = player.leaking_vehicle_id == id && now - player.leak_tick < quiet_ticks;
+    player.leaking_vehicle_id = id;
+    player.leak_tick = now;
+    if (!is_known && !(character.seat && character.seat->has_controls()))
+        post_event(context.logic_to_game, c_event_logic_to_game_notification{get_localized_text(e_text::warning),
+                                                                             warning, notification_warning});
+}
+
 void update_local_player(const c_character_context& context)
 {
     constexpr float reference_easing = 0.25f;
@@ -240,6 +264,7 @@ void update_local_player(const c_character_context& context)
              g_is_gamepad_used != player.shows_gamepad)
         post_seat_hints(context, *character, /*shows_new_switches*/ true);
     update_incapacitation(context, *character);
+    warn_of_leak(context, *character);
     context.logic.interaction->update(context, *character);
     player.bomb_placement = find_bomb_placement(context, *character);
     const mm_mat4d& bomb = player.bomb_placement.world_transform;

@@ -87,6 +87,10 @@ struct c_local_player
     uint32_t debug_flags = 0;         // what the debug view shows
     uint32_t vehicle_render_mode = 0; // 0 while the debug view is off
 
+    // The last vehicle into which the player has seen water come.
+    uint32_t leaking_vehicle_id = 0;
+    uint32_t leak_tick = 0; // of the network
+
     bool has_faded_in = false; // at the start of the session
     bool fade_active = false;
     uint32_t fade_elapsed = 0;

@@ -5,6 +5,7 @@
 #include "support/test_addon.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
 #include "world_objects/ropes/ropes.h"
 
@@ -363,6 +364,27 @@ TEST_F(aboard, players_read_why_they_lose_a_rope_or_the_vehicle_below_them)
         peer->is_admin = true;
     ada.ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ true);
     EXPECT_TRUE(has_read(" has taken away the vehicle that you were on."));
+}
+
+TEST_F(aboard, crew_on_deck_reads_once_that_water_comes_in)
+{
+    std::vector<std::string> notes;
+    bob.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        if (const auto* const note = event.get_if<c_event_logic_to_game_notification>())
+            notes.push_back(note->text.c_str());
+    };
+    board(bob);
+    session.run(60);
+    EXPECT_TRUE(notes.empty());
+    for (simulated_machine* const machine : machines)
+    {
+        c_scene_vehicle_body& hull = *boat_on(*machine).bodies[0];
+        hull.queue_impact(5000, 0, voxel_to_position({10, 0, 0}, hull.centre_of_mass), {}, false, 0.25f);
+    }
+    session.run(600);
+    EXPECT_THAT(notes, testing::ElementsAre(testing::HasSubstr("Water comes in near the middle, on the right.")));
+    bob.application.on_logic_to_game_event = nullptr;
 }
 
 TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
