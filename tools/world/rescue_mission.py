@@ -346,8 +346,8 @@ local function advise_injured_players()
         local is_under_water = server.getPlayerPos(player.id)[14] < -DIVING_DEPTH
         if data and data.hp > 0 and data.hp < LOW_HEALTH and not is_under_water and not advised[player.id] then
             advised[player.id] = true
-            server.notify(player.id, "Injured", "The rescue boat has a first aid kit beside its helm. If no boat is at the " ..
-                'dock, press Enter and type "?rescue". A medical bed heals, too.', 7)
+            server.notify(player.id, "Injured", "Use a first aid kit. Your boat may have one, and the rescue boat's is " ..
+                'beside its helm. If no boat is at the dock, press Enter and type "?rescue". A medical bed heals, too.', 7)
         end
     end
 end
