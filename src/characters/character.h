@@ -179,6 +179,12 @@ public:
 
     bool is_player() const { return char_type == e_char_type::player; }
     bool is_seated() const { return action_state == e_character_action::seated; }
+    // How many ticks take one off the time left for a revival. Friends need time to bring a player to a medical bed or
+    // a defibrillator, but can't hold them forever.
+    int32_t get_ticks_per_revival_tick() const
+    {
+        return is_player() && (action_state == e_character_action::carried || is_seated()) ? 10 : 1;
+    }
     bool is_following() const { return action_state == e_character_action::following; }
     bool is_held() const
     {

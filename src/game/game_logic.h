@@ -82,7 +82,7 @@ public:
     // ---- Character requests (server only); results are sent to all players ----
 
     // Respawns the player in place. An incapacitated player drops their inventory first.
-    void on_request_respawn_player(const c_session& session, const mm_network_peer& sender);
+    void on_request_respawn_player(const c_session& session, mm_network_peer& sender);
     void on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character);
     void on_request_recover_character(mm_network_api& network, const c_character_recovery& recovery);
     void on_request_sync_character_health(mm_network_api& network, const c_character_health& health);

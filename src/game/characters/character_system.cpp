@@ -233,6 +233,8 @@ void count_in_player_sensors(const c_scene& scene, const c_scene_object_characte
 void update_incapacitation_timer(const c_character_context& context, c_scene_object_character& character)
 {
     c_pseudo_object& record = *character.record;
+    if (record.pseudo_health <= 0 && context.scene.logic_step_count % character.get_ticks_per_revival_tick() != 0)
+        return;
     const int32_t before = clamped(record.pseudo_incapacitated_ticks, 0, c_pseudo_object::unharmed_ticks);
     record.pseudo_incapacitated_ticks =
         clamped(before + (record.pseudo_health > 0 ? 1 : -1), 0, c_pseudo_object::unharmed_ticks);

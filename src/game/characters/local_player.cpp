@@ -134,10 +134,13 @@ static void update_incapacitation(const c_character_context& context, c_scene_ob
     }
     set_local_death_screen(context, character, true);
 
-    post_event(context.logic_to_game, c_event_logic_to_game_set_incapacitated_timer{record.pseudo_damaged, ticks / 60});
+    const int32_t seconds = ticks * character.get_ticks_per_revival_tick() / 60;
+    post_event(context.logic_to_game, c_event_logic_to_game_set_incapacitated_timer{record.pseudo_damaged, seconds});
     // A violent death may leave less time than the fade takes.
     if (ticks == fade_ticks || (!was_shown && ticks < fade_ticks))
         player.start_fade(context.logic_to_game, static_cast<uint32_t>(ticks), 0, 1);
+    else if (player.fade_active && player.fade_to == 1) // It takes as long as the countdown, which may slow down.
+        player.fade_elapsed = player.fade_duration - min(static_cast<uint32_t>(ticks), player.fade_duration);
     if (ticks > 0)
         return;
     if (get_difficulty_settings().rogue_mode && !g_is_dedicated_server)

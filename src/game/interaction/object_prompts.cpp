@@ -43,7 +43,8 @@ void c_prompt_composer::append_health(const c_pseudo_object& patient)
         return;
     if (patient.pseudo_incapacitated_ticks < 1)
         return text.append(word(e_text::deceased) + "\n");
-    const int32_t seconds = patient.pseudo_incapacitated_ticks / 60;
+    const c_scene_object_character* const body = patient.get_character();
+    const int32_t seconds = patient.pseudo_incapacitated_ticks * (body ? body->get_ticks_per_revival_tick() : 1) / 60;
     mm_string line = word(e_text::incapacitated) + ": ";
     if (seconds >= 60)
         line += mm_string::from_int(seconds / 60, "%dm ");

@@ -11,7 +11,10 @@
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/arrival.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/item_definition.h"
@@ -22,9 +25,30 @@
 
 static constexpr uint32_t outfit_slot = c_character_inventory::slot_count - 1;
 
-void c_game_logic::on_request_respawn_player(const c_session& session, const mm_network_peer& sender)
+// Says where the equipment of an incapacitated player is, also to whoever carries them.
+static void report_loss(mm_network_api& network, mm_network_peer& player, const mm_vec3d& respawn_point)
+{
+    const auto notify = [](mm_network_peer& reader, const mm_string& text)
+    {
+        reader.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::respawn), text,
+                                                                   notification_warning);
+    };
+    const c_scene_object_character* const body = player.character->get_character();
+    const c_scene_object_character* const holder = body && body->carrier ? body->carrier->as_character() : nullptr;
+    mm_network_peer* const carrier =
+        holder && holder->is_player() ? network.find_peer(holder->record->char_network_peer_id) : nullptr;
+    const double distance = vec3d_distance(player.character->get_position(), respawn_point);
+    notify(player, "You weren't revived. Your equipment lies " +
+                       (carrier ? "beside " + carrier->name : mm_string("where you fell")) +
+                       mm_string::from_float(static_cast<float>(distance), ", %.0f m from here."));
+    if (carrier)
+        notify(*carrier, player.name + " wasn't revived and is back on land. Their equipment lies beside you.");
+}
+
+void c_game_logic::on_request_respawn_player(const c_session& session, mm_network_peer& sender)
 {
     c_pseudo_object& character = *sender.character;
+    const mm_vec3d respawn_point = scene.tiles->find_respawn_point(character.get_position());
     if (character.is_incapacitated() || character.pseudo_health <= 0)
     {
         const c_scene_object_character* const body = character.get_character();
@@ -32,8 +56,8 @@ void c_game_logic::on_request_respawn_player(const c_session& session, const mm_
             on_request_discard_inventory_item(session, sender, character, slot, character.transform,
                                               body ? body->get_carrying_velocity() : mm_vec3());
         fill_slot(session, character, outfit_slot, {});
+        report_loss(session.network, sender, respawn_point);
     }
-    const mm_vec3d respawn_point = scene.tiles->find_respawn_point(character.get_position());
     session.network.send_to_all<c_server_to_client_event_respawn_character>(
         sender.peer_id, find_standing_place(scene, respawn_point, &character));
 }

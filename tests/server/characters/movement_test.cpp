@@ -1,4 +1,7 @@
+#include <gmock/gmock.h>
+
 #include "physics/physics_scene_object.h"
+#include "scene/events/logic_to_game_events.h"
 #include "server/characters/shared_world.h"
 #include "support/sample_file.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -93,6 +96,35 @@ TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
         EXPECT_GT(revived.record->pseudo_health, 0);
         EXPECT_NEAR(revived.get_position().y, origin.y + 0.8, 0.1);
     }
+}
+
+TEST_F(walking, friends_have_time_to_carry_an_incapacitated_player_but_not_forever)
+{
+    std::vector<std::string> notes[2];
+    for (size_t i = 0; i < 2; ++i)
+        (i == 0 ? ada : bob).application.on_logic_to_game_event = [&, i](const c_event_logic_to_game& event)
+        {
+            if (const auto* const note = event.get_if<c_event_logic_to_game_notification>())
+                notes[i].push_back(note->text.c_str());
+        };
+    const uint32_t id = id_of(ada);
+    own(ada).direct_damage = 1000;
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, id).is_ragdoll; }, 60));
+    bob.ask<c_client_to_server_request_attach_character_to_character>(id_of(bob), id);
+    ASSERT_TRUE(session.run_until([&] { return own(ada).carrier != nullptr; }, 60));
+    const int32_t start = own(ada).record->pseudo_incapacitated_ticks;
+    session.run(1000);
+    for (simulated_machine* const machine : machines)
+        EXPECT_NEAR(copy_on(*machine, id).record->pseudo_incapacitated_ticks, start - 100, 10);
+    EXPECT_TRUE(own(ada).carrier);
+    EXPECT_TRUE(notes[0].empty() && notes[1].empty());
+    ASSERT_TRUE(session.run_until([&] { return own(ada).record->pseudo_health > 0; }, 2000));
+    session.run(30);
+    using testing::ElementsAre, testing::HasSubstr;
+    EXPECT_THAT(notes[0], ElementsAre(HasSubstr("Your equipment lies beside ")));
+    EXPECT_THAT(notes[1], ElementsAre(HasSubstr("Their equipment lies beside you.")));
+    for (simulated_machine* const client : {&ada, &bob})
+        client->application.on_logic_to_game_event = nullptr;
 }
 
 TEST_F(walking, who_dies_in_a_bed_does_not_sleep)
