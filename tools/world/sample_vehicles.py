@@ -33,10 +33,11 @@ def label_keys(axes=(), keys=(), held_keys=()):
 def add_lever(vehicle, seat, axis, voxel, unmanned, reset, least, most, speed, name, never):
     """Adds a number that the axis raises and lowers. Unlike an incremental axis, it stops where the part that it controls has
     no further effect, so that the opposite key acts at once. Without a crew it returns to 0. `never` is a gate_and that stays
-    off. It fills the spare input, which the editor would mark."""
+    off. It fills the spare input, which the editor would mark. If `axis` is None, the caller links the lever's rate."""
     lever = vehicle.add("gate_up_down", voxel, sensitivity=speed, custom_name=name,
                         children=[typed_number("min_lever_value", least), typed_number("max_lever_value", most)])
-    vehicle.link(seat, axis, lever, "Rate")
+    if axis:
+        vehicle.link(seat, axis, lever, "Rate")
     vehicle.link(unmanned, "Result", lever, reset)
     vehicle.link(seat, "Occupied", never, "A")
     vehicle.link(unmanned, "Result", never, "B")
@@ -129,6 +130,7 @@ SYMBOLS = {
     "fuel": "......... .####.#.. .#..#..#. .#..#..#. .####.##. .####.#.. .######.. .####.... .........",
     "turning": "......... ...###.#. ..#...##. .#...###. .#....... .#.....#. ..#...#.. ...###... .........",
     "heat": "...###... ...#.#... ...#.#... ...#.#... ...###... ...###... ..#####.. ..#####.. ...###...",
+    "throttle": "......... ......##. ......##. .....#... ....#.... ...#..... .#######. .#######. .........",
     "load": "......... ......... ....#.... ...###... ..#####.. .#######. ......... .#######. .........",
 }
 
@@ -150,13 +152,14 @@ def add_dial(vehicle, voxel, symbol, source, output_label, name, most, least=0):
     vehicle.link(source, output_label, dial, "Value")
 
 
-def add_battery_dial(vehicle, voxel, battery, name="Battery (1 is full)", least=0, symbol="battery"):
-    add_dial(vehicle, voxel, symbol, battery, "Charge", name, 1, least)
+def add_battery_dial(vehicle, voxel, battery, symbol="battery"):
+    add_dial(vehicle, voxel, symbol, battery, "Charge", "Battery (1 is full)", 1)
 
 
-def add_flight_battery_dial(aircraft, voxel, battery, least=0.45):
-    """Shows the pilot when to land. With less charge than the lowest mark, the motors are too weak to fly."""
-    add_battery_dial(aircraft, voxel, battery, "Battery (lowest mark: land; the map can charge it)", least)
+def add_flight_battery_dial(aircraft, voxel, battery, gate, least):
+    """Shows the pilot when to land. With less charge than `least`, the motors are too weak to fly."""
+    usable = aircraft.compute(f"max((x-{least})/{round(1 - least, 2)},0)", gate, battery, "Charge", custom_name="Charge for Flight")
+    add_dial(aircraft, voxel, "battery", usable, "Result", "Battery (1: full, 0: land; the map can charge it)", 1)
 
 
 def run_while_on(vehicle, source, output_label, motors, voxel):
@@ -418,7 +421,7 @@ def build_helicopter():
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
                           axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,
-                          **label_keys(["Roll", "Pitch", "Yaw", "Climb/descend"], ["Lights"]))
+                          **label_keys(["Fly left/right", "Fly forward/back", "Turn (left/right)", "Climb/descend"], ["Lights"]))
     for voxel in ((2, 1, 4), (-5, 1, 0), (5, 1, 0)): # two on the floats, within a swimmer's reach
         helicopter.add("seat_passenger", voxel)
     gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 1))])
@@ -522,7 +525,7 @@ def build_helicopter():
     tail = helicopter.add("tail_rotor", (1, 6, -14), Y_TO_RIGHT)
     helicopter.link(gyro, "Stabilized Yaw", tail, "Pitch")
     helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), "float_block", color=BLUE)
-    add_flight_battery_dial(helicopter, (-2, 3, 7), battery, 0.56)
+    add_flight_battery_dial(helicopter, (-2, 3, 7), battery, (1, -1, -4), 0.56)
     add_dial(helicopter, (-1, 3, 7), "altitude", altitude, "Altitude", "Altitude (m)", 300)
     add_dim_lamp(helicopter, seat, (-1, 1, 6))
     helicopter.fill(span((-2, 0, 7), (0, 0, 8)) + span((-2, 1, 8), (-2, 3, 8)), "float_block", color=DARK)
@@ -539,15 +542,17 @@ def build_plane():
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
                     "A plane for two that flies 40 km on full batteries. To take off, hold the throttle key: it needs 100 m "
-                    "of level ground. It flies level while you let go of the keys. To land, come in 30 m high. 600 m before "
-                    "the runway, hold the other throttle key for 4 s. It brakes by itself." + CHARGING,
+                    "of level ground. It flies level while you let go of the keys. To land, come in 30 m high. 400 m before "
+                    "the runway, hold the other throttle key for 3 s. It sinks and brakes by itself, while the nose keys "
+                    "aim it. On water it only taxis." + CHARGING,
                     (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), ai_type=3, axis_sensitivity_0=0.2, axis_sensitivity_3=1,
-                     **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder", "Throttle (stays; closed: land, brake)"],
-                                  ["Lights"]))
+                     **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder",
+                                   "Throttle (stays; hold down to land, brake, back up)"], ["Lights"]))
     plane.add("seat_passenger", (0, 1, 0))
     gyro = plane.add("gyro", (0, 1, -4))
-    beside_crew = [(-2, 1, 5), (2, 1, 5), (-2, 1, -5), (2, 1, -5)]
+    beside_crew = [(-2, 1, -5), (2, 1, -5)]
+    under_floor = [(x, 0, z) for z in (-18, -14, -10, -6) for x in (-1, 0, 1)]
     free = {x: -6 for x in (-1, 0, 1)} # the first free place behind the gyro, in each column
 
     def place(length):
@@ -572,44 +577,58 @@ def build_plane():
     turn_rate = plane.add("sensor_angular_speed", (0, 2, -8), custom_name="Turn Rate"), "Speed"
     clearance = plane.add("sensor_distance", (0, -1, 3), UPSIDE_DOWN, custom_name="Clearance"), "Distance"
     altitude = plane.add("sensor_altimeter", (0, 0, 9)), "Altitude"
-    height = combine("Height", "min(x,y)", clearance, altitude)
+    height = combine("Height", "min(x,y)", clearance, altitude, voxel=under_floor.pop())
     # With the throttle closed, or without a pilot, it lands.
     unmanned = plane.add("gate_not", place(2))
     plane.link(seat, "Occupied", unmanned, "A")
-    throttle = add_lever(plane, seat, "Axis 4", place(2), unmanned, "Down", 0, 1, 0.3, "Throttle",
+    throttle = add_lever(plane, seat, None, place(2), unmanned, "Down", 0, 1, 0.3, "Throttle",
                          plane.add("gate_and", (0, 2, -12)))
 
     # An addon's pilot moves the nose, and dives at a target, while the keys only set the climb. So its axis reaches the
     # blocks below as a number around 20. The sensor's range ends behind the pilot's seat.
     ai_pilot = plane.add("sensor_player", (0, 0, 8), sensor_type=NON_PLAYERS, sensor_mode=SPHERE, sensor_radius=1.5,
                          custom_name="AI Pilot"), "Count"
-    elevator = combine("Elevator", "lerp(x,19.35+5*x,min(abs(x)*10000,1)*min(y,1))", (seat, "Axis 2"), ai_pilot,
+    # In the air, a throttle that the pilot has closed by more than half closes by itself. Only their other key stops that.
+    landing = combine("Landing", "clamp(9.4-20*x,0,1)*clamp(y-1,0,1)*(1-min(z,1))", throttle, height, ai_pilot,
+                      voxel=under_floor.pop())
+    plane.link(*combine("Throttle Key", "x-y*(1-clamp(9*x,0,1))", (seat, "Axis 4"), landing, voxel=under_floor.pop()),
+               throttle[0], "Rate")
+    elevator = combine("Elevator", "lerp(x+0.3*z,19.35+5*x,min(abs(x)*10000,1)*min(y,1))", (seat, "Axis 2"), ai_pilot, landing,
                        voxel=(-1, 0, -2))
 
-    # Its climb in m/s: up to 6 by the keys, 2.8 down with a closed throttle, less near the ground, and a little up after the
+    # Its climb in m/s: up to 6 by the keys, 4.6 down with a closed throttle, less near the ground, and a little up after the
     # start.
     wanted_climb = combine("Wanted Climb", "max(0-6*clamp(x-20*clamp(x-5,0,1),0-1,1)-clamp(2.8-6*y,0,2.8),"
                            "max(0-0.5-z/2.5,0-2.4-z/6))+clamp(y*10-6,0,1)*clamp(3-z*0.1,0,3)", elevator, throttle, height)
     # The lift depends on the speed alone, so that the speed holds the climb. A bank needs more.
-    wanted_speed = combine("Wanted Speed", "45+clamp(0.9*(x-y),0-4,8)+600*z*z", wanted_climb, climb, bank)
-    flying = combine("Power in the Air", "clamp(0.28+(x-y)*0.15,0,1)", wanted_speed, airspeed)
-    # On the ground, the throttle sets the speed. A closed one brakes.
-    rolling = combine("Power on the Ground", "clamp((x*(20+28*max(x,0))-y)*0.5-max(0.03-x,0)*200,-5,1)", throttle, ground_speed)
-    power = combine("Power", "clamp(lerp(y,x,clamp(z*0.9-0.45,0,1)),0,1)", flying, rolling, height)
-    blades = plane.add("gate_constant_number", (0, 0, -2), children=[typed_number("property_output_float_val", -1)])
+    wanted_speed = combine("Wanted Speed", "45.3+clamp(0.9*(x-y),0-4,8)+620*z*z", wanted_climb, climb, bank)
+    # Below 0, the propellers brake. Without that, the plane would glide across a whole island just above the ground.
+    flying = combine("Power in the Air", "clamp(0.28+(x-y)*0.15,0-0.5*z,1)", wanted_speed, airspeed, landing)
+    # On the ground, the throttle sets the speed. A closed one brakes, and the key that closed it then drives backward.
+    backward = combine("Backward", "clamp(0-2*x,0,1)*clamp(1-50*y,0,1)*clamp(2.5-z,0,1)", (seat, "Axis 4"), throttle,
+                       ground_speed, voxel=under_floor.pop())
+    rolling = combine("Power on the Ground", "lerp(clamp((x*(20+28*max(x,0))-y)*0.5-max(0.03-x,0)*200,0-5,1),"
+                      "0-0.5*z,clamp(50*z,0,1))", throttle, ground_speed, backward)
+    power = combine("Power", "lerp(y*clamp(3+2*y,0,1),x,clamp(z*0.9-0.45,0,1))", flying, rolling, height)
+    blades = combine("Blades", "clamp(0-1-80*x,0-1,1)", power, voxel=under_floor.pop())
+    # On water, the motors on one side turn it.
+    water_rudder = combine("Water Rudder", "0.7*clamp(x+y,0-1,1)*clamp(3-2*z,0,1)", (seat, "Axis 1"), (seat, "Axis 3"),
+                           altitude, voxel=under_floor.pop())
+    thrust = {side: combine(f"{name} Motors", f"abs(x)*clamp(1{sign}y,0,1)", power, water_rudder, voxel=under_floor.pop())
+              for side, name, sign in ((-1, "Left", "+"), (1, "Right", "-"))}
     for x in (-17, -8, 8, 17):
         motor = plane.add("motor_large", (x, 1, 5), TURNED_AROUND)
-        plane.link(*power, motor, "Throttle")
-        # The propellers push toward their mounts, so these pull with reversed blades.
+        plane.link(*thrust[1 if x > 0 else -1], motor, "Throttle")
+        # The propellers push toward their mounts, so these pull with reversed blades, and brake with the others.
         screw = plane.add("aircraft_propeller", (x, 1, 6), Y_AHEAD)
-        plane.link(blades, "Value", screw, "Pitch")
+        plane.link(*blades, screw, "Pitch")
 
     # The gyro dampens what these correct. Angles are in turns.
     pitch = combine("Pitch", "2*(6.28*y-clamp((x-z)*0.05+x/60,0-0.15,0.12)-0.05)", wanted_climb, nose, climb)
     # Only a strong push starts an AI pilot's dive. Once the nose is down, it follows their aim.
     plane.link(*combine("Pitch or Dive", "max(x,y-18.8-2*clamp(1+30*z,0,1))", pitch, elevator, nose, voxel=(1, 0, -2)), gyro,
                "Pitch")
-    plane.link(*combine("Roll", "0.9*x-8*y", (seat, "Axis 1"), bank), gyro, "Roll")
+    plane.link(*combine("Roll", "0.9*x-8*y", (seat, "Axis 1"), bank, voxel=under_floor.pop()), gyro, "Roll")
     # It turns as its bank asks for, so that a side wind hardly changes the course.
     plane.link(*combine("Yaw", "20*x+2*y-100*z", bank, (seat, "Axis 3"), turn_rate), gyro, "Yaw")
     elevators = []
@@ -635,10 +654,11 @@ def build_plane():
     for wheel in main_wheels + nose_wheels:
         plane.link(brake, "Result", wheel, "Brake")
 
-    add_flight_battery_dial(plane, (0, 2, 9), plane.add("battery_small", (3, 1, 2)))
+    add_flight_battery_dial(plane, (0, 2, 9), plane.add("battery_small", (3, 1, 2)), under_floor.pop(), 0.45)
     plane.fill([(x, 1, z) for x in (-3, -2, 2, 3) for z in range(-1, 3)], "battery_small")
     add_dial(plane, (-1, 2, 9), "speed", *airspeed, "Airspeed (m/s)", 60)
     add_dial(plane, (1, 2, 9), "altitude", *altitude, "Altitude (m)", 300)
+    add_dial(plane, (-2, 2, 9), "throttle", *throttle, "Throttle (0: it lands and brakes)", 1)
     plane.link(seat, "Hotkey 1", plane.add("light_spot", (0, 1, 10), Y_AHEAD), "Light Switch")
     add_dim_lamp(plane, seat, (0, 1, 7))
     # Wings and fuselage are of foam, since blocks would be too heavy.
@@ -647,7 +667,7 @@ def build_plane():
                span((-half_span, 0, -4), (3 - half_span, 0, 5)) + span((half_span - 3, 0, -4), (half_span, 0, 5)), foam,
                color=WHITE)
     plane.fill(span((-1, 0, tail - 1), (1, 0, 10)) + span((-2, 0, 5), (2, 0, 9)) + span((0, 1, tail - 1), (0, 1, tail + 4)) +
-               [(x, y, z) for x in (-2, 2) for y in (1, 2) for z in range(3, 10)] + span((-half_span, 0, -4), (half_span, 0, 5)), foam, color=RED)
+               [(x, y, z) for x in (-2, 2) for y in (1, 2) for z in range(3, 7)] + span((-half_span, 0, -4), (half_span, 0, 5)), foam, color=RED)
     plane.connect_electrics()
     return plane
 

@@ -584,7 +584,7 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
 
         // With a closed throttle it sinks gently, touches down and brakes by itself. Its description says how far
         // before the runway, at a height of 30 m, and how long to hold the key.
-        constexpr double way_to_runway = 600;
+        constexpr double way_to_runway = 400;
         hold({forward});
         ASSERT_TRUE(run_until([&] { return get_height() < 42; }, 3600));
         hold({});
@@ -608,6 +608,11 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         EXPECT_GT(vec3d_distance(place_of(*vehicle), approach), way_to_runway);
         ASSERT_TRUE(run_until([&] { return speed_of(*vehicle) < 0.5f; }, 1800)) << speed_of(*vehicle);
         EXPECT_LT(vec3d_distance(place_of(*vehicle), approach), way_to_runway + runway);
+        // It backs away from what it has run into.
+        const mm_vec3d stop = place_of(*vehicle), ahead = object_of(*vehicle).transform.columns[2].xyz;
+        hold({descend});
+        EXPECT_TRUE(run_until([&] { return vec3d_dot(place_of(*vehicle) - stop, ahead) < -5; }, 600));
+        EXPECT_LT(speed_of(*vehicle), 3);
         stand_up();
         tick(300);
         EXPECT_LT(speed_of(*vehicle), 0.1f) << "parked";
@@ -615,6 +620,19 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         remove(*vehicle);
         seat = nullptr;
     }
+}
+
+TEST_F(example_vehicles, plane_on_water_turns_to_either_side)
+{
+    board("plane", {3000, 1, 0});
+    hold({climb});
+    tick(180);
+    for (const uint32_t side : {right, left})
+    {
+        hold({climb, side});
+        EXPECT_TRUE(turns(side, 3, 900));
+    }
+    EXPECT_GT(object_of(*vehicle).transform.columns[1].xyz.y, 0.95) << "upright";
 }
 
 // A pilot who held the key too long and changes their mind must not wait.

@@ -29,7 +29,7 @@ Y_TO_RIGHT = "0,-1,0,1,0,0,0,0,1"
 WHEEL = "0,0,-1,-1,0,0,0,1,0"
 MIRROR_Y = 2
 
-LABELLED = ("gate_", "sensor_speed", "sensor_altimeter")
+LABELLED = ("gate_", "sensor_speed", "sensor_altimeter", "sensor_player")
 
 ROM = pathlib.Path(__file__).resolve().parents[3] / "rom"
 definitions = {}
