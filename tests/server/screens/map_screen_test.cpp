@@ -262,13 +262,13 @@ TEST_F(map_screen_slow, follows_a_marked_mission_until_it_ends)
     ASSERT_TRUE(map->screen->mission_tooltip->is_visible);
     EXPECT_EQ(map->screen->mission_tooltip->name_text->text, "Forest Fire");
     c_ui_element_text& footer = *map->screen->mission_tooltip->footer_text;
-    EXPECT_EQ(footer.text, "CLICK FOR MORE DETAILS\nRight-click to mark the way there");
+    EXPECT_EQ(footer.text, "CLICK FOR MORE DETAILS\nRight-click for: Mark Active Mission");
     click_at({0.25f, 0.25f});
     EXPECT_NE(footer.text.view().find("Radius: 80m"), std::string_view::npos) << footer.text.c_str();
     display.begin_frame();
     display.capture([&] { map->render(); }).save("map_mission");
     click_at({0.25f, 0.25f});
-    EXPECT_EQ(footer.text, "CLICK FOR MORE DETAILS\nRight-click to mark the way there");
+    EXPECT_EQ(footer.text, "CLICK FOR MORE DETAILS\nRight-click for: Mark Active Mission");
 
     EXPECT_EQ(count_entries({0.25f, 0.25f}), entries_elsewhere + 1);
     click(*map->screen->context_menu->entries[0]);

@@ -338,10 +338,11 @@ void c_mission_map::show_hover_tooltip(const c_scene& scene)
     const bool can_mark = rules.show_3d_waypoints && !is_gamepad_active;
     const mm_string details =
         shows_mission_details ? describe_mission(scene) : get_localized_text(e_text::click_for_more_details);
+    const mm_string way_hint = "\nRight-click for: " + get_localized_text(e_text::mark_active_mission);
     if (is_on_mission() && !is_modal())
         screen->mission_tooltip->show(root.context, hover.title, hover.text,
                                       static_cast<float>(std::hypot(way.x, way.z)), point,
-                                      details + (can_mark ? "\nRight-click to mark the way there" : ""));
+                                      details + (can_mark ? way_hint : mm_string()));
 }
 
 void c_mission_map::place_hud_markers(const mm_camera& world_camera, uint64_t now_ns)
