@@ -17,11 +17,11 @@ local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
 local ISLANDS = {
     {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
     {tile = "island_15", icon = LIGHTHOUSE, name = "Gull Light"},
-    {tile = "island_harbor_station", icon = STATION, name = "Harbor Station (charges trains)"},
-    {tile = "mega_island_8_0", icon = STATION, name = "Southport Station (charges trains)"},
-    {tile = "mainland_container_depot", icon = STATION, name = "Container Depot (charges trains)"},
-    {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station (charges trains)"},
-    {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction (charges trains)"},
+    {tile = "island_harbor_station", icon = STATION, name = "Harbor Station (charges vehicles)"},
+    {tile = "mega_island_8_0", icon = STATION, name = "Southport Station (charges vehicles)"},
+    {tile = "mainland_container_depot", icon = STATION, name = "Container Depot (charges vehicles)"},
+    {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station (charges vehicles)"},
+    {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction (charges vehicles)"},
 }
 local HOUSE = 11 -- an icon of map objects
 local PROPERTIES = {

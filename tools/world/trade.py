@@ -320,7 +320,7 @@ end
 
 ORE_SCRIPT = """\
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges trains at the railway's stops.
+-- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges vehicles at the railway's stops.
 """ + YARD_CONSTANT + """local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
@@ -417,8 +417,8 @@ local function supply_fuel()
     end
 end
 
--- A workbench charges only its own vehicles, and a train may be far from home.
-local function charge_trains()
+-- A workbench charges only its own vehicles, and a train or plane may be far from home.
+local function charge_vehicles()
     local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
     for _, station in ipairs(STATIONS) do
         local stop, has_stop = server.getTileTransform(yard, "data/tiles/" .. station .. ".xml", 200000)
@@ -438,7 +438,7 @@ local ticks = 0
 function onTick()
     ticks = ticks + 1
     if ticks % 3600 == 0 then supply_fuel() end
-    if ticks % CHARGE_PAUSE == 0 then charge_trains() end
+    if ticks % CHARGE_PAUSE == 0 then charge_vehicles() end
     empty_next_hopper()
 end
 """

@@ -1,5 +1,5 @@
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges trains at the railway's stops.
+-- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges vehicles at the railway's stops.
 local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world
 local PRICES = {[1] = 5, [2] = 6, [3] = 100, [4] = 80, [5] = 90, [6] = 15, [7] = 25, [8] = 18, [9] = 110, [10] = 130}
 local REACH = 100
@@ -97,8 +97,8 @@ local function supply_fuel()
     end
 end
 
--- A workbench charges only its own vehicles, and a train may be far from home.
-local function charge_trains()
+-- A workbench charges only its own vehicles, and a train or plane may be far from home.
+local function charge_vehicles()
     local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
     for _, station in ipairs(STATIONS) do
         local stop, has_stop = server.getTileTransform(yard, "data/tiles/" .. station .. ".xml", 200000)
@@ -118,6 +118,6 @@ local ticks = 0
 function onTick()
     ticks = ticks + 1
     if ticks % 3600 == 0 then supply_fuel() end
-    if ticks % CHARGE_PAUSE == 0 then charge_trains() end
+    if ticks % CHARGE_PAUSE == 0 then charge_vehicles() end
     empty_next_hopper()
 end
