@@ -470,6 +470,30 @@ TEST_F(income_slow, only_players_who_can_build_read_how_to_build)
     }
 }
 
+// Players who got the right after the first hour of the night had read nothing.
+TEST_F(income_slow, players_read_once_what_helps_in_the_dark)
+{
+    mm_network_peer& peer = *session.network.find_joined_peer(player.get_id());
+    const auto run_at = [&](uint32_t hour, bool is_authorized)
+    {
+        peer.is_authorized = is_authorized;
+        scene.clock->set_time(0, hour);
+        session.run(130);
+        std::string titles;
+        for (const auto* const note : player.get_events<c_server_to_client_event_add_hud_notification>())
+            if (note->title.view().starts_with("Night"))
+                titles += std::string(note->title.view()) + " ";
+        return titles;
+    };
+    peer.is_authorized = false;
+    scene.clock->set_time(0, 12);
+    start("default_landmarks");
+    EXPECT_EQ(run_at(12, false), "");
+    EXPECT_EQ(run_at(22, false), "Night ");
+    EXPECT_EQ(run_at(23, true), "Night Nightfall ");
+    EXPECT_EQ(run_at(2, true), "Night Nightfall ");
+}
+
 TEST_F(income_slow, injured_players_read_once_what_heals)
 {
     start("default_mission_locations");

@@ -1,10 +1,11 @@
 -- Marks the drifting crates on the map until somebody collects them. Counts the visits of each player, and names the
 -- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there.
 -- Marks the islands for sale with their price until somebody buys them, which the map itself does only outside the fog. Also
--- tells players who can't build yet how to get the right, and players who are awake that somebody has gone to bed.
+-- tells players who can't build yet how to get the right, players in the dark what helps, and players who are awake that
+-- somebody has gone to bed.
 local EVERYONE, CRATE, LOOT = -1, 2, 24
 local PLACES = 3 -- with drifting crates, each a kilometer farther from where players begin
-local NIGHTFALL = 19 -- o'clock
+local NIGHTFALL, DAWN = 19, 4 -- o'clock
 local BED = "Bed" -- the name of a bed's seat, unless its builder chose another one
 local REMINDER_PAUSE = 5 * 60 * 60 -- ticks between two notices about the same player's bed
 local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
@@ -68,24 +69,31 @@ local function can_build(is_admin, is_auth)
     return (is_admin or is_auth) and server.getGameSettings().vehicle_spawning
 end
 
-local function advise_builders_to_sleep()
+local ticks = 0
+local advised_builders, advised_guests = {}, {} -- by peer
+
+-- Players who join during the night or get the right to build then read it, too.
+local function advise_players_in_the_dark()
     for _, player in pairs(server.getPlayers()) do
         if can_build(player.admin, player.auth) then
-            server.notify(player.id, "Nightfall",
-                'In a bed you can sleep until sunrise. To build one, search the parts for "bed".', 7)
+            if not advised_builders[player.id] then
+                server.notify(player.id, "Nightfall", 'In a bed you can sleep until sunrise. To build one, search the ' ..
+                    'parts for "bed". For a light to carry, search for "flashlight".', 7)
+            end
+            advised_builders[player.id] = true
+        elseif player.id ~= 0 and not advised_guests[player.id] then
+            advised_guests[player.id] = true
+            server.notify(player.id, "Night", "Lamps mark the boat yard and its dock. At the helm of the rescue boat, the " ..
+                "key 1 switches on the lights.", 7)
         end
     end
 end
 
-local ticks = 0
-local is_bed_known = false
 function onTick()
     ticks = ticks + 1
     if ticks % 60 ~= 0 then return end
-    if not is_bed_known and server.getTime().hour == NIGHTFALL then
-        is_bed_known = true
-        advise_builders_to_sleep()
-    end
+    local hour = server.getTime().hour
+    if hour >= NIGHTFALL or hour < DAWN then advise_players_in_the_dark() end
     local crates = g_savedata.crates
     for i = #crates, 1, -1 do
         local _, exists = server.getObjectPos(crates[i].id)
@@ -166,7 +174,9 @@ end
 
 function onPlayerUnsit(peer) sleepers[peer] = nil end
 
-function onPlayerLeave(account, name, peer) bedtimes[peer], sleepers[peer] = nil, nil end
+function onPlayerLeave(account, name, peer)
+    bedtimes[peer], sleepers[peer], advised_builders[peer], advised_guests[peer] = nil, nil, nil, nil
+end
 
 -- The fog on the map hides both until somebody has been there.
 function onCustomCommand(message, peer, is_admin, is_auth, command)
