@@ -819,6 +819,30 @@ TEST_F(vehicle_editor, autosaved_example_of_an_earlier_session_takes_no_backup)
     EXPECT_EQ(backup_slot, 1u);
 }
 
+// Players fell into the gap between the dock, 0.5 m beside the start island's berth, and their first boat.
+TEST_F(vehicle_editor, example_boats_appear_within_a_step_of_the_dock)
+{
+    constexpr float berth_width = 7.5f, height_above_sea = 1, step = 0.75f;
+    for (const char* const name : {"fishing_boat", "speedboat"})
+    {
+        editor.enter({"bench", {}, {berth_width, 7.5f, 15}}, {});
+        editor.file_name = name;
+        editor.load_path = c_editor_files::get_vehicle_path(name);
+        editor.load_root = mm_file_root::rom;
+        editor.handle_action(action::load);
+        const mm_vec3d offset = editor.document.get_vehicle_offset();
+        double side = 0;
+        for (const c_editor_component* const part : editing::list_components(vehicle()))
+        {
+            const mm_vec3d place = editing::to_meters(part->voxel_position) + offset;
+            if (place.y + height_above_sea > 0.25)
+                side = std::max(side, place.x + voxel_size / 2);
+        }
+        EXPECT_GT(side, berth_width / 2 - step) << name;
+        editor.leave();
+    }
+}
+
 TEST_F(vehicle_editor, vehicles_edited_in_turn_take_one_backup_each)
 {
     const auto edit_row = [&](int32_t length)
