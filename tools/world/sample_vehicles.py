@@ -416,7 +416,7 @@ def build_helicopter():
     """A small electric helicopter that hovers by itself when the pilot lets go of the keys, and comes down when they get up."""
     helicopter = Vehicle("Helicopter",
                          "A helicopter for four. It hovers while you let go of the keys. Full batteries last for 6 km or 7 minutes: "
-                         "land before the battery dial's lowest mark. Without a pilot, it comes down. It floats, in a storm until the "
+                         "land before the battery dial shows 0. Without a pilot, it comes down. It floats, in a storm until the "
                          "batteries are empty. To rescue a swimmer, land beside them." + CHARGING,
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
@@ -542,7 +542,7 @@ def build_plane():
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
                     "A plane for two that flies 40 km on full batteries. To take off, hold the throttle key: it needs 100 m "
-                    "of level ground. It flies level while you let go of the keys. To land, come in 30 m high. 400 m before "
+                    "of level ground. It flies level while you let go of the keys. To land, come in 30 m high. 350 m before "
                     "the runway, hold the other throttle key for 3 s. It sinks and brakes by itself, while the nose keys "
                     "aim it. On water it only taxis." + CHARGING,
                     (0, -2, 0.75))

@@ -584,7 +584,7 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
 
         // With a closed throttle it sinks gently, touches down and brakes by itself. Its description says how far
         // before the runway, at a height of 30 m, and how long to hold the key.
-        constexpr double way_to_runway = 400;
+        constexpr double way_to_runway = 350;
         hold({forward});
         ASSERT_TRUE(run_until([&] { return get_height() < 42; }, 3600));
         hold({});
