@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
 
 #include "foundation/containers/ring_queue.h"
@@ -108,6 +109,13 @@ public:
     c_scene& scene;
     c_game_saver saver{scene};
     c_vehicle_spawner vehicle_spawner{scene};
+    // Whether a player wants to take somebody else's vehicle, which their next request confirms.
+    struct taking_question
+    {
+        uint32_t vehicle_id = 0;
+        uint32_t network_tick = 0;
+    };
+    std::map<uint64_t, taking_question> taking_questions; // by account
     c_script_operators script_operators{scene};
     const std::unique_ptr<c_character_system> characters;
     const std::unique_ptr<c_local_player> local_player;

@@ -155,16 +155,18 @@ void c_key_handler::lift(uint32_t id)
 }
 
 // Returns whether the player may take the vehicle into its workbench now. If that removes it from under others or far
-// from the workbench, the first press only says so.
+// from the workbench, the first press only says so. The server may then ask about the vehicle's owner, so the
+// confirmation also holds for the next press.
 bool c_key_handler::confirm_taking(const c_vehicle_local_container_entry& entry, bool is_far_away) const
 {
     constexpr uint32_t max_ticks = 600; // between the two presses
     const uint32_t id = entry.vehicle_id, now = context.network.network_tick;
     const std::vector<mm_string> passengers = find_passengers(context, character, id);
-    const c_interaction_state::warning last = std::exchange(state.taking_warning, {});
-    if ((passengers.empty() && !is_far_away) || (last.vehicle_id == id && now - last.tick < max_ticks))
+    if (passengers.empty() && !is_far_away)
         return true;
-    state.taking_warning = {id, now};
+    const c_interaction_state::warning last = std::exchange(state.taking_warning, {id, now});
+    if (last.vehicle_id == id && now - last.tick < max_ticks)
+        return true;
     mm_string text = "This takes you and the vehicle back to the workbench.";
     if (passengers.size() == 1)
         text = passengers[0] + " is aboard and stays behind without the vehicle.";

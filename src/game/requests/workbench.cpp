@@ -169,19 +169,44 @@ void report_use_by_others(mm_network_api& network, const mm_network_peer& sender
     is_repeatable ? network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
 }
 
-// Returns whose vehicle it is and who is aboard, as far as they are other players in the session.
-mm_string describe_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record)
+// Returns the vehicle's owner if that is another player in the session, or null.
+const mm_network_peer* find_other_owner(const mm_network_api& network, const mm_network_peer& sender,
+                                        const c_vehicle_record& record)
 {
     const auto is_owner = [&](const mm_network_peer* player)
     { return player != &sender && record.spawner_account != 0 && player->steam_id == record.spawner_account; };
-    const auto owner = std::ranges::find_if(network.joined_peers, is_owner);
+    const auto found = std::ranges::find_if(network.joined_peers, is_owner);
+    return found != network.joined_peers.end() ? *found : nullptr;
+}
+
+// Returns whose vehicle it is and who is aboard, as far as they are other players in the session.
+mm_string describe_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record)
+{
+    const mm_network_peer* const owner = find_other_owner(network, sender, record);
     const mm_network_peer* const passenger = find_passenger(network, sender, record.id);
     mm_string text;
-    if (owner != network.joined_peers.end())
-        text += "This vehicle belongs to " + (*owner)->name + ".";
+    if (owner)
+        text += "This vehicle belongs to " + owner->name + ".";
     if (passenger)
         text += (text.empty() ? "" : " ") + passenger->name + " is aboard.";
     return text;
+}
+
+// Returns whether the sender may take the vehicle into the workbench now. If it belongs to another player in the
+// session, the first request only says so. The second one takes it, so that nobody can keep a workbench blocked.
+bool confirm_taking(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
+{
+    constexpr uint32_t max_ticks = 600; // between the two requests
+    const uint32_t now = session.network.network_tick;
+    auto& questions = session.logic.taking_questions;
+    std::erase_if(questions, [&](const auto& question) { return now - question.second.network_tick >= max_ticks; });
+    const auto asked = questions.find(sender.steam_id);
+    const bool is_confirmed = asked != questions.end() && asked->second.vehicle_id == record.id;
+    if (is_confirmed || !find_other_owner(session.network, sender, record))
+        return true;
+    questions[sender.steam_id] = {record.id, now};
+    warn(sender, describe_others(session.network, sender, record) + " Press the key again to take it.");
+    return false;
 }
 
 // Tells the others on the vehicle why it is gone.
@@ -446,7 +471,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
     const bool is_taken = taken && can_take(session.network, sender, *taken->entry->vehicle, workbench);
-    if (is_taken && !may_take_from_passengers(session.network, sender, *taken))
+    if (is_taken &&
+        (!may_take_from_passengers(session.network, sender, *taken) || !confirm_taking(session, sender, *taken)))
         return;
     open_editor(session, sender, workbench.grid->get_position(), workbench,
                 is_taken ? take_into_workbench(session, sender, *taken, workbench) : nullptr);
@@ -461,7 +487,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     const c_workbench workbench = find_workbench(session.scene, *record);
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
         !can_take(session.network, sender, *vehicle, workbench) ||
-        !may_take_from_passengers(session.network, sender, *record))
+        !may_take_from_passengers(session.network, sender, *record) || !confirm_taking(session, sender, *record))
         return;
 
     const auto design = take_into_workbench(session, sender, *record, workbench);

@@ -752,9 +752,51 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
                                                    " back to its workbench.\n"));
     EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob brought your vehicle "Tug" back to its workbench.)"));
     update_world(60);
+    ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
+    EXPECT_THAT(get_notes_of_owner(), ElementsAre()) << "Bob has to confirm it";
     ask<c_client_to_server_request_edit_vehicle>(bob, 1u); // soon after another line about Bob
     EXPECT_THAT(log.text(), testing::HasSubstr("took" + vehicle + " into the workbench.\n"));
     EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob took your vehicle "Tug" into the workbench.)"));
+}
+
+TEST_F(workbench, asks_before_it_takes_the_vehicle_of_another_player)
+{
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    uint32_t id = 0;
+    for (const bool uses_terminal : {false, true})
+    {
+        SCOPED_TRACE(testing::Message() << "terminal " << uses_terminal);
+        const auto is_taken_by = [&](mm_network_peer& sender)
+        {
+            take<c_server_to_client_event_add_hud_notification>(sender);
+            uses_terminal ? ask<c_client_to_server_request_use_workbench>(sender, grid_key)
+                          : ask<c_client_to_server_request_edit_vehicle>(sender, id);
+            return scene.vehicles->find_record(id)->remove_requested;
+        };
+        const auto spawn_raft = [&]
+        {
+            spawn(raft);
+            ++id;
+            update_world(63);
+        };
+        spawn_raft();
+        const int32_t money = currency;
+        EXPECT_FALSE(is_taken_by(bob));
+        const auto notes = take<c_server_to_client_event_add_hud_notification>(bob);
+        ASSERT_EQ(notes.size(), 1u);
+        EXPECT_EQ(notes[0].message, "This vehicle belongs to " + ada.name + ". Press the key again to take it.");
+        network.network_tick += 600;
+        EXPECT_FALSE(is_taken_by(bob)) << "the question is forgotten";
+        EXPECT_EQ(currency, money);
+        EXPECT_TRUE(is_taken_by(bob));
+        update_world(63);
+
+        spawn_raft();
+        EXPECT_FALSE(is_taken_by(bob)) << "another vehicle";
+        EXPECT_TRUE(is_taken_by(ada)) << "her own";
+        update_world(63);
+    }
 }
 
 TEST_F(workbench, a_reset_brings_the_player_to_the_terminal)
