@@ -58,11 +58,16 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
         new_vehicle(design);
     else
         replace_vehicle(nullptr);
-    if (!design.empty())
+    const bool is_too_large = document.is_too_large(*document.vehicle);
+    if (!design.empty() || is_too_large)
         autosave(); // the server has already removed it from the world
-    if (document.is_too_large(*document.vehicle))
+    if (is_too_large)
     {
         new_vehicle({});
+        has_put_away_vehicle = design.empty(); // the player left it in the editor at a larger workbench
+    }
+    if (is_too_large && !design.empty())
+    {
         message =
             "Your vehicle is too large for this workbench. It was saved: at a larger one, load it from the tab \"" +
             get_localized_text(e_text::autosaves) + "\".";

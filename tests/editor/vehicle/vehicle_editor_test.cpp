@@ -702,6 +702,22 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
     EXPECT_EQ(count(), 33u);
 }
 
+TEST_F(vehicle_editor, a_smaller_workbench_starts_without_the_vehicle_of_the_last_visit)
+{
+    const std::string text = vehicle_design().fill({}, {32, 0, 0}).to_xml();
+    editor.enter({"dock", {}, {10, 10, 10}}, mm_buffer(text.data(), text.size()));
+    editor.handle_action(action::exit);
+    editor.leave();
+    editor.enter({"yard", {}, {8, 8, 8}}, {});
+    EXPECT_EQ(editor.page, e_editor_page::main) << "the player has loaded nothing";
+    EXPECT_EQ(count(), 1u);
+    EXPECT_TRUE(editor.has_put_away_vehicle) << "says where the last one is";
+    editor.load_path = "data/vehicles/tmp/autosave.xml";
+    editor.document.edit_grid.size = {10, 10, 10};
+    editor.handle_action(action::load);
+    EXPECT_EQ(count(), 33u);
+}
+
 TEST_F(vehicle_editor, saves_the_vehicle_that_a_new_or_loaded_one_replaces)
 {
     ASSERT_TRUE(files.write_user_text_file("boat.xml", vehicle_design().fill({}, {0, 2, 0}).to_xml()));
