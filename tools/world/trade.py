@@ -1,6 +1,7 @@
 """The addons with which players earn money on the water: cargo to deliver, and a buyer of ore."""
 
-from world.lib.economy import CARGO_CRATES, CARGO_PRICE, DESCRIBE_WAY_FUNCTION, ORE_PRICES, PAY_FUNCTION, YARD_CONSTANT
+from world.lib.economy import (CARGO_CRATES, CARGO_PRICE, CREDIT_FUNCTION, DESCRIBE_WAY_FUNCTION, ORE_PRICES, PAY_FUNCTION,
+                               YARD_CONSTANT)
 from world.lib.output import write
 from world.stations import DOCK, STATIONS
 
@@ -30,7 +31,7 @@ local STOP_RADIUS = 150 -- meters around a stop's middle where crates are paid f
 -- The first crates wait for a new world's first players.
 g_savedata = {countdown = 0, vehicles = {}} -- vehicles: each that has been loaded, by id
 
-""" + PAY_FUNCTION + """
+""" + PAY_FUNCTION + CREDIT_FUNCTION + """
 local function format_reward(reward)
     return "$" .. math.floor(reward) -- a loaded world's numbers have a decimal point
 end
@@ -287,7 +288,7 @@ local function take_crates_near(place, stop)
     end
     local rest = #crates == 0 and NEXT_CRATES or #crates .. " left."
     server.notify(EVERYONE, count == 1 and "Crate delivered" or count .. " crates delivered",
-        pay(count * stop.reward) .. " " .. rest, 4)
+        pay(count * stop.reward) .. give_credit(place) .. " " .. rest, 4)
 end
 
 function onTick(game_ticks)
@@ -330,11 +331,13 @@ local JET_FUEL_SUPPLY = 400
 local TILE = 1000 -- meters
 local STATIONS = {""" + ", ".join(f'"{tile}"' for tile in STATIONS) + """}
 local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
-local EVERYONE = -1
+local EVERYONE, SERVER = -1, 0 -- as peers
 
 g_savedata = {vehicles = {}} -- the loaded ones
 local hoppers = {} -- still to be emptied
 local earned, seller = 0, nil
+
+""" + CREDIT_FUNCTION + """
 
 local function is_at_yard(place)
     return matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < REACH
@@ -395,7 +398,8 @@ local function empty_next_hopper()
         return
     end
     server.setCurrency(server.getCurrency() + earned)
-    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. ".", 4)
+    local credit = give_credit((server.getPlayerPos(seller)))
+    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. "." .. credit, 4)
     earned = 0
 end
 

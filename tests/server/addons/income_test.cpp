@@ -98,6 +98,21 @@ TEST_F(income_slow, crates_that_arrive_on_one_boat_share_a_notice)
               "You have earned $" + std::to_string(reward) + ". New ones come to the boat yard's dock in two minutes.");
 }
 
+TEST_F(income_slow, notices_of_payment_name_the_player_who_earned_it)
+{
+    start("default_cargo");
+    session.join(76561198012345679);
+    run("command('?cargo') d = g_savedata.delivery");
+    session.run(5);
+    run("place = at(d.x + 20, d.y + 5, d.z) setPlayerPos(1, place)");
+    session.run(60);
+    run("setObjectPos(d.crates[1], (getPlayerPos(1)))");
+    session.run(10);
+    const std::string name(session.network.find_joined_peer(player.get_id())->name.view());
+    EXPECT_THAT(std::string(last_event<c_server_to_client_event_add_hud_notification>().message.view()),
+                testing::EndsWith(". Thanks to " + name + ". 2 left."));
+}
+
 TEST_F(income_slow, crates_wait_at_the_boat_yard_wherever_players_begin)
 {
     session.server.settings.mode.base_island = "data/tiles/oil_rig_playerbase.xml";
@@ -518,6 +533,16 @@ TEST_F(income_slow, injured_players_read_once_what_heals)
         session.run(130);
         EXPECT_EQ(count_notes(), step.notes) << step.health;
     }
+    const auto names_own_kit = [&]
+    {
+        return last_event<c_server_to_client_event_add_hud_notification>().message.view().starts_with(
+            "Use the first aid kit that you carry.");
+    };
+    EXPECT_FALSE(names_own_kit());
+    run("setCharacterItem(getPlayerCharacterID(1), 9, " + std::to_string(c_item_data::inventory_equipment_first_aid) +
+        ", false, 4) onPlayerLeave('', '', 1)"); // who reads it again then
+    session.run(130);
+    EXPECT_TRUE(names_own_kit());
 }
 
 TEST_F(income_slow, players_who_are_awake_read_once_that_somebody_is_in_bed)

@@ -41,6 +41,20 @@ local function pay(reward)
     return "You have earned $" .. math.floor(reward) .. (has_research and " and " .. points .. " research points." or ".")
 end
 """
+# It needs the constant SERVER.
+CREDIT_FUNCTION = """\
+-- Returns for example " Thanks to Ada." with the players at this place, or nothing if there are no others to read it.
+local function give_credit(place)
+    local names, has_others = {}, false
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= SERVER then
+            local is_near = matrix.distance(server.getPlayerPos(player.id), place) < 20
+            if is_near then table.insert(names, player.name) else has_others = true end
+        end
+    end
+    return has_others and #names > 0 and " Thanks to " .. table.concat(names, " and ") .. "." or ""
+end
+"""
 DESCRIBE_WAY_FUNCTION = """\
 -- Returns for example "95 m northeast of ", which the caller completes.
 local function describe_way(from, to)

@@ -30,6 +30,17 @@ local function pay(reward)
     server.setCurrency(server.getCurrency() + reward, server.getResearchPoints() + points)
     return "You have earned $" .. math.floor(reward) .. (has_research and " and " .. points .. " research points." or ".")
 end
+-- Returns for example " Thanks to Ada." with the players at this place, or nothing if there are no others to read it.
+local function give_credit(place)
+    local names, has_others = {}, false
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= SERVER then
+            local is_near = matrix.distance(server.getPlayerPos(player.id), place) < 20
+            if is_near then table.insert(names, player.name) else has_others = true end
+        end
+    end
+    return has_others and #names > 0 and " Thanks to " .. table.concat(names, " and ") .. "." or ""
+end
 
 local function format_reward(reward)
     return "$" .. math.floor(reward) -- a loaded world's numbers have a decimal point
@@ -295,7 +306,7 @@ local function take_crates_near(place, stop)
     end
     local rest = #crates == 0 and NEXT_CRATES or #crates .. " left."
     server.notify(EVERYONE, count == 1 and "Crate delivered" or count .. " crates delivered",
-        pay(count * stop.reward) .. " " .. rest, 4)
+        pay(count * stop.reward) .. give_credit(place) .. " " .. rest, 4)
 end
 
 function onTick(game_ticks)

@@ -12,6 +12,7 @@ local GOAL_RADIUS = 60 -- meters from the yard's middle, where a survivor is saf
 local GOAL = "to the boat yard or its dock"
 local AVERAGE_TIME = 20 * 60 -- of the boat's height, in ticks; longer than a wave lasts
 local LOW_HEALTH = 50 -- percent, which is what a first aid kit heals
+local FIRST_AID_KIT, SLOTS = 11, 9 -- an item, and the slots that players carry items in
 local DIVING_DEPTH = 2 -- meters below the sea level, deeper than swimmers are between waves
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 
@@ -180,6 +181,17 @@ local function pay(reward)
     server.setCurrency(server.getCurrency() + reward, server.getResearchPoints() + points)
     return "You have earned $" .. math.floor(reward) .. (has_research and " and " .. points .. " research points." or ".")
 end
+-- Returns for example " Thanks to Ada." with the players at this place, or nothing if there are no others to read it.
+local function give_credit(place)
+    local names, has_others = {}, false
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= SERVER then
+            local is_near = matrix.distance(server.getPlayerPos(player.id), place) < 20
+            if is_near then table.insert(names, player.name) else has_others = true end
+        end
+    end
+    return has_others and #names > 0 and " Thanks to " .. table.concat(names, " and ") .. "." or ""
+end
 
 local function end_mission(title, text, is_saved)
     local mission = g_savedata.mission
@@ -344,6 +356,13 @@ local function is_survivor_found(mission, place)
     return is_seated or is_player_near(place, 3)
 end
 
+local function has_first_aid_kit(character)
+    for slot = 1, SLOTS do
+        if server.getCharacterItem(character, slot) == FIRST_AID_KIT then return true end
+    end
+    return false
+end
+
 -- Health doesn't return by itself, and nothing else tells players what heals. Those who drown have to surface first.
 local function advise_injured_players()
     for _, player in pairs(server.getPlayers()) do
@@ -352,8 +371,10 @@ local function advise_injured_players()
         local is_under_water = server.getPlayerPos(player.id)[14] < -DIVING_DEPTH
         if data and data.hp > 0 and data.hp < LOW_HEALTH and not is_under_water and not advised[player.id] then
             advised[player.id] = true
-            server.notify(player.id, "Injured", "Use a first aid kit. Your boat may have one, and the rescue boat's is " ..
-                'beside its helm. If no boat is at the dock, press Enter and type "?rescue". A medical bed heals, too.', 7)
+            server.notify(player.id, "Injured", (has_first_aid_kit(character) and
+                "Use the first aid kit that you carry. If it is empty, your boat may have another one." or
+                "Use a first aid kit. Your boat may have one, and the rescue boat's is beside its helm. If no boat is at the " ..
+                'dock, press Enter and type "?rescue".') .. " A medical bed heals, too.", 7)
         end
     end
 end
@@ -379,7 +400,7 @@ function onTick()
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < GOAL_RADIUS then
-        end_mission("Survivor rescued", pay(mission.reward), true)
+        end_mission("Survivor rescued", pay(mission.reward) .. give_credit(place), true)
     elseif not mission.goal and is_survivor_found(mission, place) then
         mission.goal = server.getMapID()
         show_goal(EVERYONE)

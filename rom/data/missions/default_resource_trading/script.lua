@@ -10,11 +10,24 @@ local JET_FUEL_SUPPLY = 400
 local TILE = 1000 -- meters
 local STATIONS = {"arctic_island_shipbreaking", "island_33_tile_04", "mega_island_8_0", "mainland_container_depot", "island_harbor_station"}
 local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
-local EVERYONE = -1
+local EVERYONE, SERVER = -1, 0 -- as peers
 
 g_savedata = {vehicles = {}} -- the loaded ones
 local hoppers = {} -- still to be emptied
 local earned, seller = 0, nil
+
+-- Returns for example " Thanks to Ada." with the players at this place, or nothing if there are no others to read it.
+local function give_credit(place)
+    local names, has_others = {}, false
+    for _, player in pairs(server.getPlayers()) do
+        if player.id ~= SERVER then
+            local is_near = matrix.distance(server.getPlayerPos(player.id), place) < 20
+            if is_near then table.insert(names, player.name) else has_others = true end
+        end
+    end
+    return has_others and #names > 0 and " Thanks to " .. table.concat(names, " and ") .. "." or ""
+end
+
 
 local function is_at_yard(place)
     return matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < REACH
@@ -75,7 +88,8 @@ local function empty_next_hopper()
         return
     end
     server.setCurrency(server.getCurrency() + earned)
-    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. ".", 4)
+    local credit = give_credit((server.getPlayerPos(seller)))
+    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. "." .. credit, 4)
     earned = 0
 end
 
