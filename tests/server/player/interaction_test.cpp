@@ -1194,11 +1194,14 @@ TEST_F(island_interaction_slow, taking_a_vehicle_from_under_a_friend_needs_a_sec
         double distance; // from the zone, in meters
         bool is_bob_aboard;
         const char* question; // or null
+        bool is_bobs = false;
     } cases[] = {{"alone at the dock", 0, false, nullptr},
+                 {"on a friend's at the dock", 0, false, "This vehicle belongs to ", true},
+                 {"on a friend's at sea", 60, false, "This takes you and the vehicle back to the workbench.", true},
                  {"alone at sea", 60, false, "This takes you and the vehicle back to the workbench."},
                  {"with a friend at the dock", 0, true, " is aboard and stays behind without the vehicle."},
                  {"with a friend at sea", 60, true, " is aboard and stays behind without the vehicle."}};
-    for (const auto& [name, distance, is_bob_aboard, question] : cases)
+    for (const auto& [name, distance, is_bob_aboard, question, is_bobs] : cases)
     {
         SCOPED_TRACE(name);
         mm_mat4d place = zone.transform;
@@ -1206,7 +1209,7 @@ TEST_F(island_interaction_slow, taking_a_vehicle_from_under_a_friend_needs_a_sec
         const uint32_t raft = session.place_vehicle(place, vehicle_design().fill({-6, 0, -6}, {6, 1, 6}).to_xml());
         c_vehicle_record& record = *session.server.application.scene->vehicles->find_record(raft);
         record.player_created = true;
-        record.spawner_account = 11; // Ada's
+        record.spawner_account = is_bobs ? 12 : 11;
         record.edit_grid_id = tile.workbenches[0].grid_id;
         record.edit_grid_position = zone.get_position();
         ASSERT_TRUE(session.run_until_loaded(raft));
@@ -1219,12 +1222,20 @@ TEST_F(island_interaction_slow, taking_a_vehicle_from_under_a_friend_needs_a_sec
         player.look_at(get_deck() + mm_vec3d{0.5, 0, 0.5});
         player.notifications.clear();
         player.tap(action_return_to_workbench);
+        session.run(30); // the server may ask, too
         const auto is_gone = [&] { return seen.local_vehicles->find_vehicle(raft) == nullptr; };
         EXPECT_EQ(is_gone(), question == nullptr);
         ASSERT_EQ(player.notifications.size(), question != nullptr);
         if (question)
         {
             EXPECT_THAT(player.notifications[0], testing::HasSubstr(question));
+            player.tap(action_return_to_workbench);
+        }
+        if (is_bobs && distance > 0) // the server's question
+        {
+            session.run(30);
+            ASSERT_EQ(player.notifications.size(), 2u);
+            EXPECT_THAT(player.notifications[1], testing::HasSubstr("This vehicle belongs to "));
             player.tap(action_return_to_workbench);
         }
         EXPECT_TRUE(session.run_until(is_gone, 60));
