@@ -92,8 +92,8 @@ def make_seats():
         return Mesh().add_cells(bed, PAINT, 0.01).add_box((-0.25, 0.115, -0.8), (0.25, 0.17, -0.5), WHITE)
 
     blanket = mattress().add_box((-0.36, 0.115, -0.4), (0.36, 0.14, 1.1), PAINT_2)
-    seat("seat_bed", "Bed", "Time passes faster while all players sleep.", 3, 100, occupied, bed, blanket,
-         (0, 0.3, 0.1), (0, 0.4, -0.6))
+    seat("seat_bed", "Bed", "Time passes faster while all players sleep. To pull it into a house, add a Handle.", 3,
+         100, occupied, bed, blanket, (0, 0.3, 0.1), (0, 0.4, -0.6))
     seat("seat_medical_bed", "Medical Bed", "Heals whoever lies in it, by 2 % per second.", 3, 300, occupied, bed,
          mattress(), (0, 0.3, 0.1), (0, 0.4, -0.6), seat_health_per_sec=2, tags="hospital,stretcher")
     straps = Mesh().add_box((-0.15, -0.15, -0.15), (0.15, 0.15, 0.15), PAINT_2)
