@@ -143,12 +143,11 @@ mm_mat4d make_turn(const mm_vec3d& axis, double angle)
     return turn;
 }
 
-// Turns the group to where the water would turn it, from nearly upright. A boat is much stiffer along its length than
-// across, so each of its axes has a step of its own, which shrinks when the torque about the axis changes sides.
-c_flotation::e_posture find_posture(const floating_group& group)
+// Turns the group to where the water would turn it. A boat is much stiffer along its length than across, so each of its
+// axes has a step of its own, which shrinks when the torque about the axis changes sides.
+mm_mat4d find_resting_turn(const floating_group& group, mm_mat4d turn)
 {
     constexpr double max_step = 0.15, min_step = 0.01; // radians
-    mm_mat4d turn = make_turn({0.9, 0, 0.4}, 0.05);
     mm_vec3d steps = {max_step, max_step, max_step}, last_torque;
     for (uint32_t i = 0; i < 80 && std::max({steps.x, steps.y, steps.z}) > min_step; ++i)
     {
@@ -166,10 +165,48 @@ c_flotation::e_posture find_posture(const floating_group& group)
         const double angle = vec3d_length(rotation);
         turn = turn * make_turn(rotation / angle, angle);
     }
+    return turn;
+}
+
+// A group that is launched level swings past the tilt at which it could rest. If the swing takes it so far that the
+// water turns it over, returns the turn at which that begins.
+std::optional<mm_mat4d> find_overturn(const floating_group& group, const mm_mat4d& resting_turn)
+{
+    constexpr double step = 0.05;       // radians
+    constexpr double kept_energy = 0.5; // drag takes the rest
+    const mm_vec3d up = resting_turn.columns[1].xyz;
+    const double sine = std::hypot(up.x, up.z), tilt = std::atan2(sine, up.y);
+    if (tilt < step)
+        return std::nullopt;
+    const mm_vec3d axis = {up.z / sine, 0, -up.x / sine};
+    double energy = 0; // per weight, in m
+    for (double angle = step / 2; angle < pi_f64; angle += step)
+    {
+        const mm_mat4d turn = make_turn(axis, angle);
+        const mm_vec3d arm = get_lift_afloat(group, turn).center;
+        const double torque = vec3d_dot(axis, {-arm.z, 0, arm.x});
+        if (angle > tilt + step && torque > 0)
+            return turn;
+        energy += torque * step * (torque > 0 ? kept_energy : 1);
+        if (angle > tilt && energy < 0)
+            break;
+    }
+    return std::nullopt;
+}
+
+c_flotation::e_posture find_posture(const floating_group& group)
+{
     using enum c_flotation::e_posture;
-    constexpr double steep = 0.7; // sine of 45 degrees
-    const double bow = turn.columns[2].xyz.y;
-    return bow > steep ? on_stern : bow < -steep ? on_bow : turn.columns[1].xyz.y < 0.5 ? capsized : upright;
+    const auto get_posture = [](const mm_mat4d& turn)
+    {
+        constexpr double steep = 0.7; // sine of 45 degrees
+        const double bow = turn.columns[2].xyz.y;
+        return bow > steep ? on_stern : bow < -steep ? on_bow : turn.columns[1].xyz.y < 0.5 ? capsized : upright;
+    };
+    const mm_mat4d turn = find_resting_turn(group, make_turn({0.9, 0, 0.4}, 0.05));
+    const c_flotation::e_posture posture = get_posture(turn);
+    const std::optional<mm_mat4d> overturn = posture == upright ? find_overturn(group, turn) : std::nullopt;
+    return overturn ? get_posture(find_resting_turn(group, *overturn)) : posture;
 }
 
 // At speed, a rudder heels its boat. With a shorter righting arm than this, boats rolled over, or nearly so, with

@@ -56,6 +56,31 @@ TEST_F(flotation, prediction_holds_in_the_water)
         {"motors ahead", make_boat(ahead).shell({-2, 0, -7}, {2, 2, 7}), false, on_bow},
         {"motor on a mast", make_boat({{0, 12, 0}}).shell({-1, 0, -7}, {1, 3, 7}).fill({0, 4, 0}, {0, 11, 0}), false,
          capsized},
+        // It could rest with its stern low, but swings past that when it is launched.
+        {"laden raft",
+         vehicle_design()
+             .add("propeller", {0, 2, -1})
+             .turn("1,0,0,0,0,-1,0,1,0")
+             .add("motor_small", {0, 2, 0})
+             .add("seat_saddle", {0, 2, 3})
+             .add("battery_small", {-3, 2, 2})
+             .add("battery_small", {3, 2, 3})
+             .add("battery_small", {0, 0, 1})
+             .add("fluid_tank_small", {0, 1, 5}, R"(fill_fraction="0")")
+             .turn("1,0,0,0,0,1,0,-1,0")
+             .add("fluid_pump_manual", {0, 1, 7})
+             .turn("-1,0,0,0,1,0,0,0,-1")
+             .add("fluid_port", {0, 1, 8})
+             .turn("1,0,0,0,0,1,0,-1,0")
+             .add("fluid_pump_manual", {1, 0, 4})
+             .turn("-1,0,0,0,1,0,0,0,-1")
+             .add("fluid_port", {1, 0, 3})
+             .turn("1,0,0,0,0,-1,0,1,0")
+             .add("light_spot", {-3, 1, 5})
+             .turn("1,0,0,0,0,1,0,-1,0")
+             .add("01_block", {1, 0, 0})
+             .fill({-3, 1, 0}, {3, 1, 4}),
+         false, capsized},
     };
     for (const auto& each : cases)
     {
