@@ -223,6 +223,7 @@ struct c_vehicle_spawner::order
     const bool is_admin;
     const bool may_be_static;
     const std::optional<mm_oriented_box> workbench_area; // none if the vehicle may be anywhere
+    const std::vector<uint32_t> unseen_vehicles;         // announced, but not loaded by the player's client
 
     const char* refusal = nullptr;
     mm_oriented_box area;
@@ -241,9 +242,10 @@ mm_oriented_box get_vehicle_area(const c_scene_vehicle& vehicle, const mm_mat4d&
 }
 
 bool c_vehicle_spawner::take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account,
-                                   uint32_t network_tick)
+                                   uint32_t network_tick, const std::vector<uint32_t>& unseen_vehicles)
 {
-    constexpr uint32_t kept_ticks = 300; // others see the vehicle by then
+    constexpr uint32_t load_ticks = 300;  // most players see the vehicle by then
+    constexpr uint32_t kept_ticks = 3600; // a client that hangs for longer is disconnected
     std::erase_if(placements,
                   [&](const placement& other)
                   {
@@ -254,6 +256,8 @@ bool c_vehicle_spawner::take_place(const mm_oriented_box& area, uint32_t vehicle
     const auto is_in_the_way = [&](const placement& other)
     {
         return (spawner_account == 0 || other.spawner_account != spawner_account) &&
+               (network_tick - other.network_tick <= load_ticks ||
+                std::ranges::count(unseen_vehicles, other.vehicle_id) > 0) &&
                oriented_box_overlap(other.area, area);
     };
     if (std::ranges::any_of(placements, is_in_the_way))
@@ -271,6 +275,15 @@ void report_refused_vehicle(mm_network_peer& sender,
                                                                mm_string(spawn_refusal_start) + reason + "." +
                                                                    (is_from_editor ? " " + get_autosave_hint() : ""),
                                                                notification_warning);
+}
+
+static std::vector<uint32_t> find_unseen_vehicles(const mm_network_peer& peer)
+{
+    std::vector<uint32_t> ids;
+    for (const c_peer_vehicle& known : peer.loaded_vehicles)
+        if (!known.has_baseline)
+            ids.push_back(known.vehicle_id);
+    return ids;
 }
 
 void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, mm_network_peer& sender,
@@ -292,8 +305,9 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
     std::optional<mm_oriented_box> workbench_area;
     if (workbench && !may_ask(sender, e_request_right::world))
         workbench_area = get_area(*workbench.grid);
-    waiting.push_back(order_ptr(new order{files, network, std::move(message), sender.peer_id, sender.name,
-                                          sender.steam_id, is_admin, may_be_static, workbench_area}));
+    waiting.push_back(
+        order_ptr(new order{files, network, std::move(message), sender.peer_id, sender.name, sender.steam_id, is_admin,
+                            may_be_static, workbench_area, find_unseen_vehicles(sender)}));
     if (waiting.size() == 1)
         start_reading(waiting.front());
 }
@@ -326,7 +340,8 @@ void c_vehicle_spawner::start_writing(const order_ptr& spawn)
 void c_vehicle_spawner::complete(const order_ptr& spawn)
 {
     const char* objection = find_objection(*spawn); // others may have spent the money meanwhile
-    if (!objection && !take_place(spawn->area, spawn->vehicle_id, spawn->account, spawn->network.network_tick))
+    if (!objection && !take_place(spawn->area, spawn->vehicle_id, spawn->account, spawn->network.network_tick,
+                                  spawn->unseen_vehicles))
         objection = "another vehicle has just been put there";
     if (objection)
     {

@@ -33,9 +33,11 @@ public:
                  c_network_message_client_to_server_request_spawn_vehicle&& message);
 
     // Returns whether a vehicle may be put there, and then keeps the place for it. Players don't see for some seconds
-    // what another one has put on a workbench, so their editor and map can't warn them. An account's own spawns may
+    // what another one has put on a workbench, so their editor and map can't warn them. If a client hangs, that takes
+    // longer: `unseen_vehicles` are those that it hadn't loaded when it sent the request. An account's own spawns may
     // overlap.
-    bool take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account, uint32_t network_tick);
+    bool take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account, uint32_t network_tick,
+                    const std::vector<uint32_t>& unseen_vehicles = {});
 
 private:
     struct placement

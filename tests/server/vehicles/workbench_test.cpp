@@ -380,6 +380,29 @@ TEST_F(workbench, two_players_put_no_vehicle_into_another)
     EXPECT_TRUE(is_returned());
 }
 
+TEST_F(workbench, player_whose_client_hangs_puts_no_vehicle_into_one_that_it_has_not_loaded)
+{
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    spawn(raft);
+    update_world(500);
+    const auto is_spawned = [&]
+    {
+        const size_t before = scene.vehicles->records.size();
+        send_spawn(bob, raft);
+        finish_jobs();
+        return scene.vehicles->records.size() > before;
+    };
+    EXPECT_FALSE(is_spawned());
+    EXPECT_EQ(currency, 10000 - 6);
+    ask<c_client_to_server_request_get_vehicle_data>(bob, 1u);
+    answer_requests();
+    EXPECT_FALSE(is_spawned());
+    ask<c_client_to_server_request_get_vehicle_state>(bob, 1u);
+    answer_requests();
+    EXPECT_TRUE(is_spawned()) << "his editor has asked him";
+}
+
 // As after a voyage, when the player is far from the workbench and from both vehicles.
 TEST_F(workbench, map_brings_no_stored_vehicle_into_another)
 {
