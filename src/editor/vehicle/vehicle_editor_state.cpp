@@ -2,6 +2,7 @@
 
 #include "editor/microcontroller/microprocessor_editor.h"
 #include "editor/panels/vehicle/vehicle_developer_panel.h"
+#include "editor/panels/vehicle/vehicle_editor_pages.h"
 #include "editor/panels/vehicle/vehicle_editor_panels.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
@@ -386,6 +387,8 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
     if (panels->developer->root.handle_key(key, action))
         return true;
     const bool is_press = action == press_action;
+    if (is_press && panels->pages->get_open_message())
+        return panels->on_key(key, action) || ui->handle_key(key, action);
     if (is_press && key == key_tab && editor->page == e_editor_page::main)
         ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::toggle_inventory));
     // An edit box consumes every key, and a missed release would leave one held.

@@ -4,6 +4,7 @@
 #include "editor/microcontroller/microprocessor_editor.h"
 #include "editor/microcontroller/script_panel.h"
 #include "editor/panels/component_chooser.h"
+#include "editor/panels/vehicle/vehicle_editor_pages.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_panels.h"
 #include "editor/vehicle/vehicle_editor.h"
@@ -374,6 +375,10 @@ TEST_F(vehicle_editing_slow, editor_stays_open_with_a_vehicle_that_the_server_re
     const auto is_refusal = [](const c_ui_element_text* text) { return text->text == "It costs too much."; };
     EXPECT_TRUE(std::ranges::any_of(find_visible<c_ui_element_text>(*state.ui), is_refusal));
     EXPECT_EQ(count_parts(), 2u);
+    tap(key_enter); // which is also the key for spawning
+    session.run(60);
+    EXPECT_FALSE(state.panels->pages->get_open_message());
+    EXPECT_EQ(state.editor->page, e_editor_page::main);
     act(e_editor_action::undo);
     EXPECT_EQ(count_parts(), 1u);
 

@@ -203,6 +203,14 @@ mm_string c_ui_vehicle_editor_pages::take_list(c_component_count_list& list) con
     return text;
 }
 
+const c_ui_element_view_container* c_ui_vehicle_editor_pages::get_open_message() const
+{
+    for (const c_ui_element_view_container* const dialog : {failure_dialog, error_dialog, info_dialog})
+        if (dialog->is_open())
+            return dialog;
+    return nullptr;
+}
+
 void c_ui_vehicle_editor_pages::show_message(mm_ui_draw_context& ui, e_editor_page page)
 {
     error_dialog->set_open(false, false);
@@ -310,6 +318,7 @@ void c_ui_vehicle_editor_pages::show_state(mm_ui_draw_context& ui)
     failure_dialog->set_title(ui, std::exchange(editor.message_title, ""), ui_color::error);
     failure_dialog->set_message(ui, std::exchange(editor.message, ""), ui_color::light);
     failure_dialog->set_open(true, false);
+    ui.set_focus(nullptr);
     message_backdrop->is_visible = true;
 }
 

@@ -28,6 +28,9 @@ public:
     // Sets what the editor reads for this action. Returns true if the action needs no further handling.
     bool prepare_action(mm_ui_draw_context& ui, uint32_t action);
 
+    // Returns the open dialog that has only one button, or null. Enter and Escape press the button.
+    const c_ui_element_view_container* get_open_message() const;
+
     void init(mm_ui_draw_context& ui) override;
 
     c_ui_element_confirm_cancel_dialog_basic *error_dialog = nullptr, *info_dialog = nullptr;

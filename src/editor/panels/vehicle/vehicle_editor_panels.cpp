@@ -116,6 +116,12 @@ bool c_vehicle_editor_panels::on_key(int32_t key, int32_t action)
     constexpr int32_t key_digit_0 = 12, key_f11 = 58;
     if (action != press_action)
         return false;
+    if (const c_ui_element_view_container* const message = pages->get_open_message())
+    {
+        if (is_enter_key(key))
+            services.ui.context.post_action(message->escape_action);
+        return is_enter_key(key);
+    }
     if (services.editor.page != e_editor_page::main)
     {
         if (is_enter_key(key) && services.editor.page == e_editor_page::confirm_overwrite)
