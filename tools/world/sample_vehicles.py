@@ -750,14 +750,33 @@ def build_submarine():
                                                            (open_hatch, safe, "Result", button, "State")):
         submarine.link(first, first_label, gate, "A")
         submarine.link(second, second_label, gate, "B")
-    # Whoever is inside can always get out: the button above the monitor opens the hatch for 10 s at any depth, and the
-    # hatch has a battery of its own.
-    exit_button = submarine.add("button_push", (0, deck, 2), Y_ASTERN, custom_name="Emergency Exit (under water, the boat floods)")
-    leaving = submarine.add("gate_capacitor", (-2, deck + 1, 3), TURNED_LEFT, timer_scalar_2=10, custom_name="Emergency Exit")
+    # Whoever is inside can always get out: the button above the monitor opens the hatch for 10 s, at any depth. Only
+    # while the boat rises, the hatch waits until it is above the water. A second press closes it. It has a battery of its own.
+    exit_button = submarine.add("button_push", (0, deck, 2), Y_ASTERN,
+                                custom_name="Emergency Exit (on/off; waits while the boat rises, else floods it under water)")
+    # Exclusive, so that a press also acts while the time is up.
+    change = submarine.add("gate_xor", (-2, deck + 4, 3), TURNED_LEFT)
+    leaving = submarine.add("gate_push_to_toggle", (1, deck + 3, 3), TURNED_LEFT, custom_name="Emergency Exit")
+    climb = submarine.add("sensor_speed", (1, deck + 4, 3), lss_mode=VERTICAL, custom_name="Climb")
+    level = submarine.add("gate_threshold", (2, deck + 4, 3), custom_name="Doesn't Rise",
+                          children=[typed_number("min_threshold", -1000000), typed_number("max_threshold", 0.1)])
+    stays_down = submarine.add("gate_capacitor", (1, deck + 2, 3), TURNED_LEFT, timer_scalar_1=1, timer_scalar_2=0,
+                               custom_name="Stays Down") # longer than a wave's push
+    time_is_up = submarine.add("gate_capacitor", (-2, deck + 1, 3), TURNED_LEFT, timer_scalar_1=10, timer_scalar_2=0,
+                               custom_name="Hatch Closes")
+    may_open = submarine.add("gate_or", (-2, deck + 3, 3), TURNED_LEFT)
+    way_out = submarine.add("gate_and", (-2, deck + 2, 3), TURNED_LEFT)
     either = submarine.add("gate_or", (-2, deck, 3), TURNED_LEFT)
-    submarine.link(exit_button, "State", leaving, "Charge")
-    submarine.link(open_hatch, "Result", either, "A")
-    submarine.link(leaving, "Charged", either, "B")
+    submarine.link(change, "Result", leaving, "Toggle")
+    submarine.link(climb, "Speed", level, "Input")
+    submarine.link(level, "Result", stays_down, "Charge")
+    submarine.link(way_out, "Result", time_is_up, "Charge")
+    for gate, first, first_label, second, second_label in ((change, exit_button, "State", time_is_up, "Charged"),
+                                                           (may_open, afloat, "Result", stays_down, "Charged"),
+                                                           (way_out, leaving, "State", may_open, "Result"),
+                                                           (either, open_hatch, "Result", way_out, "Result")):
+        submarine.link(first, first_label, gate, "A")
+        submarine.link(second, second_label, gate, "B")
     submarine.link(either, "Result", hatch, "Open")
     submarine.supply(submarine.add("battery_small", (1, roof - 1, 2)), hatch)
     for y in range(roof, top): # at the side, so that both seats can be seen from the hatch

@@ -733,6 +733,49 @@ TEST_F(example_vehicles, submarine_lets_its_crew_out_under_water_and_without_pow
     EXPECT_GT(hatch.joint->get_value(), 0.7f) << "m";
     tick(600);
     EXPECT_FALSE(hatch.opening->open);
+
+    const auto& rooms = vehicle->bodies[0]->simulation.compartments;
+    EXPECT_TRUE(std::ranges::any_of(rooms, [](const auto& room) { return room->fill > 0.9f; })) << "flooded";
+    button.use(true, {}, false);
+    tick(120);
+    EXPECT_TRUE(hatch.opening->open);
+}
+
+TEST_F(example_vehicles, submarine_surfaces_before_its_emergency_exit_opens)
+{
+    constexpr mm_vec3i exit_button = {0, 13, 2}, hatch_frame = {2, 17, 0};
+    load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
+    auto& hatch = get_component<c_scene_vehicle_component_door>(*vehicle, hatch_frame);
+    const auto press = [&]
+    {
+        auto& button = get_component<c_scene_vehicle_component_button>(*vehicle, exit_button);
+        button.use(/*press*/ true, {}, /*release*/ false);
+        tick(10);
+        button.use(false, {}, false);
+    };
+    const auto get_hatch_height = [&] { return place_of(*vehicle).y + 3.4; };
+    sit_down();
+    hold({descend});
+    ASSERT_TRUE(run_until([&] { return get_hatch_height() < -2; }, 1800));
+    hold({climb});
+    ASSERT_TRUE(run_until([&] { return object_of(*vehicle).linear_velocity.y > 0.4f; }, 1800));
+    ASSERT_TRUE(run_until([&] { return get_hatch_height() > -2; }, 1800));
+    stand_up();
+    press();
+    ASSERT_TRUE(run_until([&] { return hatch.opening->open; }, 600));
+    EXPECT_GT(get_hatch_height(), 0.2);
+    tick(120);
+    press();
+    tick(120);
+    EXPECT_FALSE(hatch.opening->open) << "a second press closes it";
+    press();
+    tick(120);
+    EXPECT_TRUE(hatch.opening->open);
+    tick(600);
+    EXPECT_FALSE(hatch.opening->open) << "by itself";
+    press();
+    tick(120);
+    EXPECT_TRUE(hatch.opening->open);
 }
 
 TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_fresh_breeze)
