@@ -252,6 +252,8 @@ TEST(driver_alerts, warn_of_missing_coolant_at_once_and_of_heat_long_before_the_
         rig.tick(2);
         EXPECT_EQ(get_alerts(), (row.catches_fire ? fire_alert + mm_string("\n") : "") + hot +
                                     "\n<3>Needs repair with a Welding Torch");
+        get_difficulty_settings().vehicle_damage = false;
+        EXPECT_EQ(std::string(get_alerts().c_str()).find("Overheating"), std::string::npos) << "heat is harmless";
     }
 }
 

@@ -108,6 +108,7 @@ TEST(engine, tooltip_names_what_keeps_it_from_running)
     };
     propulsion_rig rig;
     get_game_mode_settings().infinite_fuel = false;
+    get_difficulty_settings().vehicle_damage = true;
     for (const auto& row : cases)
     {
         SCOPED_TRACE(row.setup);
@@ -116,7 +117,8 @@ TEST(engine, tooltip_names_what_keeps_it_from_running)
         design.add("engine", {}, R"(max_force_scale="1" rps_limit="20")")
             .add("shaft_meter", {0, 0, -2})
             .add("fluid_tank_small", {-3, 0, 0})
-            .turn(turned::y_to_x);
+            .turn(turned::y_to_x)
+            .fill({-1, -1, 2}, {1, -1, 2}, "trans_omni"); // for the coolant
         if (row.has_air)
             design.add("fluid_port", {0, 2, 0});
         if (row.has_exhaust)

@@ -88,8 +88,7 @@ bool c_scene_vehicle_component_modular_engine::lacks_coolant() const
 
 bool c_scene_vehicle_component_modular_engine::is_overheating() const
 {
-    return is_cylinder() &&
-           temperature > (propulsion::is_damaged_by_heat() ? hot_cylinder_temperature : max_cylinder_temperature);
+    return is_cylinder() && propulsion::is_damaged_by_heat() && temperature > hot_cylinder_temperature;
 }
 
 bool c_scene_vehicle_component_modular_engine::lacks_supply() const

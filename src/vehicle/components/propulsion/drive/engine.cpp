@@ -306,10 +306,10 @@ bool c_scene_vehicle_component_engine::lacks_coolant_pipes() const
     return needs_coolant() && (!coolant_inlet.network || !coolant_outlet.network);
 }
 
-// Without coolant, a slow engine stays hot but intact.
+// Without coolant, a slow engine stays hot but intact, and so does any engine where heat does no damage.
 bool c_scene_vehicle_component_engine::is_overheating() const
 {
-    return temperature > (needs_coolant() ? hot : overheated);
+    return is_damaged_by_heat() && temperature > (needs_coolant() ? hot : overheated);
 }
 
 bool c_scene_vehicle_component_engine::is_running() const
