@@ -243,13 +243,18 @@ void c_game_state_vehicle_editor::await_spawn()
     editor->set_page(e_editor_page::none); // takes no input
 }
 
-// A refusal arrives before the vehicle that is in the way has been loaded here.
+// The new vehicle may be another player's. Then the refusal arrives at about the same time.
 bool c_game_state_vehicle_editor::has_spawn_ended()
 {
+    constexpr uint32_t refusal_updates = 20;
     const auto is_new = [&](const c_vehicle_local_container_entry* entry)
     { return entry->vehicle_id > awaited->newest_vehicle_id; };
-    return !awaited || awaited->updates_left-- == 0 ||
-           std::ranges::any_of(find_vehicles_on(*scene, editor->document.edit_grid), is_new);
+    if (!awaited || awaited->updates_left == 0)
+        return true;
+    --awaited->updates_left;
+    if (std::ranges::any_of(find_vehicles_on(*scene, editor->document.edit_grid), is_new))
+        awaited->updates_left = std::min(awaited->updates_left, refusal_updates);
+    return false;
 }
 
 bool c_game_state_vehicle_editor::take_refusal(const mm_string& notification)
