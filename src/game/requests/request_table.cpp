@@ -426,16 +426,16 @@ void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
     if (!sender.is_loopback && !network.get_budget(sender).objects.take(network.network_tick))
         return network.warn_about_peer(sender, "spawns vehicles too quickly; some are not spawned");
     if (!may_use_workbench(sender, get_game_mode_settings().vehicle_spawning))
-        return report_refused_vehicle(sender, message, "the player may not use workbenches");
+        return report_refused_vehicle(sender, message, "no permission to use workbenches");
     const bool names_workbench = !message.edit_grid_id.empty() && message.edit_grid_id != addon_vehicle_grid_id;
     if (!names_workbench && !may_ask(sender, world))
-        return report_refused_vehicle(sender, message, "the player may only spawn on workbenches");
+        return report_refused_vehicle(sender, message, "vehicles may only be spawned on workbenches");
     const mm_vec3d& place = message.edit_grid_position;
     const c_workbench workbench = find_workbench(session.scene, place, message.edit_grid_id);
     if (!may_ask(sender, world) && !(workbench && find_workbench_terminal(workbench)))
         return report_refused_vehicle(sender, message, "there is no such workbench");
     if (names_workbench && (!may_use_workbench_at(session.scene, sender, place, workbench) ||
                             !(vec3d_distance(mat4d_get_translation(message.transform), place) < max_spawn_distance)))
-        return report_refused_vehicle(sender, message, "the player isn't at that workbench");
+        return report_refused_vehicle(sender, message, "that workbench is out of reach");
     session.logic.vehicle_spawner.request(session.platform.file_system, session.network, sender, std::move(message));
 }

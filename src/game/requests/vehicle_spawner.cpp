@@ -291,7 +291,7 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
 {
     std::deque<order_ptr>& waiting = orders[sender.steam_id];
     if (waiting.size() >= max_waiting_spawns)
-        return report_refused_vehicle(sender, message, "the player has too many spawns in progress");
+        return report_refused_vehicle(sender, message, "too many spawns are in progress");
     // The editor knows only the names of files.
     if (const mm_string name = std::exchange(sender.workbench_vehicle_name, {}); message.vehicle_name.empty())
         message.vehicle_name = name;
@@ -393,9 +393,9 @@ const char* c_vehicle_spawner::find_objection(const order& spawn) const
             body_count += record->spawned_body_count;
     }
     if (body_count > c_vehicle_record_list::max_bodies_per_account && !spawn.is_admin)
-        return "the player's vehicles have too many bodies";
+        return "the limit of bodies per player is reached";
     if (file_size > c_vehicle_record_list::max_file_size_per_account && !spawn.is_admin)
-        return "the player has too many vehicles in the world";
+        return "the limit of vehicles per player is reached";
 
     const c_game_mode_settings& rules = get_game_mode_settings();
     if (!can_be_charged(*scene.game_data, spawn.bill.get_price()))

@@ -88,7 +88,7 @@ TEST_F(vehicle_players, get_nothing_by_cheating)
     const auto stranger = bob.join(server);
     ASSERT_TRUE(buyer->prints(" connected") && stranger->prints(" connected"));
     stranger->say("spawn " + raft + " 0 20 0");
-    ASSERT_TRUE(server.program->prints("(Bob) is refused: the player may not use workbenches"));
+    ASSERT_TRUE(server.program->prints("(Bob) is refused: no permission to use workbenches"));
 
     const std::string bomb = write_file("bomb.xml", vehicle_text({row_of_blocks(1)}) + std::string(65 << 20, ' '));
     buyer->say("spawn " + bomb + " 0 20 0");
