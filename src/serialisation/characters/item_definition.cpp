@@ -1,6 +1,7 @@
 #include "serialisation/characters/item_definition.h"
 
 #include "platform/text/localization.h"
+#include "serialisation/game_settings.h"
 
 // clang-format off
 #define ITEM_ROW(id, item_name, item_category, ...) \
@@ -40,7 +41,10 @@ bool is_spent(const c_item_data& item)
 static mm_string get_item_usage(c_item_data::e_item item, bool is_spent)
 {
     if (is_spent && is_reloadable_weapon(item))
-        return "[$[action_equipment_secondary]] Reload with " + get_item_display_name(c_item_data::e_item(item + 1));
+        return "[$[action_equipment_secondary]] Reload" +
+               (get_game_mode_settings().infinite_ammo
+                    ? mm_string()
+                    : " with " + get_item_display_name(c_item_data::e_item(item + 1)));
     if (is_spent)
         return "It is empty. Lockers are full again when their vehicle returns to its workbench";
     const mm_string description = get_item_definition(item).description;

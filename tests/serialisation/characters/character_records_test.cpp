@@ -4,6 +4,7 @@
 #include "serialisation/characters/character_inventory.h"
 #include "serialisation/characters/character_visual_data.h"
 #include "serialisation/characters/item_definition.h"
+#include "serialisation/game_settings.h"
 #include "support/record_copy.h"
 
 namespace
@@ -146,6 +147,10 @@ TEST(item_description, says_how_to_fill_what_is_spent)
         EXPECT_FALSE(is_spent(make_full_item(item)));
         EXPECT_STREQ(get_item_description(item, true).c_str(), description.c_str());
     }
+    get_game_mode_settings().infinite_ammo = true; // a magazine is only needed without it
+    EXPECT_STREQ(get_item_description(inventory_equipment_pistol, true).c_str(),
+                 "[$[action_equipment_secondary]] Reload");
+    get_game_mode_settings().infinite_ammo = false;
     for (const c_item_data::e_item item : {inventory_none, inventory_equipment_rope, inventory_equipment_compass})
         EXPECT_FALSE(is_spent({.item = item}));
 }
