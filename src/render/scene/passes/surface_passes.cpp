@@ -214,6 +214,7 @@ void c_render_frame::draw_particles() const
         pass.set_texture("texture_noise0", renderer.fractal_noise[0]);
         pass.set("main_light_color", set.light_color * set.light_intensity);
         pass.set("timer", time);
+        pass.set("camera_position", eye);
         draw_batches(pass, batches);
     };
 
