@@ -296,10 +296,13 @@ mm_vec3d c_seat_pilot::advance_attack(bool is_plane)
     }
     else
     {
-        // A plane pulls out of its dive with half of the gravity.
+        // A plane pulls out of its dive with half of the gravity. Far from the target, it may be low, since its dive is
+        // shallow: it has just taken off, or hasn't climbed back yet.
+        constexpr double close_distance = 200;
         const double sink = min(velocity.y, 0.0);
         const double lowest = center.y - (is_plane ? sink * sink / 10 : -3 * velocity.y);
-        if (lowest < (is_plane ? 100 : 30) || (is_plane ? distance : level_distance) <= end_distance || !is_ahead)
+        const double least_height = !is_plane ? 30 : distance > close_distance ? 40 : 100;
+        if (lowest < least_height || (is_plane ? distance : level_distance) <= end_distance || !is_ahead)
             ai.attack_phase = run_out;
     }
     return target;

@@ -310,7 +310,7 @@ TEST_F(ai_aircraft_slow, plane_hits_a_boat_beside_its_runway_in_every_wind)
                 ASSERT_TRUE(fly_to_phase(phase)) << phase << " " << get_distance();
             passes_with_hits += has_hit;
         }
-        EXPECT_GE(passes_with_hits, 2) << wind_direction;
+        EXPECT_GE(passes_with_hits, 3) << wind_direction;
         EXPECT_LT(farthest, 1600) << wind_direction; // vehicles stop about 2 km from the players
         leave();
         rig.remove(*vehicle);
