@@ -233,11 +233,19 @@ void c_session_client::handle_vehicle_messages()
     {
         std::unique_ptr<c_network_message> message = received_vehicle_messages.pop_front();
         if (message->type_id == network_record_id<c_network_message_server_to_client_use_workbench>)
+        {
             waiting_workbench = take_message<c_network_message_server_to_client_use_workbench>(message);
+            open_waiting_workbench();
+        }
         else
             session.scene.local_vehicles->set_vehicle_data(
                 static_cast<c_network_message_server_to_client_set_vehicle_data&>(*message), *session.scene.tech_tree);
     }
+    open_waiting_workbench();
+}
+
+void c_session_client::open_waiting_workbench()
+{
     if (waiting_workbench && open_workbench(*waiting_workbench))
         waiting_workbench.reset();
 }
@@ -258,6 +266,9 @@ bool c_session_client::open_workbench(const c_network_message_server_to_client_u
         log_line("The workbench is unknown or its vehicle is unreadable");
         return true;
     }
+    // The server takes the vehicle for the first press of the key, and answers another one without a vehicle.
+    if (design.empty() && application.game_states->requested_index == e_game_state::vehicle_editor)
+        return true;
     application.game_states->edit_request = {message.position, message.edit_grid_key, std::move(design)};
     application.game_states->requested_index = e_game_state::vehicle_editor;
     application.input->reset_character_input();

@@ -78,6 +78,7 @@ private:
     // ---- server_messages.cpp ----
     // Returns false if the player can't enter the editor yet.
     [[nodiscard]] bool open_workbench(const c_network_message_server_to_client_use_workbench& message);
+    void open_waiting_workbench();
     void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
     void queue_departure(uint16_t peer_id);
     void remove_departed_players();

@@ -1,5 +1,9 @@
 // Two players take each example vehicle from a workbench, through the editor's own buttons, and ride in it.
+#include "editor/vehicle/vehicle_editor.h"
+#include "foundation/io/state_file.h"
 #include "network/events/vehicle_events.h"
+#include "network/messages/messages.h"
+#include "scene/objects/area_objects.h"
 #include "server/player/interaction_session.h"
 #include "support/editor_clicks.h"
 #include "tiles/pseudo_data_tile.h"
@@ -124,9 +128,14 @@ struct example_rides_slow : testing::Test
         ASSERT_NE(look_at(ride.bench).find("Workbench"), std::string::npos)
             << ada_keys.tooltip.text.view() << " at " << shared_world::own(ada).get_position().x;
         tap("e");
-        for (const char* const label : {"LOAD", "Example Vehicles", ride.title, "SPAWN"})
+        spawn_example(ride.title, [&](const char* label) { click(label); });
+    }
+    // Loads and spawns the vehicle in the open editor. `choose` presses the control with a label.
+    void spawn_example(const char* title, const std::function<void(const char*)>& choose)
+    {
+        for (const char* const label : {"LOAD", "Example Vehicles", title, "SPAWN"})
         {
-            click(label);
+            choose(label);
             if (HasFatalFailure())
                 return;
         }
@@ -472,16 +481,8 @@ TEST_F(example_rides_slow, player_with_only_a_gamepad_takes_a_boat_to_sea)
     tap_pad(action_interact_right);
     select_with_pad("LOAD");
     tap_pad(action_ui_back); // closes only the page
-    for (const char* const label : {"LOAD", "Example Vehicles", "Speedboat", "SPAWN"})
-    {
-        select_with_pad(label);
-        if (HasFatalFailure())
-            return;
-    }
-    ASSERT_TRUE(session.run_until([&] { return get_newest_vehicle() != id; }, 2000));
-    id = get_newest_vehicle();
-    ASSERT_TRUE(session.run_until_loaded(id));
-    session.run(300);
+    spawn_example("Speedboat", [&](const char* label) { select_with_pad(label); });
+    ASSERT_FALSE(HasFatalFailure());
 
     approach(ada, pilot_seat, [&](const mm_vec3d& point) { return look_at(point); });
     tap_pad(action_use_seat);
@@ -498,6 +499,30 @@ TEST_F(example_rides_slow, player_with_only_a_gamepad_takes_a_boat_to_sea)
     session.run(900);
     tap("h"); // From here on, the prompts name the keys again.
     approach(ada, pilot_seat, [&](const mm_vec3d& point) { return look_at(point); });
+}
+
+// The server takes the vehicle for the first press of the key, and answers the second one without a vehicle. After an
+// interruption, both answers may arrive at once.
+TEST_F(example_rides_slow, second_press_at_a_workbench_loses_no_vehicle)
+{
+    go(ada, boat_bench + mm_vec3d{1.5, 0.5, 0});
+    const c_scene_tile_definition& island = *scene_of(ada).tiles->find_simulating_definition(boat_bench);
+    const c_scene_object* zone = nullptr;
+    for (const c_scene_object_interactable& object : island.interactables)
+        if (object.interact_type == c_scene_object_interactable::workbench)
+            zone = object.target_object;
+    ASSERT_TRUE(zone);
+    const std::string design = vehicle_design().fill({}, {4, 0, 0}).to_xml();
+    for (const std::string& text : {design, std::string()})
+    {
+        mm_buffer data;
+        compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), data);
+        queue_message_server_to_client_use_workbench(ada.network->host_peer->incoming, ada.network->own_peer_id,
+                                                     boat_bench, zone->object_index, data);
+    }
+    session.run(60);
+    ASSERT_EQ(ada.application.get_game_state(), e_game_state::vehicle_editor);
+    EXPECT_EQ(editing::list_components(*ada.application.vehicle_editor->editor->document.vehicle).size(), 5u);
 }
 
 TEST_F(example_rides_slow, diver_closes_the_leak_of_a_speedboat_with_the_torch_aboard)
