@@ -81,12 +81,22 @@ struct vehicle_editor_state : editor_states
 
 TEST_F(vehicle_editor_state, spawn_key_places_no_vehicle_onto_another)
 {
-    wait_until_loaded(add_vehicle({}));
     const int32_t spawn_key = get_input_action_table().actions[action_editor_spawn_vehicle].key;
-    EXPECT_TRUE(state.on_key(context, spawn_key, press_action)) << "it would also open the chat";
-    state.update(context, logic_to_game);
-    EXPECT_EQ(state.editor->page, e_editor_page::spawn_blocked);
-    EXPECT_EQ(states.requested_index, e_game_state::vehicle_editor);
+    c_vehicle_local_container_entry& entry = scene.local_vehicles->add_entry(7, {});
+    for (const e_vehicle_entry_state progress :
+         {e_vehicle_entry_state::requested, e_vehicle_entry_state::waiting_for_state, e_vehicle_entry_state::ready})
+    {
+        if (progress == e_vehicle_entry_state::ready)
+            wait_until_loaded(add_vehicle({}));
+        else
+            entry.state = progress;
+        EXPECT_TRUE(state.on_key(context, spawn_key, press_action)) << "it would also open the chat";
+        state.update(context, logic_to_game);
+        EXPECT_EQ(state.editor->page, e_editor_page::spawn_blocked);
+        EXPECT_EQ(states.requested_index, e_game_state::vehicle_editor);
+        state.editor->set_page(e_editor_page::main);
+        entry.state = e_vehicle_entry_state::unloaded;
+    }
 }
 
 TEST_F(vehicle_editor_state, escape_drops_the_selection_before_it_opens_the_menu)

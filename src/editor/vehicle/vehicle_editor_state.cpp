@@ -168,18 +168,27 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
     post_event(*notices, c_event_logic_to_game_save_persistent_data{}); // the hotbars, too
 }
 
-static std::vector<c_vehicle_local_container_entry*> find_vehicles_on(const c_scene& scene,
-                                                                      const c_edit_grid& edit_grid)
+static mm_oriented_box get_area(const c_edit_grid& edit_grid)
 {
     const mm_vec3d half_size = vec3d_init_from_vec3(edit_grid.size / 2);
-    return find_vehicles_in(*scene.local_vehicles, {edit_grid.transform, {-half_size, half_size}});
+    return {edit_grid.transform, {-half_size, half_size}};
 }
 
-// Returns whether a vehicle stands on the workbench. Static workbenches also count the static ones.
+// Returns whether a vehicle stands on the workbench. Static workbenches also count the static ones. While a vehicle is
+// loading, its size isn't known, so its position counts.
 static bool is_workbench_blocked(const c_scene& scene, const c_edit_grid& edit_grid)
 {
-    return std::ranges::any_of(find_vehicles_on(scene, edit_grid), [&](const c_vehicle_local_container_entry* entry)
-                               { return edit_grid.is_static || !entry->vehicle->is_static; });
+    const mm_oriented_box area = get_area(edit_grid);
+    const auto is_loading_there = [&](const std::unique_ptr<c_vehicle_local_container_entry>& entry)
+    {
+        const mm_vec3d& position = mat4d_get_translation(entry->vehicle->transform);
+        return entry->is_loading() && (edit_grid.is_static || !entry->vehicle->force_static) &&
+               oriented_box_contains_point(position.x, position.y, position.z, area);
+    };
+    return std::ranges::any_of(find_vehicles_in(*scene.local_vehicles, area),
+                               [&](const c_vehicle_local_container_entry* entry)
+                               { return edit_grid.is_static || !entry->vehicle->is_static; }) ||
+           std::ranges::any_of(scene.local_vehicles->entries, is_loading_there);
 }
 
 void c_game_state_vehicle_editor::update_surroundings(const c_game_state_context& context)
@@ -252,7 +261,7 @@ bool c_game_state_vehicle_editor::has_spawn_ended()
     if (!awaited || awaited->updates_left == 0)
         return true;
     --awaited->updates_left;
-    if (std::ranges::any_of(find_vehicles_on(*scene, editor->document.edit_grid), is_new))
+    if (std::ranges::any_of(find_vehicles_in(*scene->local_vehicles, get_area(editor->document.edit_grid)), is_new))
         awaited->updates_left = std::min(awaited->updates_left, refusal_updates);
     return false;
 }

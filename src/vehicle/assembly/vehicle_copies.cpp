@@ -50,8 +50,7 @@ bool c_vehicle_local_container::is_loading_near(const mm_vec3d& position) const
     constexpr double reach = 50; // meters; few vehicles are longer
     const auto is_loading_there = [&](const std::unique_ptr<c_vehicle_local_container_entry>& entry)
     {
-        return (entry->state == e_vehicle_entry_state::requested || entry->state == e_vehicle_entry_state::loading ||
-                entry->state == e_vehicle_entry_state::waiting_for_state) &&
+        return entry->is_loading() &&
                vec3d_distance_squared(entry->vehicle->transform.columns[3].xyz, position) < reach * reach;
     };
     return std::ranges::any_of(entries, is_loading_there);

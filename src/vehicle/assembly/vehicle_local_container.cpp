@@ -110,6 +110,12 @@ bool c_vehicle_local_container_entry::is_ready() const
     return state == e_vehicle_entry_state::ready && !vehicle->bodies.empty();
 }
 
+bool c_vehicle_local_container_entry::is_loading() const
+{
+    return state == e_vehicle_entry_state::requested || state == e_vehicle_entry_state::loading ||
+           state == e_vehicle_entry_state::waiting_for_state;
+}
+
 c_vehicle_local_container::c_vehicle_local_container()
     : save_thread(std::make_unique<mm_task_thread>("vehicle_save")),
       tick_thread(std::make_unique<mm_task_thread>("vehicle_tick")),

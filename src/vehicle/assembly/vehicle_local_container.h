@@ -80,7 +80,8 @@ struct c_vehicle_local_container_entry
     c_vehicle_local_container_entry(uint32_t id, const mm_mat4d& transform);
     ~c_vehicle_local_container_entry();
 
-    bool is_ready() const; // in the world, and with a body
+    bool is_ready() const;   // in the world, and with a body
+    bool is_loading() const; // not in the world yet
 
     uint32_t vehicle_id;
     e_vehicle_entry_state state = e_vehicle_entry_state::requested;
