@@ -30,6 +30,8 @@ public:
     [[nodiscard]] bool autosave(c_scene_vehicle& vehicle);
     // Marks the vehicle's design as one that a saved or an example vehicle has.
     void set_stored_design(c_scene_vehicle& vehicle);
+    // Returns whether a saved or an example vehicle has the autosave's design. The next autosave then replaces it.
+    bool has_stored_autosave() const { return is_autosave_stored; }
     // Returns null if the file is unreadable or has no components. Overlapping and unknown components are dropped and
     // listed.
     std::unique_ptr<c_scene_vehicle> load(const mm_string& path, mm_file_root root,

@@ -175,6 +175,12 @@ public:
     // Returns false for an id that only concerns the panels.
     bool handle_action(e_editor_action action);
 
+    // Returns where players find the vehicle that another one has replaced, such as "Autosaves".
+    mm_string get_put_away_place() const;
+    // Returns what has become of a vehicle that was taken from the world in this or an earlier visit and isn't there
+    // again, or nothing.
+    mm_string describe_missing_vehicle() const;
+
     void set_tool(e_editor_tool new_tool);
     void set_symmetry(uint32_t mode);
     void set_page(e_editor_page new_page);
@@ -216,7 +222,7 @@ public:
     bool pages_use_grid = false; // the load and save pages work on the selection grid's content
     c_component_count_list missing_components, overlapping_components;
     mm_string message_title, message;
-    bool has_put_away_vehicle = false; // "New vehicle" has replaced one, which is in the autosaves
+    bool has_put_away_vehicle = false; // another one has replaced it, see get_put_away_place
     bool has_autosave = false;         // at the start of this visit
     bool is_named_by_server = false;   // the vehicle was taken from the world, and the server remembers its name
 
@@ -253,7 +259,11 @@ private:
     void spawn();
     void exit();
     void clear_vehicle();
+    void put_away_vehicle(); // Call it after the autosave, before another vehicle replaces this one.
 
+    bool is_from_world = false;      // the server took the vehicle out of the world
+    bool is_put_away_stored = false; // the replaced vehicle is the same as a saved or an example vehicle
+    mm_string missing_vehicle_place; // of the one from the world, once another one has replaced it in this visit
     e_editor_page previous_page = e_editor_page::main;
     mm_string pending_file_name;
     mm_string spawned_name; // of the vehicle that was spawned last

@@ -42,6 +42,30 @@ void c_vehicle_editor::new_vehicle(const mm_buffer& design)
     set_page(e_editor_page::main);
 }
 
+void c_vehicle_editor::put_away_vehicle()
+{
+    if (document.is_empty() || is_new_vehicle(*document.vehicle))
+        return;
+    has_put_away_vehicle = true;
+    is_put_away_stored = files.has_stored_autosave();
+    if (std::exchange(is_from_world, false))
+        missing_vehicle_place = get_put_away_place();
+}
+
+mm_string c_vehicle_editor::get_put_away_place() const
+{
+    return is_put_away_stored ? mm_string("under its name") : get_localized_text(e_text::autosaves);
+}
+
+mm_string c_vehicle_editor::describe_missing_vehicle() const
+{
+    if (!missing_vehicle_place.empty())
+        return mm_string("Your last vehicle has been ") +
+               (get_game_mode_settings().infinite_money ? "removed" : "refunded") +
+               " and is kept: " + get_localized_text(e_text::load_title) + ", " + missing_vehicle_place + ".";
+    return is_from_world && !rebuild_on_enter ? "Your vehicle stays in the workbench until you spawn it." : "";
+}
+
 void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& design)
 {
     release_input();
@@ -49,12 +73,18 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
     autosave_ticks = 0;
     spawn_request.reset();
     missing_components = {};
+    missing_vehicle_place = "";
+    const bool is_spawned = std::exchange(rebuild_on_enter, false);
+    if (!is_spawned && !design.empty())
+        put_away_vehicle(); // the player left it in the editor
     has_put_away_vehicle = false;
     has_autosave = files.has_autosave();
     set_tool(e_editor_tool::place);
     set_page(e_editor_page::main);
     document.edit_grid = edit_grid;
-    if (std::exchange(rebuild_on_enter, false) || !design.empty() || document.vehicle->bodies.empty())
+    if (is_spawned || !design.empty())
+        is_from_world = !design.empty();
+    if (is_spawned || !design.empty() || document.vehicle->bodies.empty())
         new_vehicle(design);
     else
         replace_vehicle(nullptr);
@@ -63,8 +93,10 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
         autosave(); // the server has already removed it from the world
     if (is_too_large)
     {
+        if (design.empty())
+            put_away_vehicle(); // the player left it in the editor at a larger workbench
+        is_from_world = false;
         new_vehicle({});
-        has_put_away_vehicle = design.empty(); // the player left it in the editor at a larger workbench
     }
     if (is_too_large && !design.empty())
     {
@@ -139,6 +171,7 @@ void c_vehicle_editor::exit()
     if (auto vehicle = files.load("data/debris/" + document.edit_grid.default_vehicle + ".xml", mm_file_root::rom,
                                   document.library, overlapping_components, missing_components))
     {
+        put_away_vehicle();
         replace_vehicle(std::move(vehicle));
         document.name = "";
         is_named_by_server = false;
@@ -237,6 +270,8 @@ void c_vehicle_editor::load()
         grid.take_loaded(std::move(loaded));
     else
     {
+        if (is_from_world || !files.has_stored_autosave())
+            put_away_vehicle();
         replace_vehicle(std::move(loaded));
         if (load_root == mm_file_root::rom || load_path == files.get_vehicle_path(file_name)) // not an autosave
             files.set_stored_design(*document.vehicle);
@@ -363,7 +398,7 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
         case id::new_vehicle:
             if (!autosave())
                 break;
-            has_put_away_vehicle |= !is_new_vehicle(*document.vehicle);
+            put_away_vehicle();
             new_vehicle({});
             break;
         case id::clear_vehicle:

@@ -160,9 +160,13 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
     if (!microcontroller->back_up_changes())
         log_line("The unsaved changes to the microcontroller could not be backed up.");
     editor->leave();
-    if (!editor->wants_to_leave && !is_new_vehicle(*editor->document.vehicle)) // the player has died or been moved
-        post_event(*notices, c_event_logic_to_game_notification{get_localized_text(e_text::warning),
-                                                                get_autosave_hint(), notification_warning});
+    const bool is_interrupted = !editor->wants_to_leave; // the player has died or been moved
+    const mm_string notice = !is_interrupted                              ? editor->describe_missing_vehicle()
+                             : !is_new_vehicle(*editor->document.vehicle) ? get_autosave_hint()
+                                                                          : mm_string();
+    if (!notice.empty())
+        post_event(*notices, c_event_logic_to_game_notification{get_localized_text(e_text::warning), notice,
+                                                                notification_warning});
     ui->clear_interaction();
     ui->context.actions.clear();
     post_event(*notices, c_event_logic_to_game_save_persistent_data{}); // the hotbars, too

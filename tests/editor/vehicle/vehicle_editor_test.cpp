@@ -745,6 +745,61 @@ TEST_F(vehicle_editor, saves_the_vehicle_that_a_new_or_loaded_one_replaces)
     EXPECT_EQ(load(autosave), 3u);
 }
 
+TEST_F(vehicle_editor, says_where_a_vehicle_from_the_world_is_that_another_one_has_replaced)
+{
+    fill_localization_table(files);
+    ASSERT_TRUE(files.write_user_text_file("boat.xml", vehicle_design().fill({}, {0, 2, 0}).to_xml()));
+    editor.surroundings.money = 1000000;
+    enum e_case
+    {
+        untouched,
+        changed,
+        saved
+    };
+    for (const e_case taken : {untouched, changed, saved})
+    {
+        enter(vehicle_design().fill({}, {5 + taken, 0, 0}));
+        if (taken == changed)
+            editor.document.remove_and_record({editing::list_components(vehicle())[0]});
+        if (taken == saved)
+        {
+            editor.file_name = "row";
+            editor.handle_action(action::save_as);
+        }
+        const mm_string design = c_editor_files::write_design(vehicle());
+        for (int visit = 0; visit < 2; ++visit)
+        {
+            editor.load_path = "boat.xml";
+            editor.handle_action(action::load);
+            EXPECT_TRUE(editor.has_put_away_vehicle);
+        }
+        editor.handle_action(action::spawn);
+        EXPECT_TRUE(editor.wants_to_leave);
+        const std::string notice = editor.describe_missing_vehicle().c_str();
+        EXPECT_NE(notice.find(taken == saved ? "LOAD, under its name." : "LOAD, Autosaves."), std::string::npos)
+            << notice;
+        editor.leave();
+
+        uint32_t copies = 0;
+        for (uint32_t slot = 0; slot < design_backup_count; ++slot)
+        {
+            mm_string backup;
+            const mm_string path = "data/backups/vehicles/autosave" + mm_string::from_int(slot, "%u") + ".xml";
+            copies += files.user_file_exists(path) && files.read_user_text_file(path, backup) && backup == design;
+        }
+        EXPECT_EQ(copies, taken == saved ? 0u : 1u);
+    }
+
+    // The vehicle itself returns to the world, or stays in the editor.
+    for (const action way_out : {action::spawn, action::exit})
+    {
+        enter(vehicle_design().fill({}, {5, 0, 0}));
+        editor.handle_action(way_out);
+        EXPECT_EQ(editor.describe_missing_vehicle().empty(), way_out == action::spawn);
+        editor.leave();
+    }
+}
+
 TEST_F(vehicle_editor, unchanged_vehicles_from_files_or_the_world_push_no_design_out_of_the_autosaves)
 {
     const auto load = [&](const char* name, mm_file_root root)

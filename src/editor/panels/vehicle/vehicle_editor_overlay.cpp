@@ -212,8 +212,9 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
             return reason;
     const bool is_new = is_new_vehicle(*editor.document.vehicle);
     const mm_string load_hint = get_localized_text(e_text::load_title) + " (the folder above), ";
-    const mm_string notice = is_new && editor.has_put_away_vehicle
-                                 ? "Your last vehicle is kept: " + load_hint + get_localized_text(e_text::autosaves)
+    const bool is_changed = !is_new && editor.document.history.can_undo();
+    const mm_string notice = editor.has_put_away_vehicle && !is_changed
+                                 ? "Your last vehicle is kept: " + load_hint + editor.get_put_away_place()
                                  : mm_string();
     if (editor.tool != e_editor_tool::place)
         return notice;
