@@ -430,15 +430,17 @@ bool c_seat_pilot::would_hit_own_vehicle(const c_scene_vehicle_component_weapon&
 }
 
 // The aim accumulates in the seat's inputs from tick to tick. A hinge that turns at a speed accumulates it a second
-// time, so it also gets the change of the error, without which it would swing to and fro past the target.
+// time, so it also gets the change of the error, without which it would swing to and fro past the target. A gunner is
+// damped lightly: it takes some seconds to settle on a target, in which those aboard can flee or shoot back.
 void c_seat_pilot::aim_at(const c_scene_vehicle_component_base& aimed, const mm_vec3d& target, const mm_vec3& velocity)
 {
-    constexpr float projectile_speed = 500, gain = 0.02f, damping = 1;
+    constexpr float projectile_speed = 500, gain = 0.02f;
     constexpr uint32_t burst_ticks = 60;
 
     const mm_mat4d mount = aimed.get_world_transform();
     const mm_vec3d &origin = mount.columns[3].xyz, &barrel = mount.columns[1].xyz;
     const bool is_gunner = seat.ai_type == c_scene_vehicle_component_seat::e_ai_type::gunner;
+    const float damping = is_gunner ? 0.6f : 1;
     mm_vec3d aim_point = target;
     const bool may_fire =
         !is_gunner || (predict_weapon_aim_point(origin, target, vec3d_init_from_vec3(velocity),
