@@ -82,8 +82,8 @@ struct breach_flow
             }
     }
 
-    // The side with the highest level feeds all others in equal parts. Returns whether that is the sea.
-    bool run() const
+    // The side with the highest level feeds all others in equal parts.
+    void run() const
     {
         constexpr float min_flow = 0.00001f;
         const bool leads_outside =
@@ -103,7 +103,7 @@ struct breach_flow
             }
         }
         if (!source)
-            return false;
+            return breach.leak.update(false, false);
         c_vehicle_compartment* const from = find_compartment(*source);
         float flow = static_cast<float>(source->faces.size()) * flow_per_breach_face;
         if (from)
@@ -112,10 +112,10 @@ struct breach_flow
         for (const c_vehicle_body_breach_side& side : breach.sides)
             if (&side != source && share > min_flow)
                 move(from, find_compartment(side), share);
-        return !from;
+        breach.leak.update(!from, from && leads_outside && share > min_flow);
     }
 
-    const c_vehicle_body_breach& breach;
+    c_vehicle_body_breach& breach;
     c_scene_vehicle_body& body;
     const c_scene_ocean& ocean;
     c_scene_oil_spill& oil_spill;
@@ -172,10 +172,12 @@ void c_vehicle_body_breach_list::remove_repaired()
 void c_vehicle_body_breach_list::exchange_fluids(c_scene_vehicle_body& body, const c_scene_ocean& ocean,
                                                  c_scene_oil_spill& oil_spill)
 {
-    constexpr uint32_t leak_memory = 300; // ticks
     remove_repaired();
-    leak_ticks = breaches.empty() ? 0 : leak_ticks - (leak_ticks > 0);
-    for (const c_vehicle_body_breach& breach : breaches)
-        if (breach_flow{breach, body, ocean, oil_spill}.run())
-            leak_ticks = leak_memory;
+    for (c_vehicle_body_breach& breach : breaches)
+        breach_flow{breach, body, ocean, oil_spill}.run();
+}
+
+bool c_vehicle_body_breach_list::is_leaking() const
+{
+    return std::ranges::any_of(breaches, [](const auto& breach) { return breach.leak.is_leaking(); });
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/math/vector.h"
+#include "vehicle/body/hull/vehicle_compartment.h"
 
 #include <unordered_map>
 #include <vector>
@@ -45,6 +46,7 @@ struct c_vehicle_body_breach
     std::vector<c_vehicle_body_breach_side> sides;
     mm_vec3 position;              // of the impact, relative to the body's center of mass
     mm_vec3i voxel_min, voxel_max; // of the damaged voxels
+    c_vehicle_leak_record leak;
 };
 
 class c_vehicle_body_breach_list
@@ -57,8 +59,8 @@ public:
     void exchange_fluids(c_scene_vehicle_body& body, const c_scene_ocean& ocean, c_scene_oil_spill& oil_spill);
 
     const std::vector<c_vehicle_body_breach>& get() const { return breaches; }
-    // Returns whether the sea has come in during the last seconds. Waves cover and uncover a breach at the waterline.
-    bool is_leaking() const { return leak_ticks > 0; }
+    // Returns whether the sea comes in through any breach and stays.
+    bool is_leaking() const;
 
 private:
     void remove_repaired();
@@ -66,5 +68,4 @@ private:
 
     std::vector<c_vehicle_body_breach> breaches;
     std::unordered_map<uint64_t, uint32_t> face_counts; // by side key and voxel
-    uint32_t leak_ticks = 0;
 };

@@ -32,18 +32,30 @@ struct c_vehicle_compartment
     std::vector<c_voxel_run> interior;                    // sorted
 };
 
+// Tells an opening that floods the hull from one that waves only wash in and out of.
+class c_vehicle_leak_record
+{
+public:
+    // Call once per tick.
+    void update(bool comes_in, bool runs_out);
+    // Returns whether the sea has come in during the last seconds and stays.
+    bool is_leaking() const { return leak_ticks > 0 && inflow_ticks > 2 * outflow_ticks; }
+
+private:
+    uint32_t leak_ticks = 0;                   // until an inflow is forgotten
+    float inflow_ticks = 0, outflow_ticks = 0; // how long water has flowed each way; fades
+};
+
 // The compartments on the two sides of a door opening.
 struct c_vehicle_door_link
 {
     // Call once per tick with the flow from the outside, in units of 10 liters. It is negative if water runs out.
     void record_inflow(float flow);
-    // Returns whether the sea has come in during the last seconds and stays. In an open well, waves come and go.
-    bool is_leaking() const { return leak_ticks > 0 && inflow_ticks > 2 * outflow_ticks; }
+    bool is_leaking() const { return leak.is_leaking(); }
 
     c_vehicle_compartment* compartment_a = nullptr; // null for the outside
     c_vehicle_compartment* compartment_b = nullptr;
     const struct c_vehicle_door_opening* opening = nullptr;
-    mm_vec3 corner[4];                         // body space, meters
-    uint32_t leak_ticks = 0;                   // until an inflow is forgotten
-    float inflow_ticks = 0, outflow_ticks = 0; // how long water has flowed each way; fades
+    mm_vec3 corner[4]; // body space, meters
+    c_vehicle_leak_record leak;
 };

@@ -153,6 +153,33 @@ TEST_F(vehicle_damage, breach_above_the_sea_spills_fuel)
     EXPECT_GT(scene.oil_spill->get_oil_amount(position_of(box.physics_object)), 0);
 }
 
+TEST_F(vehicle_damage, breach_that_waves_wash_in_and_out_of_is_no_leak)
+{
+    c_scene_vehicle_body& box = spawn_box(0, true);
+    hit(box, {0, 3, 4}, 5000, 0.25f); // tears the hull from 0.5 m above its lowest blocks
+    mm_mat4d frame = box.physics_object->transform;
+    const double start = frame.columns[3].xyz.y;
+    const auto count_leaking_ticks = [&](double height, int ticks)
+    {
+        int leaking_ticks = 0;
+        for (int i = 0; i < ticks; ++i)
+        {
+            constexpr double period = 240; // ticks
+            frame.columns[3].xyz.y = start + height + 0.2 * std::sin(i * 2 * std::numbers::pi / period);
+            physics.set_transform(box.physics_object, frame);
+            tick(1);
+            leaking_ticks += box.breaches.is_leaking();
+        }
+        return leaking_ticks;
+    };
+    EXPECT_GT(count_leaking_ticks(-0.45, 1200), 0) << "the first waves reach it";
+    EXPECT_EQ(count_leaking_ticks(-0.45, 2400), 0);
+    EXPECT_LT(box.simulation.compartments[0]->contents.vol_total, 1);
+    (void)count_leaking_ticks(-0.8, 1200);
+    EXPECT_EQ(count_leaking_ticks(-0.8, 1200), 1200) << "below the waterline";
+    EXPECT_GT(box.simulation.compartments[0]->contents.vol_total, 5);
+}
+
 TEST_F(vehicle_damage, breach_in_the_hold_of_a_dry_ship_lets_no_sea_in)
 {
     spawn(vehicle_design().shell({-2, -2, -2}, {10, 6, 10}).make_static(), {0, -0.6, 0});
