@@ -1,6 +1,7 @@
 #include "game/characters/local_player.h"
 
 #include "characters/character_actions.h"
+#include "environment/ocean/scene_ocean.h"
 #include "foundation/math/values.h"
 #include "game/characters/attachments.h"
 #include "game/characters/survival.h"
@@ -303,6 +304,35 @@ static float measure_camera_clearance(const c_character_context& context, const 
     return FLT_MAX;
 }
 
+// Returns how far the third-person camera can move back before the sea covers it. A player who swims, dives or is below
+// the sea level in a hull has no such limit.
+static float measure_way_to_sea(const c_character_context& context, const c_scene_object_character& character)
+{
+    constexpr double clearance = 0.3; // above the waves, in meters
+    constexpr int step_count = 16;
+    const c_scene_ocean& ocean = *context.scene.ocean;
+    const mm_vec3d head = character.get_head_position();
+    const mm_vec3d way = vec3d_init_from_vec3(context.local_player.get_view_direction()) *
+                         -static_cast<double>(context.local_player.camera_distance);
+    const auto get_height = [&](double share)
+    {
+        const mm_vec3d place = head + way * share;
+        return place.y - clearance - ocean.get_surface_height(place);
+    };
+    double last = get_height(0);
+    if (last <= 0 || character.is_swimming())
+        return FLT_MAX;
+    for (int i = 1; i <= step_count; ++i)
+    {
+        const double next = get_height(static_cast<double>(i) / step_count);
+        if (next < 0)
+            return context.local_player.camera_distance *
+                   static_cast<float>((i - 1 + last / (last - next)) / step_count);
+        last = next;
+    }
+    return FLT_MAX;
+}
+
 void update_local_view(const c_character_context& context)
 {
     const c_scene_object_character* const character = context.scene.get_local_character();
@@ -326,6 +356,7 @@ void update_local_view(const c_character_context& context)
     }
     view.transform.columns[3].xyz = character->get_head_position();
     view.free_distance = character->third_person_view ? measure_camera_clearance(context, *character) : FLT_MAX;
+    view.way_to_sea = character->third_person_view ? measure_way_to_sea(context, *character) : FLT_MAX;
     if (std::exchange(view.is_third_person, character->third_person_view) != character->third_person_view)
         view.previous_transform = view.transform; // the camera jumps, so there is no motion to blur
 }

@@ -28,6 +28,7 @@ struct c_local_view
     mm_vec2 yaw_limits; // minimum and maximum; both 0 for none
     mm_vec2 pitch_limits;
     float free_distance = FLT_MAX; // behind the head, for the third-person camera
+    float way_to_sea = FLT_MAX;    // from there on, that camera would be under water
     float zoom_factor = 1;
     bool is_zoomed = false;
     bool is_cinematic_camera = false; // moves freely within 80 m of the head

@@ -145,6 +145,7 @@ void c_camera_controller::update(float tick_seconds, bool is_shake_held)
     const float target = get_target_distance();
     distance += target > parameters.max_distance ? (0.5f * parameters.max_distance - distance) * 0.9f
                                                  : (target - distance) * 0.25f;
+    distance = std::min(distance, parameters.way_to_sea); // at once, and without a jump when a wave passes
     if (distance < 0.001f)
         distance = 0;
 

@@ -1,3 +1,5 @@
+#include "environment/ocean/scene_ocean.h"
+#include "game/characters/local_player.h"
 #include "physics/physics_scene_object.h"
 #include "scene/events/logic_to_game_events.h"
 #include "serialisation/characters/item_definition.h"
@@ -722,4 +724,46 @@ TEST(returning_players_slow, are_ashore_if_the_boat_that_they_left_at_sea_is_gon
         session.stop_client(returning);
         session.run(60);
     }
+}
+
+TEST_F(aboard, camera_behind_the_helm_stays_above_the_waves)
+{
+    board(ada);
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, seat_voxel});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_seated(); }, 120));
+    get_difficulty_settings().third_person_vehicle = own(ada).third_person_view = true;
+    c_local_player& player = *ada.application.simulation->game_logic.local_player;
+    const auto place_camera = [&](float pitch)
+    {
+        player.camera_distance = 10;
+        player.camera_rotation = mat3_from_euler(pitch, 0, 0);
+        session.run(1);
+        c_camera_controller camera;
+        camera.vehicle_camera_mode = e_third_person_camera_mode::free;
+        camera.set_parameters({.anchor = player.view.transform,
+                               .previous_anchor = player.view.transform,
+                               .max_distance = player.view.free_distance,
+                               .way_to_sea = player.view.way_to_sea,
+                               .is_in_seat = true,
+                               .is_third_person = true});
+        camera.yaw = 0;
+        camera.pitch = pitch;
+        for (int frame = 0; frame < 60; ++frame)
+            camera.update(1 / 60.0f, false);
+        camera.update_cameras(1, 1);
+        return camera.view_camera.transform.columns[3].xyz;
+    };
+    for (const float pitch : {-1.2f, -0.7f, -0.3f}) // upward
+        for (int wave = 0; wave < 20; ++wave)
+        {
+            session.run(15);
+            const mm_vec3d place = place_camera(pitch);
+            EXPECT_GT(place.y, scene_of(ada).ocean->get_surface_height(place)) << pitch;
+        }
+    EXPECT_NEAR(vec3d_distance(place_camera(0.5f), own(ada).get_head_position()), 10, 0.5);
+
+    ada.ask<c_client_to_server_request_detach_character_from_seat>(id_of(ada));
+    teleport(ada, mooring + mm_vec3d{30, -10, 0});
+    session.run(5);
+    EXPECT_EQ(player.view.way_to_sea, FLT_MAX) << "a diver looks up from below";
 }
