@@ -83,7 +83,7 @@ static mm_vec3d find_knee(mm_physics_scene& physics, const c_scene_object_charac
 }
 
 // Returns the nearest free place on the ground to the right or left of a seat whose sides are open. Where a wing is in
-// the way, the place is ahead of it or behind it.
+// the way, the place is ahead of it or behind it, and outside the corner between the wing and the fuselage if possible.
 static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics,
                                                        const c_scene_object_character& character,
                                                        const mm_mat4d& seat_frame)
@@ -118,7 +118,7 @@ static std::optional<mm_vec3d> find_ground_beside_seat(mm_physics_scene& physics
         return std::all_of(std::begin(outline), std::end(outline), is_above_ground) ? std::optional(floor)
                                                                                     : std::nullopt;
     };
-    for (const double ahead : {0.0, 1.2, 1.6, 2.0, -1.2, -1.6, -2.0})
+    for (const double ahead : {0.0, 2.4, 2.0, 1.6, 1.2, -1.2, -1.6, -2.0})
     {
         for (double reach = 0.6; reach < max_reach; reach += 0.2)
         {

@@ -90,6 +90,20 @@ TEST(seat_exit, crews_of_parked_vehicles_step_down_unless_a_wall_is_beside_them)
     expect_exits(wheelhouse.to_xml(), 0.2, 1);
 }
 
+TEST(seat_exit, crews_of_a_parked_plane_step_out_of_the_corner_at_its_wing)
+{
+    constexpr mm_vec3i leading_edge = {10, 0, 5};
+    vehicle_rig rig;
+    rig.add_ground(0);
+    mm_mat4d frame;
+    frame.columns[3].xyz = {0, 1, 0};
+    c_scene_vehicle& plane = rig.spawn(read_example_vehicle("plane"), frame);
+    rig.tick(300);
+    const double edge = plane.find_component_at_voxel(leading_edge)->get_world_position().z;
+    leave_each_seat(rig, plane,
+                    [&](const c_scene_object_character& player) { EXPECT_GT(player.get_position().z, edge + 1.05); });
+}
+
 TEST(seat_exit, captains_stay_in_the_wheelhouse_at_sea)
 {
     vehicle_rig rig;
