@@ -541,13 +541,12 @@ def build_plane():
     sinks gently, flares and brakes when they close the throttle."""
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
-                    "A plane for two that flies 40 km on full batteries. To take off, hold the throttle key: it needs 100 m "
-                    "of level ground. It flies level while you let go of the keys. To land, come in 30 m high. 350 m before "
-                    "the runway, hold the other throttle key for 3 s. It sinks and brakes by itself, while the nose keys "
-                    "aim it. On water it only taxis." + CHARGING,
+                    "A plane for two that flies 40 km. To take off, hold the throttle key: it needs 100 m. It flies level while "
+                    "you touch no key. To land, hold the other throttle key and aim the nose at the start of the runway. On "
+                    "water it only taxis." + CHARGING + " To tow it, press the button behind the wing.",
                     (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), ai_type=3, axis_sensitivity_0=0.2, axis_sensitivity_3=1,
-                     **label_keys(["Bank (left/right)", "Nose (down/up)", "Rudder",
+                     **label_keys(["Bank (left/right)", "Nose (down/up; to land, aim at the runway)", "Rudder",
                                    "Throttle (stays; hold down to land, brake, back up)"], ["Lights"]))
     plane.add("seat_passenger", (0, 1, 0))
     gyro = plane.add("gyro", (0, 1, -4))
@@ -593,12 +592,12 @@ def build_plane():
                       voxel=under_floor.pop())
     plane.link(*combine("Throttle Key", "x-y*(1-clamp(9*x,0,1))", (seat, "Axis 4"), landing, voxel=under_floor.pop()),
                throttle[0], "Rate")
-    elevator = combine("Elevator", "lerp(x+0.3*z,19.35+5*x,min(abs(x)*10000,1)*min(y,1))", (seat, "Axis 2"), ai_pilot, landing,
+    elevator = combine("Elevator", "lerp(x+0.27*z,19.35+5*x,min(abs(x)*10000,1)*min(y,1))", (seat, "Axis 2"), ai_pilot, landing,
                        voxel=(-1, 0, -2))
 
     # Its climb in m/s: up to 6 by the keys, 4.6 down with a closed throttle, less near the ground, and a little up after the
     # start.
-    wanted_climb = combine("Wanted Climb", "max(0-6*clamp(x-20*clamp(x-5,0,1),0-1,1)-clamp(2.8-6*y,0,2.8),"
+    wanted_climb = combine("Wanted Climb", "max(0-6*clamp(x-20*clamp(x-5,0,1),0-clamp(0.1+0.04*z+9*y,0,1),1)-clamp(2.8-6*y,0,2.8),"
                            "max(0-0.5-z/2.5,0-2.4-z/6))+clamp(y*10-6,0,1)*clamp(3-z*0.1,0,3)", elevator, throttle, height)
     # The lift depends on the speed alone, so that the speed holds the climb. A bank needs more.
     wanted_speed = combine("Wanted Speed", "45.3+clamp(0.9*(x-y),0-4,8)+620*z*z", wanted_climb, climb, bank)
@@ -624,7 +623,7 @@ def build_plane():
         plane.link(*blades, screw, "Pitch")
 
     # The gyro dampens what these correct. Angles are in turns.
-    pitch = combine("Pitch", "2*(6.28*y-clamp((x-z)*0.05+x/60,0-0.15,0.12)-0.05)", wanted_climb, nose, climb)
+    pitch = combine("Pitch", "2*(6.28*y-clamp((x-z)*0.05+x/60,0-0.15,0.12)-clamp(0.08+0.06*x,0-0.03,0.05))", wanted_climb, nose, climb)
     # Only a strong push starts an AI pilot's dive. Once the nose is down, it follows their aim.
     plane.link(*combine("Pitch or Dive", "max(x,y-18.8-2*clamp(1+30*z,0,1))", pitch, elevator, nose, voxel=(1, 0, -2)), gyro,
                "Pitch")
@@ -651,8 +650,16 @@ def build_plane():
     brake = plane.add("gate_threshold", place(1), custom_name="Brakes",
                       children=[typed_number("min_threshold", -10), typed_number("max_threshold", -1.5)])
     plane.link(*rolling, brake, "Input")
+    # Who tows it releases the brakes, until somebody sits down at the controls.
+    button = plane.add("button_push", (2, 1, -8), Y_TO_RIGHT, custom_name="Release Brakes to Tow (until somebody flies)")
+    released = plane.add("gate_sr_latch", (-1, 2, -13), custom_name="Brakes Released")
+    plane.link(button, "State", released, "Set")
+    plane.link(seat, "Occupied", released, "Reset")
+    locked = plane.add("gate_and", (1, 2, -13), custom_name="Locked")
+    plane.link(brake, "Result", locked, "A")
+    plane.link(released, "NOT Output", locked, "B")
     for wheel in main_wheels + nose_wheels:
-        plane.link(brake, "Result", wheel, "Brake")
+        plane.link(locked, "Result", wheel, "Brake")
 
     add_flight_battery_dial(plane, (0, 2, 9), plane.add("battery_small", (3, 1, 2)), under_floor.pop(), 0.45)
     plane.fill([(x, 1, z) for x in (-3, -2, 2, 3) for z in range(-1, 3)], "battery_small")

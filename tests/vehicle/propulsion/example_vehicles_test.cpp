@@ -205,16 +205,17 @@ TEST_F(example_vehicles, stay_in_place_on_a_moving_deck_with_their_driver)
     }
 }
 
-TEST_F(example_vehicles, crane_truck_tows_parked_cars_once_their_brakes_are_released)
+TEST_F(example_vehicles, crane_truck_tows_parked_vehicles_once_their_brakes_are_released)
 {
-    constexpr mm_vec3i magnet_voxel = {0, 8, -14}, release_button = {4, 1, 0};
+    constexpr mm_vec3i magnet_voxel = {0, 8, -14};
     add_ground(10);
     const struct
     {
         const char* name;
         float distance; // at which the magnet hangs above the front
-    } cars[] = {{"car", 5.25f}, {"mining_truck", 5.75f}};
-    for (const auto& [name, distance] : cars)
+        mm_vec3i release_button;
+    } cars[] = {{"car", 5.25f, {4, 1, 0}}, {"mining_truck", 5.75f, {4, 1, 0}}, {"plane", 6.25f, {2, 1, -8}}};
+    for (const auto& [name, distance, release_button] : cars)
     {
         SCOPED_TRACE(name);
         load(std::string("rom/data/vehicles/") + name + ".xml", {0, 11, -distance});
@@ -582,8 +583,7 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
             tick(300);
         }
 
-        // With a closed throttle it sinks gently, touches down and brakes by itself. Its description says how far
-        // before the runway, at a height of 30 m, and how long to hold the key.
+        // With a closed throttle it sinks gently, touches down and brakes by itself.
         constexpr double way_to_runway = 350;
         hold({forward});
         ASSERT_TRUE(run_until([&] { return get_height() < 42; }, 3600));
@@ -620,6 +620,74 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         remove(*vehicle);
         seat = nullptr;
     }
+}
+
+// They close the throttle early or late, press a key for a third of a second each time that the plane doesn't aim at
+// the runway's start, and some pull the nose up at the end.
+TEST_F(example_vehicles, plane_stops_on_the_runway_for_pilots_who_aim_at_its_start)
+{
+    constexpr float ground = 10;
+    constexpr double runway = 278, grass = 30; // ahead of the runway
+    (void)physics.create_box({0, ground - 10, 0}, {10000, 10, 10000}, 0, 0, 0, false, false);
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.override_weather = rules.override_wind = true;
+    scene.weather->wind_direction_override = pi;
+    struct c_approach
+    {
+        double height, slope; // slope: meters of way per meter of height
+        bool aims_nose, pulls_up;
+    };
+    for (const float wind : {0.0f, 0.133f}) // against them; 0.133 is 8 m/s
+        for (const auto& [height, slope, aims_nose, pulls_up] :
+             {c_approach{40, 7, true, false}, {40, 14, false, true}, {100, 7, false, true}, {100, 10, true, false}})
+        {
+            SCOPED_TRACE(testing::Message() << wind << " " << height << " " << slope);
+            scene.weather->wind_override = {wind, wind};
+            const mm_vec3d start = board("plane", {0, ground + 1, -3000});
+            const auto get_height = [&] { return place_of(*vehicle).y - start.y; };
+            hold({climb});
+            ASSERT_TRUE(run_until([&] { return get_height() > 1; }, 900));
+            hold({climb, back});
+            ASSERT_TRUE(run_until([&] { return get_height() > height - 12; }, 3600));
+            hold({});
+            tick(600);
+            const double threshold = place_of(*vehicle).z + get_height() * slope;
+            int time = 0;
+            ASSERT_TRUE(run_until(
+                [&]
+                {
+                    if (time++ % 20 > 0)
+                        return get_height() < 0.3;
+                    const mm_vec3d way = aims_nose ? object_of(*vehicle).transform.columns[2].xyz
+                                                   : vec3d_init_from_vec3(object_of(*vehicle).linear_velocity);
+                    const double distance = threshold - place_of(*vehicle).z, steepness = -way.y / way.z;
+                    std::vector<uint32_t> keys;
+                    if (time < 200)
+                        keys.push_back(descend);
+                    if (get_height() < 6 && pulls_up)
+                        keys.push_back(back);
+                    else if (get_height() > 3 && distance > 0)
+                    {
+                        if (get_height() > steepness * (distance + 40))
+                            keys.push_back(forward);
+                        else if (get_height() < steepness * distance)
+                            keys.push_back(back);
+                    }
+                    driver.input.buttons = 0;
+                    for (const uint32_t key : keys)
+                        driver.input.buttons |= uint64_t{1} << key;
+                    return get_height() < 0.3;
+                },
+                7200));
+            EXPECT_GT(place_of(*vehicle).z, threshold - grass);
+            hold({});
+            ASSERT_TRUE(run_until([&] { return speed_of(*vehicle) < 0.5f; }, 1800));
+            EXPECT_LT(place_of(*vehicle).z, threshold + runway);
+            expect_sound();
+            stand_up();
+            remove(*vehicle);
+            seat = nullptr;
+        }
 }
 
 TEST_F(example_vehicles, plane_on_water_turns_to_either_side)
