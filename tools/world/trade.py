@@ -1,7 +1,7 @@
 """The addons with which players earn money on the water: cargo to deliver, and a buyer of ore."""
 
-from world.lib.economy import (CARGO_CRATES, CARGO_PRICE, CREDIT_FUNCTION, DESCRIBE_WAY_FUNCTION, ORE_PRICES, PAY_FUNCTION,
-                               YARD_CONSTANT)
+from world.lib.economy import (CARGO_CRATES, CARGO_PRICE, CREDIT_FUNCTION, DESCRIBE_WAY_FUNCTION, MATERIAL_NAMES, ORE_PRICES,
+                               PAY_FUNCTION, YARD_CONSTANT)
 from world.lib.output import write
 from world.stations import DOCK, STATIONS
 
@@ -38,15 +38,14 @@ end
 
 local function show_marker(peer)
     local delivery = g_savedata.delivery
-    local x, z, radius = delivery.x, delivery.z, STOP_RADIUS
-    if (delivery.chosen or 1) == 1 then -- Boats bring crates only to the first stop.
-        x, z, radius = x + DOCK.x, z + DOCK.z, 40
-    end
-    server.addMapObject(peer, delivery.marker, 0, 0, x, z, 0, 0, 0, 0,
-        delivery.name and "Cargo to " .. delivery.name or "Cargo", radius, -- an older save has no name
+    server.addMapObject(peer, delivery.marker, 0, 0, delivery.x, delivery.z, 0, 0, 0, 0,
+        delivery.name and "Cargo to " .. delivery.name or "Cargo", STOP_RADIUS, -- an older save has no name
         format_reward(delivery.reward) .. " for each crate from the boat yard's dock. To throw one aboard, hold the " ..
         'key that releases it for a second. Trains from Harbor Station go to stops that pay more: type "?farther" to choose one. ' ..
         'If crates are lost, type "?cargo" for new ones.')
+    if (delivery.chosen or 1) == 1 then -- Boats bring crates only to the first stop.
+        server.addMapLabel(peer, delivery.marker, 0, "Dock", delivery.x + DOCK.x, delivery.z + DOCK.z)
+    end
 end
 
 local function announce_stop(reader)
@@ -323,6 +322,7 @@ ORE_SCRIPT = """\
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
 -- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges vehicles at the railway's stops.
 """ + YARD_CONSTANT + """local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
+local NAMES = {""" + ", ".join(f'"{name}"' for name in MATERIAL_NAMES) + """}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 -- Liters a minute; a jet engine at full throttle burns 70. Jet fuel mixes with as much diesel to crude oil, which the refinery
@@ -335,7 +335,7 @@ local EVERYONE, SERVER = -1, 0 -- as peers
 
 g_savedata = {vehicles = {}} -- the loaded ones
 local hoppers = {} -- still to be emptied
-local earned, seller = 0, nil
+local earned, sold, seller = 0, {}, nil -- sold: the amount of each material
 
 """ + CREDIT_FUNCTION + """
 
@@ -351,8 +351,8 @@ end
 function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
     server.addMapObject(peer, g_savedata.marker, 0, 12, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
-        'Buys ore and ingots. A mining truck drills the colored rocks around the hill to the ' ..
-        'north. Park it here and type "?sell".')
+        'A mining truck drills the colored rocks around the hill to the north. Park it here and type "?sell". A lump of ' ..
+        'iron ore pays $' .. PRICES[1] .. ', an iron ingot $' .. PRICES[6] .. ', and gold ore from other islands $' .. PRICES[3] .. '.')
 end
 
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
@@ -379,6 +379,17 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     if #hoppers == 0 then server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7) end
 end
 
+-- Returns for example "90 iron ore and 6 iron ingots".
+local function list_sold()
+    local parts = {}
+    for material, name in ipairs(NAMES) do
+        local amount = math.floor(sold[material] or 0)
+        if amount > 0 then table.insert(parts, amount .. " " .. name .. (amount > 1 and name:find("ingot") and "s" or "")) end
+    end
+    local last = table.remove(parts)
+    return #parts > 0 and table.concat(parts, ", ") .. " and " .. last or last
+end
+
 -- Coupled hoppers share their contents, and what is taken out is gone only after the tick. So they are emptied one after
 -- the other.
 local function empty_next_hopper()
@@ -390,6 +401,7 @@ local function empty_next_hopper()
         if amount > 0 then
             server.setVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z, 0, material)
             earned = earned + amount * price
+            sold[material] = (sold[material] or 0) + amount
         end
     end
     if #hoppers > 0 then return end
@@ -399,8 +411,8 @@ local function empty_next_hopper()
     end
     server.setCurrency(server.getCurrency() + earned)
     local credit = give_credit((server.getPlayerPos(seller)))
-    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. "." .. credit, 4)
-    earned = 0
+    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. " for " .. list_sold() .. "." .. credit, 4)
+    earned, sold = 0, {}
 end
 
 -- New vehicles, and those that return to their workbench, take their fuel from the island's stock, also at stations.

@@ -54,8 +54,13 @@ TEST_F(income_slow, each_crate_pays_where_it_is_delivered)
     session.run(10);
     EXPECT_EQ(get_money(), before) << "on the dock";
     run("setGameSetting('unlock_all_components', false)");
-    const mm_vec3d marked = last_event<c_server_to_client_event_add_map_object>().position;
-    run("d = g_savedata.delivery setObjectPos(d.crates[2], at(" + std::to_string(marked.x) + ", d.y + 5, " +
+    const auto mark = last_event<c_server_to_client_event_add_map_object>();
+    const mm_vec3d marked = mark.position;
+    run("d = g_savedata.delivery setObjectPos(d.crates[2], at(" + std::to_string(marked.x - mark.radius - 5) +
+        ", d.y, " + std::to_string(marked.z) + "))");
+    session.run(10);
+    EXPECT_EQ(get_money(), before) << "outside the map's circle";
+    run("setObjectPos(d.crates[2], at(" + std::to_string(marked.x - mark.radius + 5) + ", d.y, " +
         std::to_string(marked.z) + "))");
     session.run(10);
     EXPECT_EQ(get_money(), before + reward) << "where the map shows it";
@@ -287,6 +292,12 @@ TEST_F(income_slow, ore_is_bought_once)
     }
     session.run(60);
     EXPECT_EQ(get_money(), before + 10 * 5 + 4 * 130);
+    EXPECT_EQ(std::ranges::count_if(player.get_events<c_server_to_client_event_add_hud_notification>(),
+                                    [](const auto* notice) {
+                                        return notice->message.view().starts_with(
+                                            "You have earned $570 for 10 iron ore and 4 gold ingots.");
+                                    }),
+              1);
     EXPECT_EQ(evaluate("getVehicleHopper(v, 20, 0, 0).values[0]"), "7.0") << "coal is fuel";
 }
 

@@ -81,6 +81,9 @@ ORE_PRICES = {
     9: 110,   # impure gold ingot
     10: 130,  # gold ingot
 }
+# In the order of their prices.
+MATERIAL_NAMES = ("iron ore", "aluminium ore", "gold ore", "gold-rich dirt", "uranium ore", "iron ingot", "steel ingot",
+                  "aluminium ingot", "impure gold ingot", "gold ingot")
 
 # The program itself has these; the tests compare them.
 FOUND_CRATE_LEAST = 1000

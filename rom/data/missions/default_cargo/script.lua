@@ -48,15 +48,14 @@ end
 
 local function show_marker(peer)
     local delivery = g_savedata.delivery
-    local x, z, radius = delivery.x, delivery.z, STOP_RADIUS
-    if (delivery.chosen or 1) == 1 then -- Boats bring crates only to the first stop.
-        x, z, radius = x + DOCK.x, z + DOCK.z, 40
-    end
-    server.addMapObject(peer, delivery.marker, 0, 0, x, z, 0, 0, 0, 0,
-        delivery.name and "Cargo to " .. delivery.name or "Cargo", radius, -- an older save has no name
+    server.addMapObject(peer, delivery.marker, 0, 0, delivery.x, delivery.z, 0, 0, 0, 0,
+        delivery.name and "Cargo to " .. delivery.name or "Cargo", STOP_RADIUS, -- an older save has no name
         format_reward(delivery.reward) .. " for each crate from the boat yard's dock. To throw one aboard, hold the " ..
         'key that releases it for a second. Trains from Harbor Station go to stops that pay more: type "?farther" to choose one. ' ..
         'If crates are lost, type "?cargo" for new ones.')
+    if (delivery.chosen or 1) == 1 then -- Boats bring crates only to the first stop.
+        server.addMapLabel(peer, delivery.marker, 0, "Dock", delivery.x + DOCK.x, delivery.z + DOCK.z)
+    end
 end
 
 local function announce_stop(reader)

@@ -2,6 +2,7 @@
 -- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges vehicles at the railway's stops.
 local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world
 local PRICES = {[1] = 5, [2] = 6, [3] = 100, [4] = 80, [5] = 90, [6] = 15, [7] = 25, [8] = 18, [9] = 110, [10] = 130}
+local NAMES = {"iron ore", "aluminium ore", "gold ore", "gold-rich dirt", "uranium ore", "iron ingot", "steel ingot", "aluminium ingot", "impure gold ingot", "gold ingot"}
 local REACH = 100
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 -- Liters a minute; a jet engine at full throttle burns 70. Jet fuel mixes with as much diesel to crude oil, which the refinery
@@ -14,7 +15,7 @@ local EVERYONE, SERVER = -1, 0 -- as peers
 
 g_savedata = {vehicles = {}} -- the loaded ones
 local hoppers = {} -- still to be emptied
-local earned, seller = 0, nil
+local earned, sold, seller = 0, {}, nil -- sold: the amount of each material
 
 -- Returns for example " Thanks to Ada." with the players at this place, or nothing if there are no others to read it.
 local function give_credit(place)
@@ -41,8 +42,8 @@ end
 function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
     server.addMapObject(peer, g_savedata.marker, 0, 12, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
-        'Buys ore and ingots. A mining truck drills the colored rocks around the hill to the ' ..
-        'north. Park it here and type "?sell".')
+        'A mining truck drills the colored rocks around the hill to the north. Park it here and type "?sell". A lump of ' ..
+        'iron ore pays $' .. PRICES[1] .. ', an iron ingot $' .. PRICES[6] .. ', and gold ore from other islands $' .. PRICES[3] .. '.')
 end
 
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
@@ -69,6 +70,17 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     if #hoppers == 0 then server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7) end
 end
 
+-- Returns for example "90 iron ore and 6 iron ingots".
+local function list_sold()
+    local parts = {}
+    for material, name in ipairs(NAMES) do
+        local amount = math.floor(sold[material] or 0)
+        if amount > 0 then table.insert(parts, amount .. " " .. name .. (amount > 1 and name:find("ingot") and "s" or "")) end
+    end
+    local last = table.remove(parts)
+    return #parts > 0 and table.concat(parts, ", ") .. " and " .. last or last
+end
+
 -- Coupled hoppers share their contents, and what is taken out is gone only after the tick. So they are emptied one after
 -- the other.
 local function empty_next_hopper()
@@ -80,6 +92,7 @@ local function empty_next_hopper()
         if amount > 0 then
             server.setVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z, 0, material)
             earned = earned + amount * price
+            sold[material] = (sold[material] or 0) + amount
         end
     end
     if #hoppers > 0 then return end
@@ -89,8 +102,8 @@ local function empty_next_hopper()
     end
     server.setCurrency(server.getCurrency() + earned)
     local credit = give_credit((server.getPlayerPos(seller)))
-    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. "." .. credit, 4)
-    earned = 0
+    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. " for " .. list_sold() .. "." .. credit, 4)
+    earned, sold = 0, {}
 end
 
 -- New vehicles, and those that return to their workbench, take their fuel from the island's stock, also at stations.
