@@ -292,24 +292,48 @@ mm_string c_prompt_composer::describe_obstacle(const c_rope& tied) const
                                   : keys + "Put " + get_name(kept) + " away to detach " + get_name(line);
 }
 
+// Returns where the nearest loaded locker with a fitting item is, such as ", 5 m ahead", or nothing if none is near.
+mm_string c_prompt_composer::describe_way_to_locker(const std::function<bool(const c_item_data& item)>& fits) const
+{
+    double least = 100; // meters
+    mm_string way;
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : context.scene.local_vehicles->entries)
+    {
+        if (entry->state != e_vehicle_entry_state::ready)
+            continue;
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
+            for (c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
+            {
+                const c_scene_vehicle_component_inventory* const locker = part->as_inventory();
+                if (!locker || !fits(locker->item_data))
+                    continue;
+                const mm_vec3d place = locker->get_world_position();
+                if (const double distance = vec3d_distance(place, character.get_position()); distance < least)
+                {
+                    least = distance;
+                    way = ", " + describe_way_to(place);
+                }
+            }
+    }
+    return way;
+}
+
 // Says what a free hook is for.
 mm_string c_prompt_composer::describe_missing_line(const c_scene_vehicle_component_rope_hook& hook) const
 {
-    const mm_string to_select = describe_item_to_select(
-        [&](const c_item_data& item)
-        {
-            const e_rope_type type = get_rope_type_of_item(item.item);
-            return get_item_of_rope_type(type) == item.item && hook.accepts(static_cast<uint32_t>(type));
-        },
-        "attach");
-    if (!to_select.empty())
+    const auto fits = [&](const c_item_data& item)
+    {
+        const e_rope_type type = get_rope_type_of_item(item.item);
+        return get_item_of_rope_type(type) == item.item && hook.accepts(static_cast<uint32_t>(type));
+    };
+    if (const mm_string to_select = describe_item_to_select(fits, "attach"); !to_select.empty())
         return to_select;
     const auto name = [](e_rope_type type)
     { return get_item_display_name(static_cast<c_item_data::e_item>(get_item_of_rope_type(type))); };
     const mm_string lines =
         hook.is_winch() ? name(e_rope_type::rope) + ", " + name(e_rope_type::hose) + " or " + name(e_rope_type::cable)
                         : name(static_cast<e_rope_type>(hook.get_kind()));
-    return hint("Attach a " + lines + " from an equipment locker");
+    return hint("Attach a " + lines + " from an equipment locker" + describe_way_to_locker(fits));
 }
 
 void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook)
