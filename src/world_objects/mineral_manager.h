@@ -14,6 +14,7 @@ struct c_mineral_rock
     float cooldown = 120;
 
     void serialize(mm_archive& archive);
+    bool contains(const mm_vec3d& position) const; // for the tip of a drill
 };
 
 class c_mineral_manager

@@ -60,11 +60,9 @@ void update_mineral_mining(c_scene& scene, mm_network_api& network)
         c_mineral_rock& rock = rocks[i];
         if (rock.count == 0)
             continue;
-        const mm_mat4d to_rock = mat4d_inverse(rock.transform);
         for (const std::shared_ptr<c_drill_head>& head : scene.machinery->drill_heads)
         {
-            const mm_vec3d local = to_rock * head->head_point;
-            if (rock.count == 0 || !(std::abs(local.x) <= 3 && std::abs(local.y) <= 1 && std::abs(local.z) <= 3))
+            if (rock.count == 0 || !rock.contains(head->head_point))
                 continue;
             head->in_deposit = true;
             if (rock.cooldown > 0.1f)

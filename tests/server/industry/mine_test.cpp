@@ -2,6 +2,8 @@
 #include "server/industry/industry_session.h"
 #include "support/sample_file.h"
 
+#include "game/characters/attachments.h"
+#include "vehicle/components/crew/seat.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
 #include "world_objects/mineral_manager.h"
@@ -103,6 +105,37 @@ TEST_F(mines_slow, minute_of_mining_pays_about_as_much_as_a_minute_of_rescues)
     const double minutes = static_cast<double>(network.network_tick - start) / 3600;
     const double rescue = read_economy("RESCUE_REWARD") / 14; // with 10 minutes of waiting
     EXPECT_NEAR(get_load() * read_ore_price(iron_ore) / minutes, rescue, 0.4 * rescue);
+}
+
+// The drill went on, and only the dial that stood still showed that there was nothing left.
+TEST_F(mines_slow, driver_reads_that_a_rock_is_empty)
+{
+    constexpr uint32_t iron_ore = 1;
+    constexpr mm_vec3d runway = {0, 2, 70};
+    const auto iron = std::ranges::find_if(scene.mineral_manager->rocks, [](const c_mineral_rock& rock)
+                                           { return rock.type == iron_ore && rock.transform.columns[3].xyz.x < 0; });
+    ASSERT_NE(iron, scene.mineral_manager->rocks.end());
+    iron->count = 9;
+    const mm_vec3d rock = iron->transform.columns[3].xyz;
+    teleport_player(runway + mm_vec3d{0, 0, 10});
+    const uint32_t truck = add_vehicle_file(read_example_vehicle("mining_truck").c_str(), runway);
+    take_seat(*client, truck, driver_seat);
+    steer_to(*client, truck, {rock.x + 50, 0, 62}, 12, 12);
+    steer_to(*client, truck, rock, 5.5, 3);
+    const auto reads_that_it_is_empty = [&]
+    {
+        const auto& seat = get_component<c_scene_vehicle_component_seat>(*find_vehicle(seen(), truck), driver_seat);
+        return compose_driver_alerts(seat).view().find("This rock is empty") != std::string_view::npos;
+    };
+    tap(*client, drill_key);
+    ASSERT_TRUE(run_until([&] { return get_stored(*find_vehicle(scene, truck), iron_ore) >= 2; }, 3000));
+    run(60);
+    EXPECT_FALSE(reads_that_it_is_empty());
+    EXPECT_TRUE(run_until(reads_that_it_is_empty, 1200));
+    EXPECT_EQ(iron->count, 0u);
+    tap(*client, drill_key);
+    run(60);
+    EXPECT_FALSE(reads_that_it_is_empty()) << "the drill is off";
 }
 
 TEST_F(mines_slow, rocks_hold_the_ores_of_all_ingots)

@@ -210,6 +210,10 @@ TEST_F(power, plants_name_what_they_lack)
     tick();
     expect_faults(boiler, "\n<3>No water\n<3>Overheating\n<0>Switch the firebox off");
     expect_faults(rod, "\n<3>No water\n<3>Overheating");
+    const bool does_damage = std::exchange(get_difficulty_settings().vehicle_damage, false);
+    expect_faults(boiler, "\n<3>No water");
+    expect_faults(rod, "\n<3>No water");
+    get_difficulty_settings().vehicle_damage = does_damage;
 }
 
 TEST_F(power, editor_warns_of_every_link_that_a_part_cannot_work_without)

@@ -148,7 +148,7 @@ mm_string c_scene_vehicle_component_nuclear::get_tooltip_text(const mm_vec3& poi
         propulsion::append_fault(text, "No uranium");
     else if (is_fuel_rod() && (!compartment || compartment->is_dry()))
         propulsion::append_fault(text, "No water");
-    if (is_fuel_rod() && temperature > melting_temperature)
+    if (is_fuel_rod() && temperature > melting_temperature && propulsion::is_damaged_by_heat())
         propulsion::append_fault(text, "Overheating");
     return text;
 }

@@ -12,6 +12,7 @@
 #include "serialisation/characters/item_data.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/machinery_registry.h"
@@ -19,6 +20,7 @@
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "world_objects/mineral_manager.h"
 
 static constexpr uint32_t ticks_per_unit = 600;  // to smelt one ingot
 static constexpr uint32_t ticks_per_coal = 3600; // of a firebox
@@ -458,7 +460,7 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
         if (std::ranges::all_of(touched_compartments, &c_vehicle_compartment::is_dry) &&
             std::ranges::none_of(couplings, [](const auto& slot) { return slot.partner != nullptr; }))
             propulsion::append_fault(text, "No heat");
-        if (temperature > max_boiler_temperature)
+        if (temperature > max_boiler_temperature && propulsion::is_damaged_by_heat())
             propulsion::append_fault(text, "Overheating\n<0>Switch the firebox off");
         break;
     case e_steam_kind::turbine:
@@ -470,16 +472,32 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
         if (coal_island)
             text += describe_materials(*coal_island);
         break;
+    case e_steam_kind::drill:
+        if (read_bool(0) && is_in_empty_rock())
+            propulsion::append_fault(text, "This rock is empty\n<0>Drill another one");
+        break;
     default:
         break;
     }
     return text;
 }
 
+bool c_scene_vehicle_component_steam::is_in_empty_rock() const
+{
+    if (!body->vehicle->services)
+        return false;
+    const mm_vec3d head = get_drill_head_center();
+    const auto holds_head = [&](const c_mineral_rock& rock) { return rock.contains(head); };
+    const auto& rocks = body->vehicle->services->minerals.rocks;
+    const auto rock = std::ranges::find_if(rocks, holds_head);
+    return rock != rocks.end() && rock->count == 0;
+}
+
 bool c_scene_vehicle_component_steam::alerts_driver() const
 {
     using enum e_steam_kind;
-    return get_kind() == firebox || get_kind() == boiler || get_kind() == piston || get_kind() == turbine;
+    return get_kind() == firebox || get_kind() == boiler || get_kind() == piston || get_kind() == turbine ||
+           (get_kind() == drill && read_bool(0));
 }
 
 void c_scene_vehicle_component_steam::set_material(uint32_t material, float amount) const

@@ -119,6 +119,7 @@ private:
     void update_furnace();
     void update_drill(const c_component_tick& context);
     mm_vec3d get_drill_head_center() const;
+    bool is_in_empty_rock() const; // for a drill
 
     mm_shared_ptr<c_scene_heat_source> heat;
     mm_shared_ptr<c_scene_steam_entry> collector;
