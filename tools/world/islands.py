@@ -23,7 +23,7 @@ WORKBENCH, PURCHASE, WARDROBE = 2, 3, 4  # interactable types
 CHAIR, LOOT_CRATE = 9, 24  # types of props
 SINKING_CHEST = 1  # a loot type
 COAL, IRON, ALUMINIUM, GOLD_ORE, GOLD_DIRT, URANIUM = range(6)  # ore types
-ORE_COLORS = {COAL: (38, 38, 42), IRON: (126, 70, 50), ALUMINIUM: (170, 176, 184), GOLD_ORE: (214, 176, 70), GOLD_DIRT: (150, 116, 52), URANIUM: (90, 130, 60)}
+STONE = (110, 106, 100)
 SMALL_BOAT, SMALL_HANGAR, TRAIN = 1, 3, 7  # sizes of edit areas: 7.5 x 7.5 x 15, 16.5 x 6 x 18.5 and 5 x 6 x 25 m
 PLAYER, UNINHABITED, CIVILIAN, OIL_RIG = 1, 2, 3, 7  # tile types
 DIESEL, JET_FUEL, CRUDE_OIL = 1, 2, 5
@@ -129,6 +129,22 @@ def make_wreck():
     return wreck
 
 
+def letter_sign(mesh):
+    """Writes "FOR SALE" on both sides of the board."""
+    rows = ("### ### ##      ", "#   # # # #     ", "##  # # ##      ", "#   # # # #     ", "#   ### # #     ", "",
+            "### ### #   ### ", "#   # # #   #   ", "### ### #   ##  ", "  # # # #   #   ", "### # # ### ### ")
+    size = 0.056
+    for y, row in enumerate(rows):
+        width = max(map(len, map(str.rstrip, rows[:5] if y < 5 else rows[6:])))
+        for x, dot in enumerate(row):
+            if dot == "#":
+                left, top = (x - width / 2) * size, 1.86 - y * size
+                for side in (-1, 1): # A reader who faces -z has +x to their left.
+                    ends = sorted((-side * left, -side * (left + size)))
+                    depth = sorted((side * 0.04, side * 0.045))
+                    mesh.add_box((ends[0], top - size, depth[0]), (ends[1], top, depth[1]), DARK)
+
+
 def make_models():
     dock = Model("dock").box((-3, 1.6, -20), (3, YARD + 0.05, 20), WOOD)
     for x in (-2.5, 2.5):
@@ -167,11 +183,11 @@ def make_models():
         "runway_light": Model("runway_light").column((0, 0, 0), 0.12, 0.4, YELLOW),
         "vane": Model("vane").box((-0.8, -0.1, -0.02), (0.8, 0.1, 0.02), RED).box((-0.02, -0.1, -0.8), (0.02, 0.1, 0.8), RED),
         "brazier": Model("brazier").column((0, 0, 0), 0.2, 0.8, DARK, top_radius=0.45),
-        **{f"boulder_{ore}": Model(f"boulder_{ore}").column((0, -1, 0), 2, 3, color, top_radius=1.5)
-           for ore, color in ORE_COLORS.items()},
+        **{f"boulder_{ore}": Model(f"boulder_{ore}").column((0, -1, 0), 2, 3, STONE, top_radius=1.5) for ore in range(6)},
         "silo": Model("silo").column((0, -1, 0), 8, 13, WHITE),
         "lighthouse": Model("lighthouse").column((0, -3, 0), 3.5, 23, WHITE, top_radius=2).column((0, 22, 0), 2.4, 1.5, RED, top_radius=0.2),
     }
+    letter_sign(models["sign"].mesh)
     rungs = Mesh()
     for x in (-0.35, 0.3):
         rungs.add_box((x, 0, -0.03), (x + 0.05, 3.2, 0.03), METAL)

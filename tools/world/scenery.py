@@ -98,11 +98,14 @@ def make_deposits():
     for name, fullest, color in (("coal", "full", (25, 25, 28)), ("iron", "high", (150, 78, 50)),
                                  ("aluminium", "high", (200, 205, 210)), ("gold", "full", (230, 185, 50)),
                                  ("gold_impure", "full", (170, 140, 70)), ("uranium", "high", (110, 190, 70))):
-        for stage, lumps in (("low", 2), ("mid", 5), (fullest, 9)):
-            rock = add_ellipsoid(Mesh(), (0, 0, 0), (1.5, 1, 1.5), (110, 106, 100), roughness=0.12)
-            for lump in range(lumps):
-                center = (math.cos(2.4 * lump), 0.5 + 0.1 * (lump % 3), math.sin(2.4 * lump))
-                add_ellipsoid(rock, center, (0.35,) * 3, color, 3, 4, 0.2, lump)
+        for stage, lumps in (("low", 7), ("mid", 16), (fullest, 32)):
+            rock = Mesh()
+            for lump in range(lumps): # on the sides and the top of the boulder, which stays when they are gone
+                height = (-0.3, 0.5, 1.2, 1.45)[lump % 4]
+                reach = 0.8 if lump % 4 == 3 else 1.75 - height / 6
+                angle = 2.4 * (lump // 4) + lump % 4
+                center = (reach * math.cos(angle), height, reach * math.sin(angle))
+                add_ellipsoid(rock, center, (0.5,) * 3, color, 3, 5, 0.2, lump)
             rock.write(f"meshes/deposits_{name}_{stage}.mesh")
 
 
