@@ -384,14 +384,19 @@ uint32_t c_scene_vehicle_component_water::get_fluid_sources(const c_vehicle_flui
 
 static mm_string describe_contents(const c_vehicle_fluid_contents& store, float capacity)
 {
-    constexpr float min_share = 0.01f; // of what is named
+    constexpr float min_share = 0.01f, min_volume = 0.05f; // of what is named; the latter reads "1 L"
     mm_string text =
         mm_string::from_float(store.vol_total * 10, "\n%.0f") + mm_string::from_float(capacity * 10, " / %.0f L");
-    const char* separator = " ";
+    mm_string mixture;
     for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
-        if (store.vol[fluid] > min_share * store.vol_total)
-            text += std::exchange(separator, ", ") + get_fluid_name(fluid);
-    return text;
+    {
+        if (store.vol[fluid] > (1 - min_share) * store.vol_total)
+            return text + " " + get_fluid_name(fluid);
+        if (store.vol[fluid] > max(min_share * store.vol_total, min_volume))
+            mixture += (mixture.empty() ? ": " : ", ") + mm_string::from_float(store.vol[fluid] * 10, "%.0f L ") +
+                       get_fluid_name(fluid);
+    }
+    return text + mixture;
 }
 
 // An engine runs on for minutes with what an empty tank leaves in the pipes.

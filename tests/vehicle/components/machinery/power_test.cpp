@@ -266,7 +266,7 @@ TEST_F(power, prompts_show_what_tanks_and_batteries_hold)
     water.contents.vol[fluid_sea_water] = 2;
     water.contents.vol[fluid_air] = 0.01f;
     water.contents.update_total();
-    EXPECT_EQ(water.get_tooltip_text({}, 1), water.get_name() + "\n70 / 125 L Diesel, Sea Water");
+    EXPECT_EQ(water.get_tooltip_text({}, 1), water.get_name() + "\n70 / 125 L: 50 L Diesel, 20 L Sea Water");
     water.contents.clear();
     EXPECT_EQ(water.get_tooltip_text({}, 1), water.get_name() + "\n0 / 125 L");
 }
