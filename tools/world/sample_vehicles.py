@@ -126,6 +126,7 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, th
 SYMBOLS = {
     "speed": "......... .#..#.... .##.##... ..##.##.. ...##.##. ..##.##.. .##.##... .#..#.... .........",
     "altitude": "......... ......... .#..#.### #.#.#..#. ###.#..#. #.#.#..#. #.#.##.#. ......... .........",
+    "depth": "##..##..# ..##..##. ......... ....#.... ....#.... .#..#..#. ..#.#.#.. ...###... ....#....",
     "battery": "......... .######.. .#....#.. .#.##.##. .#.##.##. .#.##.##. .#....#.. .######.. .........",
     "fuel": "......... .####.#.. .#..#..#. .#..#..#. .####.##. .####.#.. .######.. .####.... .........",
     "turning": "......... ...###.#. ..#...##. .#...###. .#....... .#.....#. ..#...#.. ...###... .........",
@@ -143,17 +144,16 @@ def add_symbol(vehicle, voxel, symbol):
 
 
 def add_dial(vehicle, voxel, symbol, source, output_label, name, most, least=0):
-    """Adds a dial, and below it a sign with the symbol, if any."""
+    """Adds a dial, and below it a sign with the symbol."""
     x, y, z = voxel
-    if symbol:
-        add_symbol(vehicle, (x, y - 1, z), symbol)
+    add_symbol(vehicle, (x, y - 1, z), symbol)
     dial = vehicle.add("dial", voxel, Y_ASTERN, custom_name=name,
                        children=[typed_number("scale_min", least), typed_number("scale_max", most)])
     vehicle.link(source, output_label, dial, "Value")
 
 
-def add_battery_dial(vehicle, voxel, battery, symbol="battery"):
-    add_dial(vehicle, voxel, symbol, battery, "Charge", "Battery (1 is full)", 1)
+def add_battery_dial(vehicle, voxel, battery):
+    add_dial(vehicle, voxel, "battery", battery, "Charge", "Battery (1 is full)", 1)
 
 
 def add_flight_battery_dial(aircraft, voxel, battery, gate, least):
@@ -706,7 +706,7 @@ def build_submarine():
     # The electronics lie on the deck behind the tower. With the lever at the top, the tank empties.
     deck = roof + 1
     altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -5))
-    unmanned = submarine.add("gate_not", (-1, floor + 3, 2), TURNED_LEFT)
+    unmanned = submarine.add("gate_not", (-1, floor - 1, -2), TURNED_LEFT)
     submarine.link(seat, "Occupied", unmanned, "A")
     depth = add_lever(submarine, seat, "Axis 4", (2, deck, -5), unmanned, "Up", -1, 0, 0.6, "Wanted Depth",
                       submarine.add("gate_and", (-1, floor - 1, -4), TURNED_LEFT))
@@ -737,8 +737,8 @@ def build_submarine():
     monitor = submarine.add("monitor_2x2", (-1, floor + 4, 2), Y_ASTERN)
     submarine.link(submarine.add("camera", (0, deck + 1, 3), Y_AHEAD), "Video", monitor, "Video")
     submarine.link(seat, "Occupied", monitor, "Power Switch")
-    dial = submarine.add("dial", (1, floor + 4, 2), Y_ASTERN, custom_name="Depth (m)", children=[typed_number("scale_max", 30)])
-    submarine.compute("0-x", (0, deck + 1, -5), altimeter, "Altitude", (dial, "Value"), custom_name="Depth")
+    depth_meter = submarine.compute("0-x", (0, deck + 1, -5), altimeter, "Altitude", custom_name="Depth")
+    add_dial(submarine, (1, floor + 4, 2), "depth", depth_meter, "Result", "Depth (m)", 30)
     for lamp, place, rotation in (("light_spot", (-1, 6, bow + 1), Y_AHEAD), ("light_spot", (1, 6, bow + 1), Y_AHEAD),
                                   ("light_small", (0, roof - 1, -4), UPSIDE_DOWN)):
         submarine.link(seat, "Hotkey 1", submarine.add(lamp, place, rotation), "Light Switch")
@@ -752,23 +752,26 @@ def build_submarine():
     afloat = submarine.add("gate_threshold", (2, deck + 1, -4), custom_name="Afloat",
                            children=[typed_number("min_threshold", -0.4), typed_number("max_threshold", 1000000)])
     submarine.link(altimeter, "Altitude", afloat, "Input")
-    safe, open_hatch = (submarine.add("gate_and", (-1, y, 2), TURNED_LEFT) for y in (floor + 1, floor + 2))
+    safe, open_hatch = (submarine.add("gate_and", voxel, TURNED_LEFT) for voxel in ((-1, floor + 1, 2), (-1, floor - 1, -3)))
     for gate, first, first_label, second, second_label in ((safe, afloat, "Result", unmanned, "Result"),
                                                            (open_hatch, safe, "Result", button, "State")):
         submarine.link(first, first_label, gate, "A")
         submarine.link(second, second_label, gate, "B")
-    # Whoever is inside can always get out: the button above the monitor opens the hatch for 10 s, at any depth. Only
-    # while the boat rises, the hatch waits until it is above the water. A second press closes it. It has a battery of its own.
+    # Whoever is inside can always get out: the button above the monitor opens the hatch for 10 s, at any depth. While
+    # the boat rises or floats in waves, the hatch is only open above the water. A second press closes it. It has a battery of
+    # its own.
     exit_button = submarine.add("button_push", (0, deck, 2), Y_ASTERN,
-                                custom_name="Emergency Exit (on/off; waits while the boat rises, else floods it under water)")
+                                custom_name="Emergency Exit (on/off; safe while the lamp is lit. Under water, it opens after 5 s without rising, and floods the boat)")
+    lamp = submarine.add("indicator_lamp", (1, deck, 2), Y_ASTERN, custom_name="Lit: the hatch is above the water")
+    submarine.link(afloat, "Result", lamp, "On")
     # Exclusive, so that a press also acts while the time is up.
     change = submarine.add("gate_xor", (-2, deck + 4, 3), TURNED_LEFT)
     leaving = submarine.add("gate_push_to_toggle", (1, deck + 3, 3), TURNED_LEFT, custom_name="Emergency Exit")
     climb = submarine.add("sensor_speed", (1, deck + 4, 3), lss_mode=VERTICAL, custom_name="Climb")
     level = submarine.add("gate_threshold", (2, deck + 4, 3), custom_name="Doesn't Rise",
                           children=[typed_number("min_threshold", -1000000), typed_number("max_threshold", 0.1)])
-    stays_down = submarine.add("gate_capacitor", (1, deck + 2, 3), TURNED_LEFT, timer_scalar_1=1, timer_scalar_2=0,
-                               custom_name="Stays Down") # longer than a wave's push
+    stays_down = submarine.add("gate_capacitor", (1, deck + 2, 3), TURNED_LEFT, timer_scalar_1=5, timer_scalar_2=0,
+                               custom_name="Stays Down") # longer than the way down from a wave's crest
     time_is_up = submarine.add("gate_capacitor", (-2, deck + 1, 3), TURNED_LEFT, timer_scalar_1=10, timer_scalar_2=0,
                                custom_name="Hatch Closes")
     may_open = submarine.add("gate_or", (-2, deck + 3, 3), TURNED_LEFT)
@@ -801,7 +804,7 @@ def build_submarine():
     for x in (-2, 1): # They hold it upright and make it heavy enough.
         for y, z in ((-2, -5), (-2, -2), (-2, 1), (-4, -2), (-4, 1)):
             battery = submarine.add("battery_large", (x, y, z))
-    add_battery_dial(submarine, (1, floor + 3, 2), battery, symbol=None)
+    add_battery_dial(submarine, (0, floor + 3, 2), battery)
     submarine.connect_electrics()
     return submarine
 
