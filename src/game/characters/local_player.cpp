@@ -284,6 +284,30 @@ void update_local_player(const c_character_context& context)
     player.reference_rotation = mat4d_get_rotation(eased);
 }
 
+mm_vec3d get_camera_offset(const mm_vec3d& back, double distance, double max_drop)
+{
+    const mm_vec3d offset = back * distance;
+    const double across = std::hypot(offset.x, offset.z);
+    if (offset.y >= -max_drop || across == 0)
+        return offset;
+    const double scale = std::sqrt(max(distance * distance - max_drop * max_drop, 0.0)) / across;
+    return {offset.x * scale, -max_drop, offset.z * scale};
+}
+
+// Returns how far below the head the third-person camera stays above the waves. A player who swims, dives or is below
+// the sea level in a hull has no such limit.
+static float measure_height_above_sea(const c_character_context& context, const c_scene_object_character& character)
+{
+    constexpr double clearance = 0.5; // m
+    const c_scene_ocean& ocean = *context.scene.ocean;
+    const mm_vec3d head = character.get_head_position();
+    if (character.is_swimming() || head.y < ocean.get_surface_height(head))
+        return FLT_MAX;
+    const mm_vec3d back = vec3d_init_from_vec3(-context.local_player.get_view_direction());
+    const mm_vec3d camera = head + get_camera_offset(back, context.local_player.camera_distance, 0);
+    return static_cast<float>(head.y - clearance - ocean.get_surface_height(camera));
+}
+
 // Returns how far the third-person camera can move back before something is in the way.
 static float measure_camera_clearance(const c_character_context& context, const c_scene_object_character& character)
 {
@@ -292,43 +316,15 @@ static float measure_camera_clearance(const c_character_context& context, const 
     constexpr int32_t lasting = collision::fixed | collision::rotor; // Clients' trees are in the rotors' group.
     mm_ring_queue<mm_raycast_hit> hits;
     context.physics.raycast_all( // A vehicle's load may be right behind a seat.
-        {head, head - vec3d_init_from_vec3(player.get_view_direction() * (1.1f * player.camera_distance))}, hits,
-        collision::ray_group, character.is_seated() ? lasting : collision::ray_mask);
+        {head, head + get_camera_offset(vec3d_init_from_vec3(-player.get_view_direction()),
+                                        1.1f * player.camera_distance, player.view.max_camera_drop)},
+        hits, collision::ray_group, character.is_seated() ? lasting : collision::ray_mask);
     for (const mm_raycast_hit& hit : hits)
     {
         const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;
         const bool is_vehicle = kind == e_physics_user::vehicle_body || kind == e_physics_user::component;
         if (kind != e_physics_user::character && !(is_vehicle && character.is_seated()))
             return std::sqrt(hit.distance_squared);
-    }
-    return FLT_MAX;
-}
-
-// Returns how far the third-person camera can move back before the sea covers it. A player who swims, dives or is below
-// the sea level in a hull has no such limit.
-static float measure_way_to_sea(const c_character_context& context, const c_scene_object_character& character)
-{
-    constexpr double clearance = 0.3; // above the waves, in meters
-    constexpr int step_count = 16;
-    const c_scene_ocean& ocean = *context.scene.ocean;
-    const mm_vec3d head = character.get_head_position();
-    const mm_vec3d way = vec3d_init_from_vec3(context.local_player.get_view_direction()) *
-                         -static_cast<double>(context.local_player.camera_distance);
-    const auto get_height = [&](double share)
-    {
-        const mm_vec3d place = head + way * share;
-        return place.y - clearance - ocean.get_surface_height(place);
-    };
-    double last = get_height(0);
-    if (last <= 0 || character.is_swimming())
-        return FLT_MAX;
-    for (int i = 1; i <= step_count; ++i)
-    {
-        const double next = get_height(static_cast<double>(i) / step_count);
-        if (next < 0)
-            return context.local_player.camera_distance *
-                   static_cast<float>((i - 1 + last / (last - next)) / step_count);
-        last = next;
     }
     return FLT_MAX;
 }
@@ -355,8 +351,8 @@ void update_local_view(const c_character_context& context)
             mm_vec2{pose == c_scene_vehicle_component_seat::pose_lying ? -0.2f : -0.4f, is_narrow ? 0.2f : 0.4f} * pi;
     }
     view.transform.columns[3].xyz = character->get_head_position();
+    view.max_camera_drop = character->third_person_view ? measure_height_above_sea(context, *character) : FLT_MAX;
     view.free_distance = character->third_person_view ? measure_camera_clearance(context, *character) : FLT_MAX;
-    view.way_to_sea = character->third_person_view ? measure_way_to_sea(context, *character) : FLT_MAX;
     if (std::exchange(view.is_third_person, character->third_person_view) != character->third_person_view)
         view.previous_transform = view.transform; // the camera jumps, so there is no motion to blur
 }

@@ -27,8 +27,8 @@ struct c_local_view
     mm_mat4d previous_transform;
     mm_vec2 yaw_limits; // minimum and maximum; both 0 for none
     mm_vec2 pitch_limits;
-    float free_distance = FLT_MAX; // behind the head, for the third-person camera
-    float way_to_sea = FLT_MAX;    // from there on, that camera would be under water
+    float free_distance = FLT_MAX;   // behind the head, for the third-person camera
+    float max_camera_drop = FLT_MAX; // below the head, in meters, where that camera is still above the sea
     float zoom_factor = 1;
     bool is_zoomed = false;
     bool is_cinematic_camera = false; // moves freely within 80 m of the head
@@ -40,6 +40,10 @@ struct c_local_view
     bool is_underwater = false;
     bool is_below_ocean_surface = false;
 };
+
+// Returns the third-person camera's offset from the head. Where it would be more than `max_drop` lower, it moves along
+// that height instead, at the same distance.
+mm_vec3d get_camera_offset(const mm_vec3d& back, double distance, double max_drop);
 
 struct c_local_player
 {

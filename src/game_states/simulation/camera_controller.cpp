@@ -4,6 +4,7 @@
 #include "foundation/math/grid_noise.h"
 #include "foundation/math/random.h"
 #include "foundation/math/values.h"
+#include "game/characters/local_player.h"
 #include "platform/input/input_control.h"
 #include "scene/events/game_to_logic_events.h"
 
@@ -145,7 +146,6 @@ void c_camera_controller::update(float tick_seconds, bool is_shake_held)
     const float target = get_target_distance();
     distance += target > parameters.max_distance ? (0.5f * parameters.max_distance - distance) * 0.9f
                                                  : (target - distance) * 0.25f;
-    distance = std::min(distance, parameters.way_to_sea); // at once, and without a jump when a wave passes
     if (distance < 0.001f)
         distance = 0;
 
@@ -268,9 +268,10 @@ void c_camera_controller::finish_camera(mm_camera_perspective& camera, const mm_
     constexpr float orbit_distance = 40;
     const mm_vec3d back = -transform.columns[2].xyz;
     camera.transform = transform;
-    camera.transform.columns[3].xyz = transform.columns[3].xyz + (parameters.is_orbit ? back * orbit_distance
-                                                                  : is_free()         ? free_offset
-                                                                                      : back * distance);
+    camera.transform.columns[3].xyz =
+        transform.columns[3].xyz + (parameters.is_orbit ? back * orbit_distance
+                                    : is_free()         ? free_offset
+                                                        : get_camera_offset(back, distance, parameters.max_drop));
     camera.field_of_view = field_of_view.get();
     camera.update(aspect_ratio);
 }

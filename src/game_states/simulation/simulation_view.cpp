@@ -137,7 +137,7 @@ c_camera_parameters c_game_state_simulation::get_camera_parameters() const
             .field_of_view =
                 photo_mode_active ? interface->photo_mode->field_of_view_slider->slider->get_value() : view.zoom_factor,
             .max_distance = view.free_distance,
-            .way_to_sea = view.way_to_sea,
+            .max_drop = view.max_camera_drop,
             .is_look_limited = view.yaw_limits != mm_vec2(),
             .is_in_seat = character && character->is_seated(),
             .is_third_person = view.is_third_person,

@@ -9,7 +9,7 @@ struct c_camera_parameters
     mm_mat4d anchor, previous_anchor; // A head, a seat, a vehicle or a free camera's base.
     float field_of_view = 1;          // Radians; used while is_fixed_field_of_view is set.
     float max_distance = 0;           // The largest third-person distance, in meters.
-    float way_to_sea = FLT_MAX;       // Where the third-person camera would dip into the sea, in meters.
+    float max_drop = FLT_MAX;         // How far below the anchor the third-person camera may be, in meters.
     bool is_look_limited = false;     // Yaw and pitch are clamped to the limits below.
     bool is_in_seat = false;
     bool is_third_person = false;

@@ -743,7 +743,7 @@ TEST_F(aboard, camera_behind_the_helm_stays_above_the_waves)
         camera.set_parameters({.anchor = player.view.transform,
                                .previous_anchor = player.view.transform,
                                .max_distance = player.view.free_distance,
-                               .way_to_sea = player.view.way_to_sea,
+                               .max_drop = player.view.max_camera_drop,
                                .is_in_seat = true,
                                .is_third_person = true});
         camera.yaw = 0;
@@ -759,11 +759,12 @@ TEST_F(aboard, camera_behind_the_helm_stays_above_the_waves)
             session.run(15);
             const mm_vec3d place = place_camera(pitch);
             EXPECT_GT(place.y, scene_of(ada).ocean->get_surface_height(place)) << pitch;
+            EXPECT_NEAR(vec3d_distance(place, own(ada).get_head_position()), 10, 0.5) << "inside the hull";
         }
     EXPECT_NEAR(vec3d_distance(place_camera(0.5f), own(ada).get_head_position()), 10, 0.5);
 
     ada.ask<c_client_to_server_request_detach_character_from_seat>(id_of(ada));
     teleport(ada, mooring + mm_vec3d{30, -10, 0});
     session.run(5);
-    EXPECT_EQ(player.view.way_to_sea, FLT_MAX) << "a diver looks up from below";
+    EXPECT_EQ(player.view.max_camera_drop, FLT_MAX) << "a diver looks up from below";
 }
