@@ -100,9 +100,9 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
     }
     if (is_too_large && !design.empty())
     {
-        message =
-            "Your vehicle is too large for this workbench. It was saved: at a larger one, load it from the tab \"" +
-            get_localized_text(e_text::autosaves) + "\".";
+        message = "Your vehicle is too large for this workbench. It was saved: at a larger one, load it " +
+                  (files.has_stored_autosave() ? mm_string("under its name.")
+                                               : "from the tab \"" + get_localized_text(e_text::autosaves) + "\".");
         set_page(e_editor_page::load_error);
     }
     else if (!missing_components.entries.empty())

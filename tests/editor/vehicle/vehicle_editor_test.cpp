@@ -700,6 +700,12 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
     editor.document.edit_grid.size = {10, 10, 10};
     editor.handle_action(action::load);
     EXPECT_EQ(count(), 33u);
+
+    editor.file_name = "row";
+    editor.handle_action(action::save_as);
+    enter(vehicle_design().fill({}, {32, 0, 0}));
+    EXPECT_NE(std::string_view(editor.message).find("load it under its name."), std::string_view::npos)
+        << editor.message.c_str(); // the next autosave replaces it
 }
 
 TEST_F(vehicle_editor, a_smaller_workbench_starts_without_the_vehicle_of_the_last_visit)
