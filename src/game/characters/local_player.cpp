@@ -294,39 +294,76 @@ mm_vec3d get_camera_offset(const mm_vec3d& back, double distance, double max_dro
     return {offset.x * scale, -max_drop, offset.z * scale};
 }
 
-// Returns how far below the head the third-person camera stays above the waves. A player who swims, dives or is below
-// the sea level in a hull has no such limit.
-static float measure_height_above_sea(const c_character_context& context, const c_scene_object_character& character)
+// Finds the first object that hides what is behind it from the local player's camera. A seated player's camera passes
+// through vehicles, whose load may be right behind a seat.
+static bool find_obstacle(const c_character_context& context, const c_scene_object_character& character,
+                          const mm_ray& ray, mm_raycast_hit& obstacle)
 {
-    constexpr double clearance = 0.5; // m
-    const c_scene_ocean& ocean = *context.scene.ocean;
-    const mm_vec3d head = character.get_head_position();
-    if (character.is_swimming() || head.y < ocean.get_surface_height(head))
-        return FLT_MAX;
-    const mm_vec3d back = vec3d_init_from_vec3(-context.local_player.get_view_direction());
-    const mm_vec3d camera = head + get_camera_offset(back, context.local_player.camera_distance, 0);
-    return static_cast<float>(head.y - clearance - ocean.get_surface_height(camera));
-}
-
-// Returns how far the third-person camera can move back before something is in the way.
-static float measure_camera_clearance(const c_character_context& context, const c_scene_object_character& character)
-{
-    const c_local_player& player = context.local_player;
-    const mm_vec3d head = character.get_head_position();
     constexpr int32_t lasting = collision::fixed | collision::rotor; // Clients' trees are in the rotors' group.
     mm_ring_queue<mm_raycast_hit> hits;
-    context.physics.raycast_all( // A vehicle's load may be right behind a seat.
-        {head, head + get_camera_offset(vec3d_init_from_vec3(-player.get_view_direction()),
-                                        1.1f * player.camera_distance, player.view.max_camera_drop)},
-        hits, collision::ray_group, character.is_seated() ? lasting : collision::ray_mask);
+    context.physics.raycast_all(ray, hits, collision::ray_group, character.is_seated() ? lasting : collision::ray_mask);
     for (const mm_raycast_hit& hit : hits)
     {
         const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;
         const bool is_vehicle = kind == e_physics_user::vehicle_body || kind == e_physics_user::component;
         if (kind != e_physics_user::character && !(is_vehicle && character.is_seated()))
-            return std::sqrt(hit.distance_squared);
+        {
+            obstacle = hit;
+            return true;
+        }
     }
-    return FLT_MAX;
+    return false;
+}
+
+// Moves the view to the player's head. A seat that has tipped over can press its occupant's head into the ground, where
+// it is dark. The view then stays above the ground, and is level instead of facing it.
+static void place_eyes(const c_character_context& context, const c_scene_object_character& character, mm_mat4d& view)
+{
+    constexpr double clearance = 0.2, leveling_depth = 0.1; // meters
+    constexpr float min_slope_normal = 0.3f;                // Walls and ceilings aren't ground.
+    const mm_vec3d head = character.get_head_position();
+    view.columns[3].xyz = head;
+    if (!character.seat)
+        return;
+    const mm_vec3d seat = character.seat->get_world_position();
+    mm_raycast_hit ground;
+    if (!find_obstacle(context, character, {seat, head + vec3d_normalized(head - seat) * clearance}, ground) ||
+        ground.normal.y < min_slope_normal)
+        return;
+    const mm_vec3d normal = vec3d_init_from_vec3(ground.normal);
+    const double height = vec3d_dot(head - ground.point, normal);
+    view.columns[3].xyz += normal * std::max(0.0, clearance - height);
+    if (height >= 0)
+        return;
+    mm_mat4d level;
+    mat4d_set_rotation_y(level, std::atan2(view.columns[2].xyz.x, view.columns[2].xyz.z));
+    const auto share = static_cast<float>(std::min(-height / leveling_depth, 1.0));
+    quat_to_mat4d_rotation(quat_slerp(quat_from_mat4d(view), quat_from_mat4d(level), share), view);
+}
+
+// Returns how far below the eyes the third-person camera stays above the waves. A player who swims, dives or is below
+// the sea level in a hull has no such limit.
+static float measure_height_above_sea(const c_character_context& context, const c_scene_object_character& character,
+                                      const mm_vec3d& eyes)
+{
+    constexpr double clearance = 0.5; // m
+    const c_scene_ocean& ocean = *context.scene.ocean;
+    if (character.is_swimming() || eyes.y < ocean.get_surface_height(eyes))
+        return FLT_MAX;
+    const mm_vec3d back = vec3d_init_from_vec3(-context.local_player.get_view_direction());
+    const mm_vec3d camera = eyes + get_camera_offset(back, context.local_player.camera_distance, 0);
+    return static_cast<float>(eyes.y - clearance - ocean.get_surface_height(camera));
+}
+
+// Returns how far the third-person camera can move back before something is in the way.
+static float measure_camera_clearance(const c_character_context& context, const c_scene_object_character& character,
+                                      const mm_vec3d& eyes)
+{
+    const c_local_player& player = context.local_player;
+    const mm_vec3d offset = get_camera_offset(vec3d_init_from_vec3(-player.get_view_direction()),
+                                              1.1f * player.camera_distance, player.view.max_camera_drop);
+    mm_raycast_hit hit;
+    return find_obstacle(context, character, {eyes, eyes + offset}, hit) ? std::sqrt(hit.distance_squared) : FLT_MAX;
 }
 
 void update_local_view(const c_character_context& context)
@@ -350,9 +387,10 @@ void update_local_view(const c_character_context& context)
         view.pitch_limits =
             mm_vec2{pose == c_scene_vehicle_component_seat::pose_lying ? -0.2f : -0.4f, is_narrow ? 0.2f : 0.4f} * pi;
     }
-    view.transform.columns[3].xyz = character->get_head_position();
-    view.max_camera_drop = character->third_person_view ? measure_height_above_sea(context, *character) : FLT_MAX;
-    view.free_distance = character->third_person_view ? measure_camera_clearance(context, *character) : FLT_MAX;
+    place_eyes(context, *character, view.transform);
+    const mm_vec3d& eyes = view.transform.columns[3].xyz;
+    view.max_camera_drop = character->third_person_view ? measure_height_above_sea(context, *character, eyes) : FLT_MAX;
+    view.free_distance = character->third_person_view ? measure_camera_clearance(context, *character, eyes) : FLT_MAX;
     if (std::exchange(view.is_third_person, character->third_person_view) != character->third_person_view)
         view.previous_transform = view.transform; // the camera jumps, so there is no motion to blur
 }

@@ -768,3 +768,38 @@ TEST_F(aboard, camera_behind_the_helm_stays_above_the_waves)
     session.run(5);
     EXPECT_EQ(player.view.max_camera_drop, FLT_MAX) << "a diver looks up from below";
 }
+
+TEST_F(shared_world, view_from_a_seat_that_has_tipped_over_stays_above_the_ground)
+{
+    struct pose
+    {
+        const char *name, *rotation;
+        double height; // of the eyes above the ground
+        bool is_view_moved;
+    };
+    constexpr double seat_height = 0.5, clearance = 0.2;
+    const c_local_view& view = ada.application.simulation->game_logic.local_player->view;
+    double x = 0;
+    for (const pose& pose : {pose{"upright", "1,0,0,0,1,0,0,0,1", seat_height + 0.74, false},
+                             pose{"on its side", "0,1,0,-1,0,0,0,0,1", seat_height, false},
+                             pose{"upside down", "-1,0,0,0,-1,0,0,0,1", clearance, true}})
+    {
+        const mm_vec3d place = origin + mm_vec3d{x += 5, seat_height, 0};
+        const uint32_t id =
+            session.place_vehicle(make_rigid_transform(place, {}),
+                                  vehicle_design().add("seat", {}).turn(pose.rotation).make_static().to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        teleport(ada, place + mm_vec3d{0, 0.5, -2});
+        ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
+        ASSERT_TRUE(session.run_until([&] { return own(ada).is_seated(); }, 120)) << pose.name;
+        session.run(5);
+        const mm_vec3d head = own(ada).get_head_position(), eyes = view.transform.columns[3].xyz;
+        EXPECT_NEAR(eyes.y - origin.y, pose.height, 0.01) << pose.name;
+        EXPECT_EQ(eyes != head, pose.is_view_moved) << pose.name;
+        EXPECT_NEAR(std::hypot(eyes.x - head.x, eyes.z - head.z), 0, 0.01) << pose.name;
+        const double tilt = pose.is_view_moved ? 1 : own(ada).transform.columns[1].xyz.y;
+        EXPECT_NEAR(view.transform.columns[1].xyz.y, tilt, 0.01) << pose.name;
+        ada.ask<c_client_to_server_request_detach_character_from_seat>(id_of(ada));
+        ASSERT_TRUE(session.run_until([&] { return !own(ada).is_seated(); }, 120)) << pose.name;
+    }
+}
