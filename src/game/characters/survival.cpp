@@ -16,7 +16,10 @@
 #include "network/requests/player_requests.h"
 #include "platform/application_data.h"
 #include "platform/role.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
@@ -27,7 +30,9 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
+#include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace
 {
@@ -65,6 +70,7 @@ private:
     float get_fire_exposure() const { return wears(c_item_data::inventory_outfit_firefighting) ? 0.05f : 1; }
     bool is_near_heat() const { return heat_level > 0.01f || is_near_fire; }
     float get_pressure_damage() const;
+    void explain_masks() const;
 
     const c_character_context& context;
     const c_scene& scene;
@@ -121,6 +127,21 @@ void c_survival_step::rest_in_seat()
     }
 }
 
+// Says once how to dive longer, when half of the local player's breath is gone.
+void c_survival_step::explain_masks() const
+{
+    constexpr float half_breath = 50;
+    const auto is_mask = [](const c_item_data& item)
+    { return item.item == c_item_data::inventory_equipment_oxygen_mask; };
+    if (character.is_local && record.pseudo_oxygen < half_breath &&
+        std::ranges::none_of(record.inventory.slots, is_mask) && !std::exchange(context.local_player.knows_masks, true))
+        post_event(context.logic_to_game,
+                   c_event_logic_to_game_notification{
+                       get_localized_text(e_text::warning),
+                       "Come up: you run out of air. For longer dives, add an Oxygen Mask to your vehicle.",
+                       notification_warning});
+}
+
 void c_survival_step::breathe()
 {
     const bool has_air = has_air_tank() && outfit.oxygen > 0;
@@ -133,6 +154,7 @@ void c_survival_step::breathe()
     if (!has_air)
     {
         oxygen_rate = -10;
+        explain_masks();
         return;
     }
     const float tank_seconds = wears(c_item_data::inventory_outfit_scuba) ? 300 : 1200;

@@ -38,6 +38,7 @@ using hardship_slow = hardship;
 
 TEST_F(hardship_slow, a_diver_breathes_under_water_and_drowns_without_the_tank)
 {
+    const player_controls player{session, ada};
     wear(c_item_data::inventory_outfit_scuba);
     submerge();
     session.run(300);
@@ -47,7 +48,9 @@ TEST_F(hardship_slow, a_diver_breathes_under_water_and_drowns_without_the_tank)
                 record.inventory.get_outfit_item().oxygen, 0.5);
 
     wear(c_item_data::inventory_none);
+    EXPECT_TRUE(player.notifications.empty());
     ASSERT_TRUE(session.run_until([&] { return has(debuff_drowning); }, 660));
+    EXPECT_THAT(player.notifications, testing::ElementsAre(testing::HasSubstr("Oxygen Mask")));
     EXPECT_GT(record.pseudo_health, 99);
     ASSERT_TRUE(session.run_until([&] { return copy_on(bob, record.id).is_ragdoll; }, 660));
     EXPECT_TRUE(own(ada).is_death_screen);
