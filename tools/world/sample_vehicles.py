@@ -702,6 +702,12 @@ def build_submarine():
         submarine.add("fluid_port", (2 * side, 2, -1), inside)
         side_pumps.append(submarine.add("fluid_pump", (4 * side, 2, -1), to_tank, custom_name="Ballast In"))
         submarine.add("fluid_port", (5 * side, 2, -1), outside)
+    # One more empties the cabin after a wave came in through the hatch.
+    submarine.add("fluid_port", (2, floor + 2, 0), Y_TO_LEFT)
+    bilge_pump = submarine.add("fluid_pump", (3, floor + 2, 0), TURNED_LEFT, custom_name="Cabin Pump")
+    submarine.add("fluid_port", (5, floor + 2, 0), Y_TO_RIGHT)
+    bilge_switch = submarine.add("button_toggle", (-1, roof, 2), Y_ASTERN, custom_name="Cabin Pump")
+    submarine.link(bilge_switch, "State", bilge_pump, "On")
 
     # The electronics lie on the deck behind the tower. With the lever at the top, the tank empties.
     deck = roof + 1
@@ -761,8 +767,8 @@ def build_submarine():
     # the boat rises or floats in waves, the hatch is only open above the water. A second press closes it. It has a battery of
     # its own.
     exit_button = submarine.add("button_push", (0, deck, 2), Y_ASTERN,
-                                custom_name="Emergency Exit (on/off; safe while the lamp is lit. Under water, it opens after 5 s without rising, and floods the boat)")
-    lamp = submarine.add("indicator_lamp", (1, deck, 2), Y_ASTERN, custom_name="Lit: the hatch is above the water")
+                                custom_name="Emergency Exit (floods the boat unless the lamp is lit)")
+    lamp = submarine.add("indicator_lamp", (-1, deck, 2), Y_ASTERN, custom_name="Lit: the hatch is above the water")
     submarine.link(afloat, "Result", lamp, "On")
     # Exclusive, so that a press also acts while the time is up.
     change = submarine.add("gate_xor", (-2, deck + 4, 3), TURNED_LEFT)
@@ -777,13 +783,21 @@ def build_submarine():
     may_open = submarine.add("gate_or", (-2, deck + 3, 3), TURNED_LEFT)
     way_out = submarine.add("gate_and", (-2, deck + 2, 3), TURNED_LEFT)
     either = submarine.add("gate_or", (-2, deck, 3), TURNED_LEFT)
+    # The time also passes while a wave covers the hatch, but not on the way up.
+    surfaced = submarine.add("gate_threshold", (2, deck + 2, -4), custom_name="At the Surface",
+                             children=[typed_number("min_threshold", -2), typed_number("max_threshold", 1000000)])
+    submarine.link(altimeter, "Altitude", surfaced, "Input")
+    has_arrived = submarine.add("gate_or", (-2, deck + 6, 3), TURNED_LEFT)
+    time_passes = submarine.add("gate_and", (-2, deck + 5, 3), TURNED_LEFT)
     submarine.link(change, "Result", leaving, "Toggle")
     submarine.link(climb, "Speed", level, "Input")
     submarine.link(level, "Result", stays_down, "Charge")
-    submarine.link(way_out, "Result", time_is_up, "Charge")
+    submarine.link(time_passes, "Result", time_is_up, "Charge")
     for gate, first, first_label, second, second_label in ((change, exit_button, "State", time_is_up, "Charged"),
                                                            (may_open, afloat, "Result", stays_down, "Charged"),
                                                            (way_out, leaving, "State", may_open, "Result"),
+                                                           (has_arrived, surfaced, "Result", stays_down, "Charged"),
+                                                           (time_passes, leaving, "State", has_arrived, "Result"),
                                                            (either, open_hatch, "Result", way_out, "Result")):
         submarine.link(first, first_label, gate, "A")
         submarine.link(second, second_label, gate, "B")

@@ -730,6 +730,14 @@ TEST_F(example_vehicles, levers_that_stay_answer_at_once_from_their_end)
     }
 }
 
+// Returns the share of the submarine's cabin, its largest compartment, that is full of water.
+static float get_cabin_fill(const c_scene_vehicle& submarine)
+{
+    const auto& rooms = submarine.bodies[0]->simulation.compartments;
+    EXPECT_EQ(rooms.size(), 2u);
+    return (rooms[0]->capacity > rooms[1]->capacity ? rooms[0] : rooms[1])->fill;
+}
+
 TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
 {
     constexpr double afloat = -2.9; // the lowest height at which the hatch is half a meter above the sea
@@ -767,9 +775,7 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
     EXPECT_GT(get_height(), afloat);
     EXPECT_LT(speed_of(*vehicle), 0.3f);
     expect_sound();
-    const auto& rooms = vehicle->bodies[0]->simulation.compartments;
-    ASSERT_EQ(rooms.size(), 2u);
-    EXPECT_EQ((rooms[0]->capacity > rooms[1]->capacity ? rooms[0] : rooms[1])->fill, 0) << "the cabin is dry";
+    EXPECT_EQ(get_cabin_fill(*vehicle), 0);
 }
 
 TEST_F(example_vehicles, submarine_lets_its_crew_out_under_water_and_without_power)
@@ -844,6 +850,38 @@ TEST_F(example_vehicles, submarine_surfaces_before_its_emergency_exit_opens)
     press();
     tick(120);
     EXPECT_TRUE(hatch.opening->open);
+}
+
+TEST_F(example_vehicles, submarine_stays_afloat_when_its_emergency_exit_opens_in_waves)
+{
+    constexpr mm_vec3i exit_button = {0, 13, 2}, pump_button = {-1, 12, 2};
+    uint32_t seed = 1;
+    scene.ocean->start_session(seed, nullptr);
+    scene.ocean->follow_cloud_wind({0.057f, 0.057f}); // 8 m/s
+    load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
+    const auto tick_waves = [&](uint32_t count)
+    {
+        for (uint32_t i = 0; i < count; ++i)
+        {
+            scene.ocean->update(network.network_tick + 1);
+            tick();
+        }
+    };
+    const auto press = [&](const mm_vec3i& voxel)
+    {
+        auto& button = get_component<c_scene_vehicle_component_button>(*vehicle, voxel);
+        button.use(/*press*/ true, {}, /*release*/ false);
+        tick_waves(10);
+        button.use(false, {}, false);
+    };
+    tick_waves(600);
+    press(exit_button);
+    tick_waves(900);
+    EXPECT_GT(place_of(*vehicle).y, -4);
+    EXPECT_GT(get_cabin_fill(*vehicle), 0.02f);
+    press(pump_button);
+    tick_waves(900);
+    EXPECT_EQ(get_cabin_fill(*vehicle), 0) << "the hatch stays closed";
 }
 
 TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_fresh_breeze)
