@@ -599,6 +599,11 @@ TEST_F(income_slow, map_shows_islands_for_sale_until_somebody_buys_them)
     const c_pseudo_data_tile* const rig = scene.tiles->find_tile_at(marks[0]->position);
     ASSERT_TRUE(rig && rig->is_purchasable);
     EXPECT_THAT(marks[0]->hover_label.view(), testing::HasSubstr("$" + std::to_string(rig->purchase_cost) + "."));
+    // A loaded world's numbers have a decimal point.
+    const mm_string text = marks[0]->hover_label;
+    run("g_savedata.offers[1].cost = g_savedata.offers[1].cost + 0.0 onPlayerJoin(1, 'Ada', 1)");
+    session.run(5);
+    EXPECT_EQ(player.get_events<c_server_to_client_event_add_map_object>().back()->hover_label, text);
     const uint32_t mark = marks[0]->map_object_id;
     const auto count_removals = [&]
     {
