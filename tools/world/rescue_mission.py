@@ -20,6 +20,7 @@ local IDLE_SPEED = 6 -- of the boat's engine, at most, in rps
 local FAR_AWAY = 500 -- from the dock and the survivor, in meters
 local GOAL_RADIUS = 60 -- meters from the yard's middle, where a survivor is safe; includes the dock's berths
 local GOAL = "to the boat yard or its dock"
+local ADVICE = 'Walk or swim to them and press the interact key ("Follow").'
 local AVERAGE_TIME = 20 * 60 -- of the boat's height, in ticks; longer than a wave lasts
 local LOW_HEALTH = 50 -- percent, which is what a first aid kit heals
 local FIRST_AID_KIT, SLOTS = 11, 9 -- an item, and the slots that players carry items in
@@ -110,7 +111,7 @@ local function show_marker(peer)
     local mission = g_savedata.mission
     local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
     server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
-        "Bring them " .. GOAL .. '. If your boat is lost, type "?rescue" for a new one.')
+        ADVICE .. " Then bring them " .. GOAL .. '. If your boat is lost, type "?rescue" for a new one.')
     if next(mission.cleats) then -- The map shows a vehicle's name only below the pointer.
         server.addMapLabel(peer, mission.marker, 0, "Rescue Boat", YARD.x + BERTH.x, YARD.z + BERTH.z)
     end
@@ -389,6 +390,9 @@ function onTick()
         mission.goal = server.getMapID()
         show_goal(EVERYONE)
         announce_goal(EVERYONE)
+    elseif not mission.goal and not mission.is_near_known and is_player_near(place, 15) then
+        mission.is_near_known = true
+        server.notify(EVERYONE, "Survivor nearby", ADVICE, 7)
     end
 end
 """
