@@ -86,9 +86,11 @@ def add_boat_drive(boat, helm, z, stern, deck, rps, gates, rudder_share=None, th
     tank = boat.add("fluid_tank_medium", (-2, 1, z - 1), "0,1,0,1,0,0,0,0,-1", fluid_type=DIESEL, custom_name="Diesel")
     # A hose from a fuel station fills the tank in the bilge.
     boat.fill(span((-4, deck - 3, z - 1), (-4, deck, z - 1)), "trans_omni")
-    boat.add("rope_hook_fluid", (-4, deck + 1, z - 1), custom_name="Diesel")
+    boat.add("rope_hook_fluid", (-4, deck + 1, z - 1), custom_name="Diesel for this boat")
     boat.add("inventory_equipment_hose", (-4, deck + 1, z + 2))
     boat.fill([(-2, deck + 2, z)], "trans_omni")
+    # The pump also fills another boat's tank through a hose. Between the main tanks, next to nothing would flow.
+    boat.add("rope_hook_fluid", (-2, deck + 3, z), custom_name="Diesel for another boat (while somebody is at this helm)")
     boat.add("fluid_port", (0, deck + 4, z)) # air
     boat.add("fluid_port", (2, deck + 2, z - 1), Y_TO_RIGHT) # exhaust
     boat.add("radiator", (1, deck + 1, z + 2))

@@ -17,6 +17,7 @@
 #include "vehicle/components/propulsion/doors/door.h"
 #include "vehicle/components/propulsion/drive/engine.h"
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <filesystem>
@@ -338,6 +339,44 @@ TEST_F(example_vehicles, boats_stay_where_a_short_push_of_the_engine_took_them)
         hold({});
         tick(1800);
         EXPECT_GT(vec3d_distance(place_of(*vehicle), start), 1.5) << name;
+        remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
+TEST_F(example_vehicles, boats_fill_the_tank_of_another_boat_through_a_hose)
+{
+    const auto find_anchor = [&](const char* name)
+    {
+        c_scene_vehicle_component_rope_hook* anchor = nullptr;
+        each_part<c_scene_vehicle_component_rope_hook>(
+            [&](auto& hook)
+            {
+                if (hook.get_name().view().starts_with(name))
+                    anchor = &hook;
+            });
+        return anchor;
+    };
+    load("rom/data/vehicles/fishing_boat.xml", {3050, -0.4f, 0});
+    c_scene_vehicle_component_rope_hook* const inlet = find_anchor("Diesel for this boat");
+    c_scene_vehicle_component_water* tank = nullptr;
+    each_part<c_scene_vehicle_component_water>(
+        [&](auto& part)
+        {
+            if (part.get_name() == "Diesel")
+                tank = &part;
+        });
+    ASSERT_TRUE(inlet && tank);
+    for (const char* name : {"fishing_boat", "speedboat"})
+    {
+        tank->set_level(10, fluid_diesel); // of 100
+        board(name, {3000, -0.4f, 0});
+        c_scene_vehicle_component_rope_hook* const outlet = find_anchor("Diesel for another boat");
+        ASSERT_TRUE(outlet) << name;
+        outlet->link_to(*inlet);
+        EXPECT_TRUE(run_until([&] { return tank->contents.vol[fluid_diesel] > 30; }, 3600))
+            << name << ": " << tank->contents.vol[fluid_diesel];
+        outlet->reset();
         remove(*vehicle);
         seat = nullptr;
     }
