@@ -95,6 +95,8 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
         if (const mm_string controls = opens_by_signal(*dynamic) ? hint(describe_controls(*dynamic)) : mm_string();
             !controls.empty())
             append_line("<0>" + controls); // not in the color of the faults above
+        if (const mm_string place = describe_place_for_held_line(); !place.empty())
+            append_line("<0>" + place);
     }
     else if (component.as_handle())
         describe_handle(*dynamic);
@@ -292,8 +294,9 @@ mm_string c_prompt_composer::describe_obstacle(const c_rope& tied) const
                                   : keys + "Put " + get_name(kept) + " away to detach " + get_name(line);
 }
 
-// Returns where the nearest loaded locker with a fitting item is, such as ", 5 m ahead", or nothing if none is near.
-mm_string c_prompt_composer::describe_way_to_locker(const std::function<bool(const c_item_data& item)>& fits) const
+// Returns where the nearest loaded part that fits is, such as ", 5 m ahead", or nothing if none is near.
+mm_string c_prompt_composer::describe_way_to_part(
+    const std::function<bool(c_scene_vehicle_component_dynamic_base& part)>& fits) const
 {
     double least = 100; // meters
     mm_string way;
@@ -304,10 +307,9 @@ mm_string c_prompt_composer::describe_way_to_locker(const std::function<bool(con
         for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
             for (c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
             {
-                const c_scene_vehicle_component_inventory* const locker = part->as_inventory();
-                if (!locker || !fits(locker->item_data))
+                if (!fits(*part))
                     continue;
-                const mm_vec3d place = locker->get_world_position();
+                const mm_vec3d place = part->get_world_position();
                 if (const double distance = vec3d_distance(place, character.get_position()); distance < least)
                 {
                     least = distance;
@@ -316,6 +318,27 @@ mm_string c_prompt_composer::describe_way_to_locker(const std::function<bool(con
             }
     }
     return way;
+}
+
+// Says where the rope, hose or cable in the player's hand can be attached.
+mm_string c_prompt_composer::describe_place_for_held_line() const
+{
+    const e_rope_type type = get_rope_type_of_item(held.item);
+    if (get_item_of_rope_type(type) != held.item || held.is_surpressed)
+        return {};
+    const c_scene_ropes& ropes = *context.scene.ropes;
+    const c_rope* const carried = held.is_active ? ropes.find_held_rope(character.record->id) : nullptr;
+    const auto is_free = [&](c_scene_vehicle_component_dynamic_base& part)
+    {
+        const c_scene_vehicle_component_rope_hook* const hook = part.as_rope_hook();
+        const float length = get_rope_item_length(held);
+        bool too_far = false;
+        return hook &&
+               (carried ? ropes.can_connect_hooks(type, carried->anchor_a.hook, hook, length, too_far)
+                        : ropes.can_connect_hook_to_character(type, *character.get_body(), hook, length, too_far));
+    };
+    const mm_string name = get_name(held);
+    return hint("Attach the " + name + " to a " + name + " Anchor" + describe_way_to_part(is_free));
 }
 
 // Says what a free hook is for.
@@ -333,7 +356,9 @@ mm_string c_prompt_composer::describe_missing_line(const c_scene_vehicle_compone
     const mm_string lines =
         hook.is_winch() ? name(e_rope_type::rope) + ", " + name(e_rope_type::hose) + " or " + name(e_rope_type::cable)
                         : name(static_cast<e_rope_type>(hook.get_kind()));
-    return hint("Attach a " + lines + " from an equipment locker" + describe_way_to_locker(fits));
+    const auto is_stocked = [&](c_scene_vehicle_component_dynamic_base& part)
+    { return part.as_inventory() && fits(part.as_inventory()->item_data); };
+    return hint("Attach a " + lines + " from an equipment locker" + describe_way_to_part(is_stocked));
 }
 
 void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook)

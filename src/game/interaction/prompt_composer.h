@@ -64,7 +64,8 @@ private:
     void describe_weapon(c_scene_vehicle_component_weapon& weapon);
     void describe_fuel_store(const c_scene_vehicle_component_steam& store);
     mm_string describe_obstacle(const c_rope& tied) const;
-    mm_string describe_way_to_locker(const std::function<bool(const c_item_data& item)>& fits) const;
+    mm_string describe_way_to_part(const std::function<bool(c_scene_vehicle_component_dynamic_base& part)>& fits) const;
+    mm_string describe_place_for_held_line() const;
     mm_string describe_missing_line(const c_scene_vehicle_component_rope_hook& hook) const;
     void describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook);
     void describe_control(c_scene_vehicle_component_dynamic_base& control);

@@ -295,6 +295,22 @@ TEST_F(interaction, prompt_of_an_anchor_says_what_it_takes_and_what_keeps_it_fro
     EXPECT_EQ(look_at(hook), attach + "Rope\n" + drop + "Put this Rope away to detach the other one\nRope Anchor");
 }
 
+TEST_F(interaction, parts_that_take_no_hose_name_the_way_to_one_that_does)
+{
+    constexpr mm_vec3i port = {-3, 0, 0}, occupied = {0, 0, 0}, free = {4, 0, 0};
+    build(vehicle_design().add("fluid_port", port).add("rope_hook_fluid", occupied).add("rope_hook_fluid", free));
+    EXPECT_EQ(look_at(port), "Fluid Port");
+    take_in_hand(c_item_data::inventory_equipment_hose);
+    EXPECT_THAT(look_at(port), testing::StartsWith("Fluid Port\n<0>Attach the Hose to a Hose Anchor, "));
+    for (const mm_vec3i& anchor : {occupied, free})
+    {
+        look_at(anchor);
+        player.tap(action_equipment_use);
+    }
+    take_in_hand(c_item_data::inventory_equipment_hose);
+    EXPECT_EQ(look_at(port), "Fluid Port\n<0>Attach the Hose to a Hose Anchor") << "both are occupied";
+}
+
 TEST_F(interaction, list_of_a_seats_controls_names_forgotten_lines)
 {
     constexpr mm_vec3i seat = {}, hook = {5, 0, 0}, between_hooks = {3, 0, 0};
