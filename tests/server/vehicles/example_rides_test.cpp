@@ -159,7 +159,8 @@ struct example_rides_slow : testing::Test
                  { EXPECT_TRUE(screen.move_pad_axis(0, stick.x) && screen.move_pad_axis(1, stick.y)); });
         session.run(ticks);
     }
-    // Steers the editor's selection to the control, along the longer way first, and selects it.
+    // Steers the editor's selection to the control and selects it. Goes along the longer way first, and along the other
+    // one from where it has been before. The files' order depends on when they were written.
     void select_with_pad(const char* label)
     {
         mm_ui* ui = nullptr;
@@ -180,13 +181,14 @@ struct example_rides_slow : testing::Test
                        ? mm_vec2()
                        : centre - selected.get_absolute_position() - selected.size * 0.5f;
         };
+        std::set<const mm_ui_element*> visited;
         for (int moves = 0; moves < 30 && get_way() != mm_vec2(); ++moves)
         {
             const mm_ui_element* const before = ui->context.hover_element;
             const mm_vec2 way = get_way(), across = {std::copysign(1.0f, way.x), 0},
                           along = {0, -std::copysign(1.0f, way.y)}; // A stick's y points down.
-            const bool is_wide = std::abs(way.x) > std::abs(way.y);
-            for (const mm_vec2& stick : {is_wide ? across : along, is_wide ? along : across})
+            const bool is_wide = std::abs(way.x) > std::abs(way.y), is_back = !visited.insert(before).second;
+            for (const mm_vec2& stick : {is_wide != is_back ? across : along, is_wide != is_back ? along : across})
                 if (ui->context.hover_element == before)
                 {
                     tilt_stick(stick, 3);
