@@ -363,11 +363,17 @@ bool save_server_config(c_server_settings& settings, mm_file_system& files)
     bool is_complete = !is_edited;
     if (is_edited && !settings.file_text.empty())
         merged = merge_into_edited_config(settings, on_disk, is_complete);
+    if (is_edited && !settings.file_text.empty() && merged.empty())
+        log_line("The server writes its last valid settings to %s again.", c_server_settings::file_name);
+    bool is_whole = false; // a mistake doesn't undo the edit before it
+    if ((is_edited || is_missing) && merged.empty() && !settings.merged_text.empty())
+        merged = merge_into_edited_config(settings, settings.merged_text, is_whole);
     if ((is_readable || is_missing) && (is_complete || keep_edited_config(files, on_disk)) &&
         files.write_user_text_file(c_server_settings::file_name, merged.empty() ? text : merged,
                                    true)) // private, because it holds the password
     {
         settings.file_text = text;
+        settings.merged_text = merged;
         return true;
     }
     log_line("Couldn't write %s: %s", c_server_settings::file_name, get_disk_error().text.c_str());

@@ -91,7 +91,10 @@ struct c_server_settings
 
     void use_newer_names(); // moves the flags that have an older name to the newer one
 
-    mm_string file_text; // not a setting: the file's content as last read or written, to detect the operator's edits
+    // Not settings: the file's content as last read or written, to detect the operator's edits, and as last merged with
+    // one.
+    mm_string file_text;
+    mm_string merged_text;
 };
 
 // Reads the file, limits what is out of range and writes it back complete. A missing file is created with the game's

@@ -341,10 +341,16 @@ TEST_F(server_settings, edit_while_running_keeps_the_bans_and_rights_given_meanw
         settings.file_text = written.c_str();
     }
 
+    edited = written;
+    edited.replace(edited.find("password=\"\""), 11, "password=\"new\"");
+    write_file(edited.c_str());
+    settings.blacklist.push_back(6);
+    save_server_config(settings, files);
     write_file("<server_data"); // half an edit
     settings.blacklist.push_back(7);
     save_server_config(settings, files);
     EXPECT_EQ(count(read_file(), "<id value=\"7\"/>"), 1u);
+    EXPECT_EQ(count(read_file(), "password=\"new\""), 1u) << "the edit before it holds";
     mm_string copy;
     EXPECT_TRUE(files.read_user_text_file("server_config.xml.edited-2", copy));
     EXPECT_EQ(copy, "<server_data");
