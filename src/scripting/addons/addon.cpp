@@ -113,7 +113,8 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
         note_mistake(loaded, folder, " isn't XML (" + find_xml_mistake(playlist) + "). It has no locations.");
     loaded.folder_path = folder;
     loaded.file_store = store;
-    if (!read_addon_script(files, store, folder, loaded.script_source))
+    bool has_no_script = false; // it may have only locations
+    if (!read_addon_script(files, store, folder, loaded.script_source, &has_no_script) && !has_no_script)
         log_line("The addon \"%s\" has no readable \"script.lua\".", folder.c_str());
     *this = std::move(loaded);
     return true;

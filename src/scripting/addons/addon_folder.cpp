@@ -23,14 +23,17 @@ bool confine_addon_path(mm_file_root& store, mm_string& path)
     return store == mm_file_root::rom || store == mm_file_root::user;
 }
 
-bool read_addon_file(mm_file_system& files, mm_file_root store, const mm_string& path, mm_string& text)
+bool read_addon_file(mm_file_system& files, mm_file_root store, const mm_string& path, mm_string& text,
+                     bool* is_missing)
 {
     mm_string confined = path;
     if (!confine_addon_path(store, confined))
         return false;
     mm_string content;
-    const bool is_read = store == mm_file_root::user ? files.read_user_text_file(confined, content)
+    const bool is_read = store == mm_file_root::user ? files.read_user_text_file(confined, content, is_missing)
                                                      : !files.read_text_file(store, confined, content);
+    if (is_missing && store != mm_file_root::user)
+        *is_missing = !is_read && files.is_file_missing(store, confined);
     if (!is_read)
         return false;
     if (content.length() > max_addon_file_size)
@@ -42,7 +45,8 @@ bool read_addon_file(mm_file_system& files, mm_file_root store, const mm_string&
     return true;
 }
 
-bool read_addon_script(mm_file_system& files, mm_file_root store, const mm_string& folder, mm_string& text)
+bool read_addon_script(mm_file_system& files, mm_file_root store, const mm_string& folder, mm_string& text,
+                       bool* is_missing)
 {
-    return read_addon_file(files, store, folder + "/script.lua", text);
+    return read_addon_file(files, store, folder + "/script.lua", text, is_missing);
 }

@@ -75,6 +75,19 @@ TEST_F(addon_manager, understands_the_flags_that_authors_write)
     EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("static")));
 }
 
+TEST_F(addon_manager, reports_only_a_script_that_exists_but_cannot_be_read)
+{
+    const std::string script = write_addon(folder.path, "camp", "") + "/script.lua";
+    std::filesystem::remove(script);
+    const captured_log log;
+    manager.load_addons(files, {"data/missions/camp"});
+    EXPECT_THAT(names(), ElementsAre("camp"));
+    EXPECT_EQ(log.text(), "");
+    std::filesystem::create_directory(script);
+    manager.load_addons(files, {"data/missions/camp"});
+    EXPECT_THAT(log.text(), testing::HasSubstr("\"data/missions/camp\" has no readable \"script.lua\""));
+}
+
 TEST_F(addon_manager, takes_what_it_can_of_a_bad_playlist)
 {
     const auto with_playlist = [&](const char* name, const std::string& text)
