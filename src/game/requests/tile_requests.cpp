@@ -83,11 +83,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!purchase_and_announce(session, tile, is_free))
         return;
     const mm_string price = is_free ? "" : mm_string::from_int(static_cast<int32_t>(tile->purchase_cost), " for $%d");
+    const mm_string purchase = "bought " + (tile->map_labels.empty() ? "an island" : tile->map_labels[0].text) + price;
     session.network.send_to_all<c_server_to_client_event_add_hud_notification>(
-        "Property purchased",
-        sender.name + " bought " + (tile->map_labels.empty() ? "an island" : tile->map_labels[0].text) + price + ".",
-        notification_warning);
-    log_action(sender, "bought the island at x " + std::to_string(std::lround(tile_index_to_world(index).x)) +
+        "Property purchased", sender.name + " " + purchase + ".", notification_warning);
+    log_action(sender, purchase.c_str() + (" at x " + std::to_string(std::lround(tile_index_to_world(index).x))) +
                            " m, z " + std::to_string(std::lround(tile_index_to_world(index).z)) + " m");
 }
 
