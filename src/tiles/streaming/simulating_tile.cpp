@@ -6,9 +6,11 @@
 #include "foundation/math/values.h"
 #include "scene/objects/area_objects.h"
 #include "scene/objects/scenery_objects.h"
+#include "scene/save/working_folder.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
 #include "serialisation/game_settings.h"
+#include "tiles/pseudo_data_tile.h"
 #include "tiles/volcano_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -190,10 +192,16 @@ void c_simulating_tile::read_state_file(mm_physics_scene& physics, mm_buffer sta
     }
     if (other_states.size() > max_other_states)
         other_states.pop_back();
+    // The file has no checksum, so one that was cut off looks like that of another version of the island.
+    mm_byte_stream newest(other_states.front(), false);
+    mm_string path;
+    newest.serialize(path);
+    const mm_string file = get_tile_file_path(index).substr(std::string_view(working_folder::path).size() + 1);
     log_once(
-        "The island \"%s\" at tile (%d, %d) has changed since the save, so its own doors and movable parts start as "
-        "new. The save keeps their old state.",
-        definition_path.c_str(), index.x, index.y);
+        "The file \"%s\" is damaged%s. The own doors and movable parts of the island \"%s\" start as new. The save "
+        "keeps their old state; a backup may have a whole file.",
+        file.c_str(), path.view().ends_with(".xml") ? ", or the island has changed since the save" : "",
+        definition_path.c_str());
 }
 
 float c_simulating_tile::get_sea_floor_height(double x, double z) const
