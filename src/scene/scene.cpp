@@ -277,7 +277,8 @@ static bool read_state_bytes(mm_file_system& files, const mm_string& path, mm_bu
 {
     if (!files.read_user_file(path, bytes))
     {
-        log_line("The save lacks the file \"%s\". Its contents are reset.", std::strrchr(path.c_str(), '/') + 1);
+        log_line("The save lacks the file \"%s\". Its contents are reset. A backup may have it.",
+                 std::strrchr(path.c_str(), '/') + 1);
         return false;
     }
     if (mm_buffer unpacked; unpack_verified_buffer(bytes.data, bytes.size, unpacked))

@@ -327,17 +327,24 @@ TEST_F(saves, damaged_and_missing_files_are_reported_and_kept)
         server.scene.physics->join_step();
         server.save();
     };
-    run_with_vehicles({1, 2, 3, 4}, true);
+    run_with_vehicles({1, 2, 3, 4, 5}, true);
     const std::string state = read(save + "vehicles/1_state.xml");
     ASSERT_GT(state.size(), 20u);
     std::ofstream(save + "vehicles/1_state.xml") << state.substr(0, state.size() / 2);
     std::filesystem::remove(save + "vehicles/2_state.xml");
     std::filesystem::remove(save + "vehicles/3.xml.bin");
     std::ofstream(save + "vehicles/4_state.xml") << "<html/>";
+    std::filesystem::resize_file(save + "vehicles/5.xml.bin", 40);
+    const std::string design = read(save + "vehicles/5.xml.bin");
     std::filesystem::remove(save + "tree_state.bin");
     std::ofstream(save + "oil_spill_state.bin") << "short";
 
     const captured_log log;
+    {
+        const game_session before_anybody_comes("autosave_server");
+        EXPECT_THAT(log.text(), testing::HasSubstr("\"vehicles/5.xml.bin\" is damaged"));
+        EXPECT_THAT(log.text(), testing::HasSubstr("\"vehicles/1_state.xml\" is damaged"));
+    }
     run_with_vehicles({1, 2, 4}, false);
     const std::string lines = log.text();
     for (const char* const expected :
@@ -347,6 +354,7 @@ TEST_F(saves, damaged_and_missing_files_are_reported_and_kept)
         EXPECT_THAT(lines, testing::HasSubstr(expected));
     EXPECT_EQ(read(save + "vehicles/1_state.xml.damaged-1"), state.substr(0, state.size() / 2));
     EXPECT_EQ(read(save + "vehicles/1_state.xml"), state);
+    EXPECT_EQ(read(save + "vehicles/5.xml.bin"), design);
     EXPECT_EQ(read(save + "vehicles/4_state.xml.damaged-1"), "<html/>");
     EXPECT_EQ(read(save + "oil_spill_state.bin.damaged-1"), "short");
 }

@@ -435,7 +435,8 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
         if (!disk_read_file((from + '/' + file).c_str(), bytes, &is_missing))
             return is_missing; // another thread may have deleted the file
         if (bytes.empty())
-            log_once("The file \"%s/%s\" is empty and isn't copied.", from.c_str(), file.c_str());
+            log_once("The file \"%s/%s\" is empty and isn't copied. A backup may have its content.", from.c_str(),
+                     file.c_str());
         const std::string name = copy + '/' + file;
         return bytes.empty() || (create_folder(get_parent(name)) && disk_write_new_file(name, bytes.data, bytes.size));
     };

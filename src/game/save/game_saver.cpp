@@ -74,20 +74,41 @@ static void delete_files_of_removed_vehicles(mm_file_system& files, const c_vehi
     }
 }
 
-// Logs what would otherwise be noticed only by the players who look for it. Returns how many vehicles are affected.
-static uint32_t report_missing_files(mm_file_system& files, const c_scene& scene)
+static bool is_vehicle_state_damaged(mm_file_system& files, const mm_string& path)
+{
+    mm_string text;
+    mm_archive archive(e_archive_format::xml, false);
+    return files.read_user_text_file(path, text) &&
+           (!archive.load_text(text) || !archive.begin_object("vehicle_state"));
+}
+
+// Logs what would otherwise be noticed only by the players who look for it, perhaps when the last backup with the whole
+// file is gone. Returns how many vehicles are affected.
+static uint32_t report_lost_files(mm_file_system& files, const c_scene& scene)
 {
     uint32_t affected = 0;
     for (const auto& instance : scene.scripts->scripts)
         if (!files.user_file_exists(instance->get_savedata_path()))
-            log_line("The save has no data of the addon \"%s\", which starts without them.", instance->path.c_str());
+            log_line("The save has no data of the addon \"%s\", which starts without them. A backup may have them.",
+                     instance->path.c_str());
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
-        const mm_string design = get_vehicle_file_path(record->id);
+        const mm_string design = get_vehicle_file_path(record->id), state = get_vehicle_state_file_path(record->id);
+        mm_string text;
         if (!files.user_file_exists(design + ".bin") && !files.user_file_exists(design))
             log_line("The save lacks the file of vehicle %u, which is left out. A backup may have it.", record->id);
-        else if (!record->is_first_spawn && !files.user_file_exists(get_vehicle_state_file_path(record->id)))
-            log_line("The save lacks the state of vehicle %u, which starts as it was built.", record->id);
+        else if (!files.read_user_text_file_bin(design, text))
+            log_line(
+                "The file \"%s\" is damaged, so vehicle %u is left out. To get it back, stop the server and copy the "
+                "file from a backup to the save's folder.",
+                get_saved_vehicle_file_name(files, record->id).c_str(), record->id);
+        else if (!record->is_first_spawn && !files.user_file_exists(state))
+            log_line("The save lacks the state of vehicle %u, which starts as it was built. A backup may have it.",
+                     record->id);
+        else if (!record->is_first_spawn && is_vehicle_state_damaged(files, state))
+            set_damaged_file_aside(
+                files, state,
+                mm_string::from_int(static_cast<int32_t>(record->id), "Vehicle %u starts as it was built."));
         else
             continue;
         ++affected;
@@ -114,9 +135,9 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
         if (!application_data.is_benchmark)
             log_line("The save \"%s\" of %s is loaded.", name.c_str(), describe_save_time(files, name).c_str());
         delete_files_of_removed_vehicles(files, *scene.vehicles);
-        if (const uint32_t affected = report_missing_files(files, scene); affected > 0)
-            loss_notice.text = "The save lacks files of " + std::to_string(affected) +
-                               (affected == 1 ? " vehicle" : " vehicles") + ". The server's log says more.";
+        if (const uint32_t affected = report_lost_files(files, scene); affected > 0)
+            loss_notice.text = "Files of " + std::to_string(affected) + (affected == 1 ? " vehicle" : " vehicles") +
+                               " are missing from the save or damaged. The server's log says more.";
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // rogue mode is single-player only
             get_difficulty_settings().rogue_mode = false;

@@ -256,8 +256,8 @@ void set_damaged_file_aside(mm_file_system& files, const mm_string& path, const 
         const mm_string suffix = mm_string::from_int(number, ".damaged-%u");
         if (!files.move_user_path(path, path + suffix))
             continue;
-        log_line("The file \"%s\" is damaged. %s The saves keep the file as \"%s\".", name.c_str(), effect.c_str(),
-                 (name + suffix).c_str());
+        log_line("The file \"%s\" is damaged. %s The saves keep the file as \"%s\"; a backup may have a whole one.",
+                 name.c_str(), effect.c_str(), (name + suffix).c_str());
         return;
     }
     log_line("The file \"%s\" is damaged. %s It can't be renamed: %s", name.c_str(), effect.c_str(),

@@ -284,8 +284,10 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     c_vehicle_local_container_entry& entry = *record.entry;
     if (entry.vehicle->load_failed)
     {
-        log_line("The file of vehicle %u can't be read. It is kept, and the vehicle left out. Its source: \"%s\"",
-                 record.id, record.source_path.c_str());
+        log_line(
+            "The file of vehicle %u can't be read: \"%s\". It is kept, and the vehicle left out. A backup may have a "
+            "whole file. Its source: \"%s\"",
+            record.id, get_saved_vehicle_file_name(files, record.id).c_str(), record.source_path.c_str());
         record.is_unreadable = true;
         if (!record.remove_requested)
             scene.scripts->queue_notification(

@@ -230,7 +230,8 @@ void c_playlist_lua_script::stop_without_savedata(const mm_string& file)
     close_state();
     state = e_playlist_script_state::stopped;
     end_reason = "Its saved data can't be read, so it doesn't run. The save keeps them in \"" + file +
-                 "\". To reset the addon, stop the server and delete that file in the save's folder.";
+                 "\". Stop the server, then replace that file in the save's folder by one from a backup, or delete it "
+                 "to reset the addon.";
     log_line("Error in the addon \"%s\": %s", path.c_str(), end_reason.c_str());
 }
 

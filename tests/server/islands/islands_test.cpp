@@ -16,10 +16,12 @@
 #include "server/addons/script_session.h"
 #include "server/islands/island_for_sale.h"
 #include "server/vehicle_texts.h"
+#include "support/captured_log.h"
 #include "support/full_disk.h"
 #include "support/run_until.h"
 #include "support/session_in_memory.h"
 #include "support/simulated/simulated_session.h"
+#include "support/test_folder.h"
 #include "tiles/map_data.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -122,8 +124,10 @@ TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_t
     scene.game_data->currency = 100;
     server.ask<c_client_to_server_request_purchase_island>(neighbor, 3, -2, false); // from afar
     EXPECT_FALSE(tile.is_purchased);
+    const captured_log log;
     for (int attempt = 0; attempt < 2; ++attempt)
         server.ask<c_client_to_server_request_purchase_island>(player, 3, -2, false);
+    EXPECT_THAT(log.text(), testing::HasSubstr(" bought Boat Yard for $100 at x 3000 m, z -2000 m."));
     for (mm_network_peer* const peer : {&player, &neighbor})
     {
         const std::string told = get_wire_bytes(*peer);
@@ -145,6 +149,43 @@ TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_t
     server.ask<c_client_to_server_request_purchase_islands_all>(player);
     EXPECT_TRUE(tile.is_purchased);
     EXPECT_EQ(scene.tiles->purchased_tiles.size(), 1u);
+}
+
+TEST(island_state, damaged_file_is_named_and_its_content_kept)
+{
+    const island_file file("", R"(<interactables><interactable interact_type="3"/></interactables>)");
+    const test_folder folder;
+    const scoped_process_state process(e_test_role::dedicated_server, &folder);
+    session_in_memory server;
+    c_scene& scene = server.session.scene;
+    mm_file_system& files = server.platform.file_system;
+    scene.files = &files;
+    scene.tiles->load_tile_library(files, nullptr);
+    ASSERT_TRUE(scene.tiles->place_tile(scene, {3, -2}, "data/tiles/island12.xml", false));
+    scene.tiles->activate_tile({3, -2}, server.network);
+    c_pseudo_data_tile& tile = *scene.tiles->find_tile_at_index({3, -2});
+    const auto reload = [&]
+    {
+        tile.is_wanted = true;
+        return poll_until([&] { return tile.is_simulating(); }, [&] { tile.update(scene, true); });
+    };
+    ASSERT_TRUE(reload());
+    const mm_buffer whole = tile.get_unsaved_state_file(*scene.physics);
+    ASSERT_GT(whole.size, 10u);
+    for (const auto& [damaged, message] :
+         {std::pair(mm_buffer(whole.data, whole.size - 1), "\"tiles/tile_0003_n0002.bin\" is damaged, or the island"),
+          std::pair(mm_buffer(whole.data, 10), "\"tiles/tile_0003_n0002.bin\" is damaged. The")})
+    {
+        tile.is_wanted = false;
+        ASSERT_TRUE(poll_until([&] { return tile.state == e_tile_state::stored; }, [&] { tile.update(scene, true); }));
+        ASSERT_TRUE(files.write_user_file("working_server/tiles/tile_0003_n0002.bin", damaged));
+        const captured_log log;
+        ASSERT_TRUE(reload());
+        EXPECT_THAT(log.text(), testing::HasSubstr(message));
+        const mm_buffer next = tile.get_unsaved_state_file(*scene.physics);
+        ASSERT_GT(next.size, whole.size + damaged.size);
+        EXPECT_EQ(std::memcmp(next.data + whole.size, damaged.data, damaged.size), 0);
+    }
 }
 
 TEST(islands_slow, clients_share_the_start_island_and_a_save_keeps_it)
