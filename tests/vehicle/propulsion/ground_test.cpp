@@ -167,6 +167,23 @@ TEST(wheel, holds_a_parked_vehicle_on_a_slope_until_its_brake_is_released)
         }
 }
 
+TEST(wheel, car_with_an_idle_motor_stays_on_level_ground)
+{
+    for (const float rate : {60.0f, 180.0f})
+        for (const int32_t load : {-7, 0, 7})
+        {
+            propulsion_rig rig;
+            rig.physics_rate = rate;
+            rig.add_ground(10);
+            c_scene_vehicle& car =
+                rig.spawn(make_electric_car("wheel_medium").fill({-2, 2, load}, {2, 6, load}), {0, 10.9, 0});
+            rig.tick(300);
+            const mm_vec3d start = place_of(car);
+            rig.tick(3600);
+            EXPECT_LT(vec3d_distance(place_of(car), start), 0.05) << rate << " Hz, load at " << load;
+        }
+}
+
 TEST(advanced_wheel, parked_vehicle_stays_still_on_six_axles)
 {
     const struct

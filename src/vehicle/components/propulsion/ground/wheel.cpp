@@ -221,6 +221,11 @@ void c_scene_vehicle_component_wheel::post_update(const c_component_tick& contex
     if (torque_slot.network)
     {
         torque_slot.mass = definition->mass * (definition->settings->revision == 1 ? 0.175f : 0.05f);
+        // The hinge drives the car at the speed of its shaft. Without a loss, small errors of Bullet's solver would add
+        // up to a speed of 0.1 m/s on level ground.
+        constexpr float rolling_resistance = 0.1f; // m/s2
+        const float lost_speed = rolling_resistance / (ticks_per_second * definition->settings->wheel_radius);
+        rotation_speed -= clamped(rotation_speed, -lost_speed, lost_speed);
         torque_slot.demand = rotation_speed / two_pi; // shafts count revolutions
         rotation_speed = torque_slot.flow * two_pi;
         drive_impulse = 1000 * torque_slot.inertia;
