@@ -199,9 +199,9 @@ c_flotation::e_posture find_posture(const floating_group& group)
     using enum c_flotation::e_posture;
     const auto get_posture = [](const mm_mat4d& turn)
     {
-        constexpr double steep = 0.7; // sine of 45 degrees
+        constexpr double steep = 0.6, level = 0.8; // sine and cosine of 37 degrees, at which most decks are under water
         const double bow = turn.columns[2].xyz.y;
-        return bow > steep ? on_stern : bow < -steep ? on_bow : turn.columns[1].xyz.y < 0.5 ? capsized : upright;
+        return bow > steep ? on_stern : bow < -steep ? on_bow : turn.columns[1].xyz.y < level ? capsized : upright;
     };
     const mm_mat4d turn = find_resting_turn(group, make_turn({0.9, 0, 0.4}, 0.05));
     const c_flotation::e_posture posture = get_posture(turn);

@@ -56,6 +56,18 @@ TEST_F(flotation, prediction_holds_in_the_water)
         {"motors ahead", make_boat(ahead).shell({-2, 0, -7}, {2, 2, 7}), false, on_bow},
         {"motor on a mast", make_boat({{0, 12, 0}}).shell({-1, 0, -7}, {1, 3, 7}).fill({0, 4, 0}, {0, 11, 0}), false,
          capsized},
+        // It rests at 41 degrees.
+        {"raft with a heavy roof",
+         vehicle_design()
+             .add("propeller", {0, 0, -3})
+             .add("motor_small", {0, 0, -2})
+             .add("battery_small", {0, 2, 1})
+             .add("seat", {1, 2, 5})
+             .fill({-5, 0, 0}, {5, 1, 10})
+             .fill({-4, 2, 3}, {-4, 6, 8})
+             .fill({4, 2, 3}, {4, 6, 8})
+             .fill({-5, 7, 2}, {4, 7, 10}),
+         false, on_bow},
         // It could rest with its stern low, but swings past that when it is launched.
         {"laden raft",
          vehicle_design()
@@ -96,9 +108,9 @@ TEST_F(flotation, prediction_holds_in_the_water)
         EXPECT_EQ(place.columns[3].xyz.y < -5, each.sinks);
         if (!each.sinks)
         {
-            EXPECT_EQ(place.columns[1].xyz.y > 0.7, each.posture == upright);
-            EXPECT_EQ(place.columns[2].xyz.y > 0.7, each.posture == on_stern);
-            EXPECT_EQ(place.columns[2].xyz.y < -0.7, each.posture == on_bow);
+            EXPECT_EQ(place.columns[1].xyz.y > 0.8, each.posture == upright);
+            EXPECT_EQ(place.columns[2].xyz.y > 0.6, each.posture == on_stern);
+            EXPECT_EQ(place.columns[2].xyz.y < -0.6, each.posture == on_bow);
         }
         remove(vehicle);
     }
