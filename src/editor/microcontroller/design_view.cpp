@@ -32,6 +32,7 @@ c_ui_element_editbox& add_text_row(c_ui_element_composite_ext& parent, mm_ui_dra
     auto& box =
         parent.add<c_ui_element_editbox>(ui, {0.33f, y}, {right - 0.33f, ui_size::row}, from_top_left, text, 0u);
     box.content->accepted_characters += ":!$%&^*()-+=/?|\\@#~'\"[].,";
+    box.content->selects_all_on_click = true;
     return box;
 }
 

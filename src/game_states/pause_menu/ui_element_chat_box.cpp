@@ -64,6 +64,7 @@ void c_ui_element_chat_box::init(mm_ui_draw_context& ui)
         &add<c_ui_element_scroll_container>(ui, {}, {size.x, size.y - ui_size::row}, e_ui_anchor::top_left, 0.0f);
     edit_box = &add<c_ui_element_editbox>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::bottom_left, "", send_action);
     edit_box->content->accepted_characters = chat_characters;
+    edit_box->content->selects_all_on_click = true;
     set_visible(ui, 0);
 }
 

@@ -442,6 +442,7 @@ public:
         add_label(ui, row.label);
         editbox = &add_control<c_ui_element_editbox>(ui, get_bound<mm_string>(), 0u);
         editbox->content->accepted_characters += ":!$%&^*()-+=/?|\\@#~'\"[].,";
+        editbox->content->selects_all_on_click = true;
         take_change(editbox->get_text());
     }
 
@@ -512,6 +513,7 @@ public:
 
         editbox = &add<c_ui_element_editbox>(ui, {0, y}, line, corner, get_bound<mm_string>(), 0u);
         editbox->content->accepted_characters = "0123456789+-*/^%,.abcdefghijklmnopqrstuvwxyz()&|! ";
+        editbox->content->selects_all_on_click = true;
         editbox->content->numeric_expression_coloring = !is_bool();
         editbox->content->logic_expression_coloring = is_bool();
         set_formula_styles(editbox->content->geometry);

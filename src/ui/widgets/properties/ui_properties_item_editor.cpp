@@ -82,7 +82,7 @@ private:
             value_box =
                 &add<c_ui_element_editbox>(ui, {label_x + box.x + label_gap, 0}, box, anchor, applied_value, 0u);
             value_box->content->accepted_characters = float_text_characters;
-            value_box->content->selects_all_on_click = true;
+            label_box->content->selects_all_on_click = value_box->content->selects_all_on_click = true;
             add_child(
                 ui,
                 create_point_button_with_tooltip(

@@ -86,6 +86,27 @@ TEST_F(property_panel, a_formula_is_checked_as_soon_as_it_is_shown)
     }
 }
 
+TEST_F(property_panel, typing_after_the_first_click_replaces_a_text)
+{
+    mm_string name = "Pump", formula = "x*0.3", condition = "x&y";
+    rows.add_text_string("Name", &name);
+    rows.add_text_infix_expression("f(x)", &formula);
+    rows.add_text_infix_expression_bool("f(x,y,z,w)", &condition);
+    show_rows();
+    const std::vector<c_ui_element_editbox*> boxes = find_visible<c_ui_element_editbox>(panel);
+    ASSERT_EQ(boxes.size(), 3u);
+    for (c_ui_element_editbox* const box : boxes)
+    {
+        run(40);
+        click(*box);
+        ui.focus_element->handle_char(ui, 'z');
+    }
+    run(1);
+    EXPECT_EQ(name, "z");
+    EXPECT_EQ(formula, "z");
+    EXPECT_EQ(condition, "z");
+}
+
 TEST_F(property_panel, showing_a_slider_with_equal_bounds_does_not_edit_it)
 {
     loose_component<c_microprocessor_component_property_slider> slider;
