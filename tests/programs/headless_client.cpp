@@ -19,7 +19,8 @@
 // with positions in pixels of the screenshot. A gamepad: "pad BUTTON [down|up]" and "axis AXIS VALUE", both counted
 // from 0, and "pad unplug". "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another one or a vehicle
 // moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle
-// editor by its label or its tooltip, and prints "click TEXT: done" if it is there.
+// editor by its label or its tooltip, and prints "click TEXT: done" if it is there. The end of the input, SIGINT,
+// SIGTERM and SIGHUP do the same as "quit".
 #include <atomic>
 #include <ctime>
 #include <fstream>
@@ -47,6 +48,7 @@
 #include "physics/physics_scene_object.h"
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
+#include "platform/machine/stop_signal.h"
 #include "platform/p2p/p2p_service.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "platform/platform.h"
@@ -536,6 +538,7 @@ int main(int argc, char** argv)
         std::printf("usage: headless_client [HOST:]PORT FOLDER NAME [PASSWORD]\n");
         return 2;
     }
+    watch_stop_signals();
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     server_directory_override() = argv[2] + std::string("/");
     mm_p2p_service& service = get_p2p_service();
@@ -578,7 +581,8 @@ int main(int argc, char** argv)
     std::map<uint32_t, mm_vec3d> shown_objects;
     bool is_running = true, has_waited = false;
     const uint32_t first_start = get_time_milliseconds();
-    while (is_running && !application_data.is_disconnected && !application_data.is_exit_requested)
+    while (is_running && !is_stop_requested() && !application_data.is_disconnected &&
+           !application_data.is_exit_requested)
     {
         const uint32_t start = get_time_milliseconds();
         service.RunCallbacks();

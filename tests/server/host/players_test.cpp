@@ -151,6 +151,19 @@ TEST(players, are_refused_with_another_version_or_a_false_ticket)
     EXPECT_EQ(ask_to_join(server, eve, [](handshake&) {}), std::nullopt);
 }
 
+// Otherwise the editors couldn't save the work in progress.
+TEST(players, leave_in_order_when_their_client_is_told_to_stop)
+{
+    const running_server server;
+    const player_account ada("Ada");
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP})
+    {
+        const auto client = ada.enter(server, 1);
+        client->signal(signal);
+        EXPECT_EQ(client->wait(), 0) << signal;
+    }
+}
+
 // The server is full and hasn't noticed yet that the player's client died.
 TEST(players, come_back_at_once_after_a_crash)
 {
