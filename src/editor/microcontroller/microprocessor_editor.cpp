@@ -7,6 +7,7 @@
 #include "editor/panels/component_chooser.h"
 #include "editor/panels/component_hotbar.h"
 #include "foundation/io/file_name.h"
+#include "foundation/log.h"
 #include "logic/microprocessor/components/microprocessor_component_lua_script.h"
 #include "platform/text/capitals.h"
 #include "render/base/ui/ui.h"
@@ -41,6 +42,7 @@ void c_microprocessor_editor::leave()
     close_inspector();
     graph.selection.clear();
     release_input();
+    write_recovery_copy();
 }
 
 void c_microprocessor_editor::release_resources()
@@ -55,7 +57,7 @@ void c_microprocessor_editor::release_resources()
 
 void c_microprocessor_editor::update(uint32_t now_ms)
 {
-    constexpr uint32_t backup_interval_ms = 300'000;
+    constexpr uint32_t backup_interval_ms = 300'000, recovery_interval_ms = 60'000;
     mm_ui_draw_context& context = ui->context;
     time_ms = now_ms;
     ui->update(now_ms);
@@ -70,6 +72,11 @@ void c_microprocessor_editor::update(uint32_t now_ms)
         backup_time_ms = now_ms;
         if (!back_up_changes())
             show_save_failure("backup");
+    }
+    else if (now_ms - recovery_time_ms > recovery_interval_ms && !is_left_held)
+    {
+        recovery_time_ms = now_ms;
+        write_recovery_copy();
     }
 
     panel->set_enabled(context, mc_action_undo, graph.can_undo() && !dragged);
@@ -411,18 +418,51 @@ bool c_microprocessor_editor::handle_design_action(uint32_t action)
 
 // ---- Files ----
 
-bool c_microprocessor_editor::back_up_changes()
+mm_string c_microprocessor_editor::write_current_design()
 {
     auto* const script = find_script_component(definition, inspected);
     if (script && screen == e_microprocessor_screen::script)
         script->script_text = panel->script_panel->get_script();
-    mm_string design = write_microprocessor(definition);
-    if (saved_design == design)
-        return true;
-    if (!back_up_microprocessor(files, definition, backup_slot))
-        return false;
-    saved_design = std::move(design);
+    return write_microprocessor(definition);
+}
+
+bool c_microprocessor_editor::back_up_changes()
+{
+    mm_string design = write_current_design();
+    if (saved_design != design)
+    {
+        if (!back_up_microprocessor(files, definition, backup_slot))
+            return false;
+        saved_design = std::move(design);
+    }
+    delete_recovery_copy();
     return true;
+}
+
+// The next backup shows a message if the disk is still full.
+void c_microprocessor_editor::write_recovery_copy()
+{
+    mm_string design = write_current_design();
+    if (design == saved_design)
+        return delete_recovery_copy();
+    if (design == recovery_design)
+        return;
+    if (write_unsaved_microprocessor(files, design))
+        recovery_design = std::move(design);
+    else
+        log_line("A copy of the unsaved microcontroller can't be written.");
+}
+
+void c_microprocessor_editor::delete_recovery_copy()
+{
+    if (!std::exchange(recovery_design, "").empty())
+        delete_unsaved_microprocessor(files);
+}
+
+void c_microprocessor_editor::restore_recovery_copy()
+{
+    if (recovery_design.empty())
+        restore_unsaved_microprocessor(files, backup_slot);
 }
 
 bool c_microprocessor_editor::save(const mm_string& name)
@@ -431,6 +471,7 @@ bool c_microprocessor_editor::save(const mm_string& name)
     if (!save_microprocessor(files, definition, name, backup_slot))
         return false;
     saved_design = write_microprocessor(definition);
+    delete_recovery_copy();
     return true;
 }
 

@@ -45,6 +45,7 @@ public:
     // message, keeps the design and returns false.
     bool edit_copy_of(c_microprocessor_definition& source);
     [[nodiscard]] bool back_up_changes(); // Does nothing if there are none since the last save or backup.
+    void restore_recovery_copy();         // Makes the unsaved design of a program that has died the newest backup.
     [[nodiscard]] bool save(const mm_string& name);
     [[nodiscard]] bool load(mm_file_root root,
                             const mm_string& path); // Shows a message and keeps the design on failure.
@@ -107,6 +108,9 @@ private:
     mm_vec2 get_view_half_size() const;
     void show_whole_graph(); // The design before may have left the view far from this one.
     void update_view();
+    mm_string write_current_design();
+    void write_recovery_copy();
+    void delete_recovery_copy();
     void update_labels();
     void release_labels();
     void update_node_tooltip();
@@ -127,6 +131,7 @@ private:
     mm_string pending_name;                                                // Awaits the overwrite confirmation.
     mm_string file_to_delete;
     mm_string saved_design; // as it was last saved, backed up, loaded or begun
+    mm_string recovery_design;
     bool show_property_panel_on_select = true;
 
     mm_vec2 screen_pointer, pointer; // `pointer` is in graph units.
@@ -144,7 +149,7 @@ private:
 
     mm_camera_orthographic camera;
     float label_fade = 0; // 0 zoomed in, 1 zoomed out
-    uint32_t time_ms = 0, backup_time_ms = 0;
+    uint32_t time_ms = 0, backup_time_ms = 0, recovery_time_ms = 0;
     std::map<uint32_t, component_label> labels;
     std::optional<uint32_t> labels_revision;
 };

@@ -10,6 +10,8 @@
 
 static constexpr c_vehicle_serialize_context design_file_context = {.flags = 1u << c_vehicle_serialize_context::design};
 
+static constexpr const char* unsaved_path = "data/backups/unsaved_microcontroller.xml";
+
 static mm_string get_backup_stem(uint32_t slot)
 {
     return microprocessor_backup_folder + mm_string::from_int(static_cast<int32_t>(slot), "autosave%u");
@@ -83,6 +85,27 @@ bool back_up_microprocessor(mm_file_system& files, c_microprocessor_definition& 
         return false;
     backup_slot = (backup_slot + 1) % design_backup_count;
     return true;
+}
+
+bool write_unsaved_microprocessor(mm_file_system& files, const mm_string& design)
+{
+    return files.write_user_text_file(unsaved_path, design);
+}
+
+void delete_unsaved_microprocessor(mm_file_system& files)
+{
+    files.delete_user_path(unsaved_path, /*recursive*/ false);
+}
+
+void restore_unsaved_microprocessor(mm_file_system& files, uint32_t& backup_slot)
+{
+    if (!files.user_file_exists(unsaved_path))
+        return;
+    if (c_microprocessor_definition design; read_microprocessor(files, mm_file_root::user, unsaved_path, design) &&
+                                            back_up_microprocessor(files, design, backup_slot))
+        delete_unsaved_microprocessor(files);
+    else
+        log_line("The unsaved microcontroller %s can't be moved into the backups.", unsaved_path);
 }
 
 bool read_microprocessor(mm_file_system& files, mm_file_root root, const mm_string& path,

@@ -15,6 +15,10 @@ inline constexpr const char* microprocessor_backup_folder = "data/backups/microp
 // Writes the design straight into `backup_slot`, and then advances that.
 [[nodiscard]] bool back_up_microprocessor(mm_file_system& files, c_microprocessor_definition& definition,
                                           uint32_t& backup_slot);
+// The copy of unsaved changes is for the case that the program dies. A later session moves it into `backup_slot`.
+[[nodiscard]] bool write_unsaved_microprocessor(mm_file_system& files, const mm_string& design);
+void delete_unsaved_microprocessor(mm_file_system& files);
+void restore_unsaved_microprocessor(mm_file_system& files, uint32_t& backup_slot);
 // Returns the design as it is saved.
 mm_string write_microprocessor(c_microprocessor_definition& definition);
 // Fails if the file is unreadable or holds no microcontroller.

@@ -104,6 +104,7 @@ bool c_addon_document::set_vehicle(c_addon_component& component, const mm_string
     const mm_string copy = working_folder + get_vehicle_file_name(component.id);
     if (!read_addon_file(files, store, path, text) || !files.write_user_text_file(copy, text))
         return false;
+    recovered_text = ""; // The file's name may be the same as before.
     component.vehicle_file_name = copy;
     component.vehicle_file_store = mm_file_root::user;
     is_changed = true;
@@ -253,6 +254,29 @@ bool c_addon_document::save_under_free_name(const mm_string& name)
     for (int32_t number = 2; files.user_file_exists(mm_string(saved_folder) + free_name + "/playlist.xml"); ++number)
         free_name = name + mm_string::from_int(number, " %d");
     return save(free_name);
+}
+
+bool c_addon_document::write_recovery_copy()
+{
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("playlist", addon);
+    mm_string text = addon.script_source;
+    archive.get_output_text(text, false);
+    if (text == recovered_text)
+        return true;
+    c_addon_document copy = *this;
+    if (!(recovery_name.empty() ? copy.save_under_free_name("autosave") : copy.save(recovery_name)))
+        return false;
+    recovery_name = copy.get_saved_name();
+    recovered_text = std::move(text);
+    return true;
+}
+
+void c_addon_document::delete_recovery_copy()
+{
+    if (!recovery_name.empty() && get_saved_name() != recovery_name) // or the player goes on with it
+        files.delete_user_path(mm_string(saved_folder) + recovery_name, /*recursive*/ true);
+    recovery_name = recovered_text = "";
 }
 
 bool c_addon_document::leave_folder(const mm_string& folder)

@@ -39,6 +39,10 @@ public:
     // The name is one plain path component. A failed save leaves the addon's folder as it was.
     [[nodiscard]] bool save(const mm_string& name);
     [[nodiscard]] bool save_under_free_name(const mm_string& name); // adds a number if another addon has the name
+    // Saves a changed addon under a free name, too, for the case that the program dies. It replaces only the previous
+    // copy. The addon keeps its own name and folder.
+    [[nodiscard]] bool write_recovery_copy();
+    void delete_recovery_copy(); // once its changes are saved or discarded
     // Makes the addon new again if it is in that folder, which is about to be deleted. Returns false if a vehicle can't
     // be copied.
     [[nodiscard]] bool leave_folder(const mm_string& folder);
@@ -56,4 +60,5 @@ public:
 
 private:
     mm_file_system& files;
+    mm_string recovery_name, recovered_text; // the copy's addon and script
 };

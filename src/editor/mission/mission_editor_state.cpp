@@ -55,8 +55,8 @@ void c_game_state_mission_editor::unload(mm_platform& platform, c_application_da
 {
     if (panel)
         set_mode(overview); // Takes an open script back.
-    if (document && document->is_changed && !document->save_under_free_name("autosave"))
-        log_line("The unsaved addon \"%s\" can't be written to data/missions/autosave", document->addon.name.c_str());
+    if (document)
+        write_recovery_copy();
     panel = nullptr;
     ui.reset();
     drawer.reset();
@@ -117,6 +117,19 @@ void c_game_state_mission_editor::update(const c_game_state_context& context, c_
         refresh_selection();
     }
     dispatch_ui_actions(context, ui->context.actions);
+    if (++recovery_ticks > recovery_interval || !document->is_changed)
+        write_recovery_copy();
+}
+
+// Unloading keeps the copy of a changed addon, and a later session lists it like any other.
+void c_game_state_mission_editor::write_recovery_copy()
+{
+    recovery_ticks = 0;
+    take_script();
+    if (!document->is_changed)
+        document->delete_recovery_copy();
+    else if (!document->write_recovery_copy())
+        log_line("The unsaved addon \"%s\" can't be written to data/missions/autosave", document->addon.name.c_str());
 }
 
 // ---- Modes ----
@@ -138,15 +151,19 @@ void c_game_state_mission_editor::show_error_list(e_text title, e_text heading)
     panel->show_message(ui->context, get_localized_text(title), text, ui_color::error);
 }
 
+void c_game_state_mission_editor::take_script()
+{
+    if (mode != script || document->addon.script_source == panel->script_panel->get_script())
+        return;
+    document->addon.script_source = panel->script_panel->get_script();
+    document->is_changed = true;
+}
+
 void c_game_state_mission_editor::set_mode(e_mission_editor_mode new_mode)
 {
     if (new_mode == mode)
         return;
-    if (mode == script && document->addon.script_source != panel->script_panel->get_script())
-    {
-        document->addon.script_source = panel->script_panel->get_script();
-        document->is_changed = true;
-    }
+    take_script();
     previous_mode = std::exchange(mode, new_mode);
     is_overwriting_for_test = false;
     if (mode == overview || mode == browse)

@@ -95,6 +95,8 @@ private:
     void request_test(const c_game_state_context& context);
     void test_location(const c_game_state_context& context, const mm_string& name);
     void leave_editor(const c_game_state_context& context);
+    void take_script(); // from the panel
+    void write_recovery_copy();
     bool handle_file_action(const c_game_state_context& context, uint32_t action);
     void save(const mm_string& name);
     void load_pending();
@@ -148,6 +150,8 @@ private:
     mm_vec3d pivot_target, pivot;
     eased distance, yaw, pitch;
     uint32_t pulse_counter = 0;
+    static constexpr uint32_t recovery_interval = 3600; // ticks
+    uint32_t recovery_ticks = 0;
     mm_vec2 pointer_position;
     bool buttons_held[3] = {}; // left, right, middle
     bool is_shift_held = false, is_ctrl_held = false;

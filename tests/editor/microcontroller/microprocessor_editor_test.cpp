@@ -561,6 +561,22 @@ TEST_F(microprocessor_editor, unsaved_changes_are_backed_up_every_five_minutes)
     EXPECT_EQ(get_links(design), (link_list{{1, 0}, {2, 1}}));
 }
 
+TEST_F(microprocessor_editor, changes_since_the_last_backup_survive_a_program_that_dies)
+{
+    tick();
+    place_linked_gates();
+    now += 61'000;
+    tick();
+    EXPECT_EQ(backup_slot, 0u);
+    mm_array<mm_string> keys;
+    c_microprocessor_editor next(files, backup_slot, keys);
+    next.restore_recovery_copy();
+    next.restore_recovery_copy();
+    EXPECT_EQ(backup_slot, 1u);
+    ASSERT_TRUE(editor.load(mm_file_root::user, "data/backups/microprocessors/autosave0.xml"));
+    EXPECT_EQ(get_links(design), (link_list{{1, 0}, {2, 1}}));
+}
+
 TEST_F(microprocessor_editor_slow, draws_every_page)
 {
     const auto picture = [&](const std::string& name)

@@ -251,6 +251,30 @@ TEST_F(mission_editor, keeps_unsaved_work_when_the_session_ends)
     EXPECT_EQ(kept.addon.locations[0].components.size(), 1u);
 }
 
+TEST_F(mission_editor, keeps_one_copy_of_unsaved_work_until_it_is_saved)
+{
+    const auto read_script = [&](const char* name)
+    {
+        c_addon_document kept(files);
+        return kept.load(mm_string("data/missions/") + name, mm_file_root::user) ? kept.addon.script_source : "none";
+    };
+    enter();
+    click_action(mission_action_open_script);
+    for (const char* const text : {"x = 1", "x = 2"})
+    {
+        editor.panel->script_panel->open_script(editor.ui->context, text);
+        tick(3700);
+        EXPECT_EQ(read_script("autosave"), text);
+        EXPECT_EQ(read_script("autosave 2"), "none");
+    }
+    EXPECT_EQ(editor.document->get_saved_name(), "");
+    click_action(mission_action_back);
+    ASSERT_TRUE(editor.document->save("mine"));
+    tick(1);
+    EXPECT_EQ(read_script("autosave"), "none");
+    EXPECT_EQ(read_script("mine"), "x = 2");
+}
+
 TEST_F(mission_editor, sorting_files_keeps_the_page_open)
 {
     open_new_location();
