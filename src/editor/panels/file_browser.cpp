@@ -25,7 +25,8 @@ void c_ui_file_browser::init(mm_ui_draw_context& ui)
     grid = &scroll.add_content(ui, std::make_unique<c_ui_element_file_grid>(mm_vec2(), corner, grid_settings));
 }
 
-// Reads what the root element of a design that ships with the game says about it. Players' designs have no such text.
+// Reads what the root element of a design that ships with the game says about it. Players' designs go by their files'
+// names.
 static std::pair<mm_string, mm_string> read_title_and_description(mm_file_system& files, mm_file_root root,
                                                                   const mm_string& path)
 {

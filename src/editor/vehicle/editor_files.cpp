@@ -1,8 +1,10 @@
 #include "editor/vehicle/editor_files.h"
 
 #include "editor/vehicle/triangle_mesh.h"
+#include "foundation/io/archive.h"
 #include "foundation/io/file_name.h"
 #include "foundation/io/xml_document.h"
+#include "foundation/log.h"
 #include "serialisation/player_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -14,6 +16,7 @@ namespace
 constexpr const char* autosave_stem = "data/vehicles/tmp/autosave";
 // The autosave's design if another file has it, too. No XML file, because those in this folder are listed as vehicles.
 constexpr const char* stored_autosave_path = "data/vehicles/tmp/stored_autosave.txt";
+constexpr const char* recovery_stem = "data/backups/unsaved_vehicle";
 
 mm_string get_backup_stem(uint32_t slot)
 {
@@ -29,6 +32,31 @@ mm_string remove_authors(const mm_string& design)
     if (first == text.npos || last == text.npos)
         return design;
     return mm_string(text.substr(0, first)) + "<authors/>" + text.substr(last + end.size());
+}
+
+// Writes a design with the vehicle's name, which the names of autosaves and backups don't say.
+mm_string write_named_design(c_scene_vehicle& vehicle, mm_string name)
+{
+    mm_archive archive(e_archive_format::xml, /*is_writing*/ true);
+    mm_string text;
+    if (archive.begin_object("vehicle"))
+    {
+        archive.serialize("title", name, "");
+        vehicle.serialize(archive, {.flags = 1 << c_vehicle_serialize_context::design});
+        archive.end_object();
+    }
+    archive.get_output_text(text, false);
+    return text;
+}
+
+mm_string remove_name(const mm_string& design)
+{
+    constexpr std::string_view start = "<vehicle title=\"";
+    const std::string_view text = design;
+    const size_t first = text.find(start), last = first == text.npos ? first : text.find('"', first + start.size());
+    if (last == text.npos)
+        return design;
+    return mm_string(text.substr(0, first)) + "<vehicle" + text.substr(last + 1);
 }
 
 // The game's x axis points the other way than that of PLY files, so x is negated. This also turns the triangles'
@@ -60,6 +88,11 @@ std::string write_ply(const c_triangle_mesh& mesh)
 mm_string c_editor_files::write_design(c_scene_vehicle& vehicle)
 {
     return vehicle.write_text(1 << c_vehicle_serialize_context::design);
+}
+
+bool c_editor_files::is_same_design(const mm_string& a, const mm_string& b)
+{
+    return remove_authors(remove_name(a)) == remove_authors(remove_name(b));
 }
 
 void c_editor_files::list_unknown_components(const mm_string& design,
@@ -112,38 +145,39 @@ void c_editor_files::remove(const mm_string& name)
 }
 
 // Keeps one copy of each design, so that an idle editor, or vehicles that are edited in turn, don't push others out.
-void c_editor_files::back_up(const mm_string& stem)
+bool c_editor_files::back_up(const mm_string& stem)
 {
-    mm_buffer design, other;
-    if (!files.read_user_file(stem + ".xml", design))
-        return;
+    mm_string design, other;
+    if (!files.read_user_text_file(stem + ".xml", design))
+        return true;
     const mm_string backup = get_backup_stem(backup_slot);
     for (uint32_t age = 1; age < design_backup_count; ++age)
     {
         const mm_string earlier = get_backup_stem(backup_slot + design_backup_count - age);
-        if (!files.read_user_file(earlier + ".xml", other) || other != design)
+        if (!files.read_user_text_file(earlier + ".xml", other) || remove_name(other) != remove_name(design))
             continue;
         if (age == 1)
-            return;
+            return true;
         for (const char* const extension : {".xml", ".png"}) // The oldest backup takes the place of the earlier copy.
         {
             files.delete_user_path(earlier + extension, /*recursive*/ false);
             if (files.user_file_exists(backup + extension) &&
                 !files.move_user_path(backup + extension, earlier + extension))
-                return;
+                return false;
         }
         break;
     }
-    if (!files.write_user_file(backup + ".xml", design))
-        return;
+    if (!files.write_user_text_file(backup + ".xml", design))
+        return false;
     if (!files.user_file_exists(stem + ".png") || !files.copy_user_file(stem + ".png", backup + ".png"))
         files.delete_user_path(backup + ".png", /*recursive*/ false); // it shows the slot's previous vehicle
     backup_slot = (backup_slot + 1) % design_backup_count;
+    return true;
 }
 
-bool c_editor_files::write(c_scene_vehicle& vehicle, const mm_string& stem)
+bool c_editor_files::write(c_scene_vehicle& vehicle, const mm_string& stem, const mm_string& name)
 {
-    if (!files.write_user_text_file(stem + ".xml", write_design(vehicle)))
+    if (!files.write_user_text_file(stem + ".xml", write_named_design(vehicle, name)))
         return false;
     files.delete_user_path(stem + ".png", /*recursive*/ false); // it shows the previous vehicle
     if (save_thumbnail)
@@ -156,7 +190,7 @@ bool c_editor_files::save(c_scene_vehicle& vehicle, const mm_string& name)
     if (!is_plain_file_name(name))
         return false;
     back_up("data/vehicles/" + name);
-    if (!write(vehicle, "data/vehicles/" + name))
+    if (!write(vehicle, "data/vehicles/" + name, name))
         return false;
     set_stored_design(vehicle);
     return true;
@@ -172,14 +206,22 @@ void c_editor_files::restore_stored_design()
 {
     mm_string design, autosaved;
     if (!files.read_user_text_file(stored_autosave_path, design) ||
-        !files.read_user_text_file(mm_string(autosave_stem) + ".xml", autosaved) || remove_authors(autosaved) != design)
+        !files.read_user_text_file(mm_string(autosave_stem) + ".xml", autosaved) || !is_same_design(autosaved, design))
         return;
     is_autosave_stored = true;
     if (stored_design.empty())
         stored_design = design;
 }
 
-bool c_editor_files::autosave(c_scene_vehicle& vehicle)
+bool c_editor_files::autosave(c_scene_vehicle& vehicle, const mm_string& name)
+{
+    if (!write_autosave(vehicle, name))
+        return false;
+    delete_recovery_copy();
+    return true;
+}
+
+bool c_editor_files::write_autosave(c_scene_vehicle& vehicle, const mm_string& name)
 {
     if (autosaved_design.empty())
         restore_stored_design();
@@ -188,7 +230,7 @@ bool c_editor_files::autosave(c_scene_vehicle& vehicle)
         back_up(autosave_stem);
     if (editing::list_components(vehicle).size() <= 1)
         return true;
-    if (!write(vehicle, autosave_stem))
+    if (!write(vehicle, autosave_stem, name))
         return false;
     is_autosave_stored = design == stored_design;
     autosaved_design = std::move(design);
@@ -196,6 +238,62 @@ bool c_editor_files::autosave(c_scene_vehicle& vehicle)
         return files.write_user_text_file(stored_autosave_path, autosaved_design);
     files.delete_user_path(stored_autosave_path, /*recursive*/ false);
     return true;
+}
+
+void c_editor_files::delete_recovery_copy()
+{
+    for (const char* const extension : {".xml", ".png"})
+        files.delete_user_path(mm_string(recovery_stem) + extension, /*recursive*/ false);
+    recovery_design = "";
+}
+
+bool c_editor_files::write_recovery_copy(c_scene_vehicle& vehicle, const mm_string& name)
+{
+    mm_string design = remove_authors(write_design(vehicle));
+    if (design == recovery_design || editing::list_components(vehicle).size() <= 1)
+        return true;
+    if (design == autosaved_design || design == stored_design)
+    {
+        delete_recovery_copy();
+        return true;
+    }
+    if (!write(vehicle, recovery_stem, name))
+        return false;
+    recovery_design = std::move(design);
+    return true;
+}
+
+void c_editor_files::restore_recovery_copy()
+{
+    if (!files.user_file_exists(mm_string(recovery_stem) + ".xml"))
+        return;
+    if (autosaved_design.empty())
+        restore_stored_design();
+    if (!is_autosave_stored && !back_up(autosave_stem))
+        return log_line("The unsaved vehicle stays in %s.xml, because the last autosave can't be moved.",
+                        recovery_stem);
+    files.delete_user_path(stored_autosave_path, /*recursive*/ false);
+    autosaved_design = "";
+    is_autosave_stored = false;
+    for (const char* const extension : {".png", ".xml"})
+    {
+        const mm_string copy = mm_string(recovery_stem) + extension, autosave = mm_string(autosave_stem) + extension;
+        files.delete_user_path(autosave, /*recursive*/ false);
+        if (files.user_file_exists(copy) && !files.move_user_path(copy, autosave))
+            log_line("The unsaved vehicle can't be moved from %s to %s.", copy.c_str(), autosave.c_str());
+    }
+}
+
+mm_string c_editor_files::read_name(const mm_string& path) const
+{
+    mm_string text, name;
+    mm_archive archive(e_archive_format::xml, /*is_writing*/ false);
+    if (files.read_user_text_file(path, text) && archive.load_text(text) && archive.begin_object("vehicle"))
+    {
+        archive.serialize("title", name, "");
+        archive.end_object();
+    }
+    return name;
 }
 
 std::unique_ptr<c_scene_vehicle> c_editor_files::load(const mm_string& path, mm_file_root root,

@@ -12,6 +12,7 @@ public:
     static mm_string get_vehicle_path(const mm_string& name) { return "data/vehicles/" + name + ".xml"; }
     static mm_string get_export_path(const mm_string& name) { return "export/" + name + ".ply"; }
     static mm_string write_design(c_scene_vehicle& vehicle);
+    static bool is_same_design(const mm_string& a, const mm_string& b); // apart from the names and authors
     // Names the definitions that a design uses and the library lacks, once per component.
     static void list_unknown_components(const mm_string& design, const c_vehicle_component_definition_library& library,
                                         c_component_count_list& unknown);
@@ -27,7 +28,14 @@ public:
     [[nodiscard]] bool save(c_scene_vehicle& vehicle, const mm_string& name);
     // Writes nothing for a vehicle of a single component. Moves the previous autosave into the backups first, unless it
     // is the same design or another file has it.
-    [[nodiscard]] bool autosave(c_scene_vehicle& vehicle);
+    [[nodiscard]] bool autosave(c_scene_vehicle& vehicle, const mm_string& name = "");
+    // Writes a copy of a changed design between two autosaves, for the case that the program dies. It replaces only the
+    // previous copy, and the next autosave deletes it.
+    [[nodiscard]] bool write_recovery_copy(c_scene_vehicle& vehicle, const mm_string& name);
+    // Makes the copy of a program that has died the newest autosave.
+    void restore_recovery_copy();
+    // Returns the name that the vehicle had when this file of the player was written, or nothing.
+    mm_string read_name(const mm_string& path) const;
     // Marks the vehicle's design as one that a saved or an example vehicle has.
     void set_stored_design(c_scene_vehicle& vehicle);
     // Returns whether a saved or an example vehicle has the autosave's design. The next autosave then replaces it.
@@ -45,11 +53,13 @@ public:
 
 private:
     void restore_stored_design();
-    void back_up(const mm_string& stem);
-    bool write(c_scene_vehicle& vehicle, const mm_string& stem);
+    bool back_up(const mm_string& stem); // returns false if the disk is full
+    bool write_autosave(c_scene_vehicle& vehicle, const mm_string& name);
+    bool write(c_scene_vehicle& vehicle, const mm_string& stem, const mm_string& name);
+    void delete_recovery_copy();
 
     mm_file_system& files;
-    uint32_t& backup_slot;                     // the next one to write
-    mm_string stored_design, autosaved_design; // without authors
-    bool is_autosave_stored = false;           // another file has the autosave's design
+    uint32_t& backup_slot;                                      // the next one to write
+    mm_string stored_design, autosaved_design, recovery_design; // without authors
+    bool is_autosave_stored = false;                            // another file has the autosave's design
 };

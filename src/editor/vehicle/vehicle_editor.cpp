@@ -134,8 +134,15 @@ void c_vehicle_editor::update()
     logic.phase += 0.15f;
     placement.placement.step_transition();
     camera.update(document.edit_grid, surroundings.aspect, shift_down);
-    if (++autosave_ticks > autosave_interval && !buttons_down[0] && !surroundings.holds_autosave)
-        autosave();
+    ++autosave_ticks;
+    ++recovery_ticks;
+    if (!buttons_down[0] && !surroundings.holds_autosave)
+    {
+        if (autosave_ticks > autosave_interval)
+            autosave();
+        else if (recovery_ticks > recovery_interval)
+            write_recovery_copy();
+    }
     update_tool();
 }
 

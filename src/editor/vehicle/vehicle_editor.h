@@ -153,7 +153,7 @@ struct c_front_arrow
 class c_vehicle_editor
 {
 public:
-    static constexpr uint32_t autosave_interval = 18000; // ticks
+    static constexpr uint32_t autosave_interval = 18000, recovery_interval = 3600; // ticks
 
     c_vehicle_editor(c_vehicle_component_definition_library& library, c_vehicle_editor_options& options,
                      mm_file_system& file_system, uint32_t& backup_slot);
@@ -255,15 +255,19 @@ private:
     void show_load_failure();
     void export_mesh(const mm_string& name, bool reports_success);
     bool autosave(); // shows a message on failure
+    void write_recovery_copy();
     void request_spawn(const mm_vec3d& offset);
     void spawn();
     void exit();
     void clear_vehicle();
     void put_away_vehicle(); // Call it after the autosave, before another vehicle replaces this one.
+    void name_loaded_vehicle();
 
     bool is_from_world = false;      // the server took the vehicle out of the world
+    mm_string world_design;          // of the vehicle that the server took out of the world last
     bool is_put_away_stored = false; // the replaced vehicle is the same as a saved or an example vehicle
-    mm_string missing_vehicle_place; // of the one from the world, once another one has replaced it in this visit
+    // Of the one from the world, once another one has replaced it in this visit.
+    mm_string missing_vehicle_place, missing_vehicle_name;
     e_editor_page previous_page = e_editor_page::main;
     mm_string pending_file_name;
     mm_string spawned_name; // of the vehicle that was spawned last
@@ -274,5 +278,5 @@ private:
     bool buttons_down[3] = {};    // left, right, middle
     bool is_tool_pressed = false; // the left button started an edit
     bool rebuild_on_enter = true;
-    uint32_t autosave_ticks = 0;
+    uint32_t autosave_ticks = 0, recovery_ticks = 0;
 };

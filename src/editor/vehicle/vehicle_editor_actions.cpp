@@ -3,9 +3,11 @@
 
 #include "foundation/io/file_name.h"
 #include "foundation/io/state_file.h"
+#include "foundation/log.h"
 #include "network/messages/messages.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "serialisation/game_settings.h"
 
 bool is_new_vehicle(const c_scene_vehicle& vehicle)
@@ -48,8 +50,10 @@ void c_vehicle_editor::put_away_vehicle()
         return;
     has_put_away_vehicle = true;
     is_put_away_stored = files.has_stored_autosave();
-    if (std::exchange(is_from_world, false))
-        missing_vehicle_place = get_put_away_place();
+    if (!std::exchange(is_from_world, false))
+        return;
+    missing_vehicle_place = get_put_away_place();
+    missing_vehicle_name = document.name;
 }
 
 mm_string c_vehicle_editor::get_put_away_place() const
@@ -60,8 +64,9 @@ mm_string c_vehicle_editor::get_put_away_place() const
 mm_string c_vehicle_editor::describe_missing_vehicle() const
 {
     if (!missing_vehicle_place.empty())
-        return mm_string("Your last vehicle has been ") +
-               (get_game_mode_settings().infinite_money ? "removed" : "refunded") +
+        return (missing_vehicle_name.empty() ? mm_string("The vehicle that you took to the workbench")
+                                             : "\"" + escape_style_tags(missing_vehicle_name) + "\"") +
+               " has been " + (get_game_mode_settings().infinite_money ? "removed" : "refunded") +
                " and is kept: " + get_localized_text(e_text::load_title) + ", " + missing_vehicle_place + ".";
     return is_from_world && !rebuild_on_enter ? "Your vehicle stays in the workbench until you spawn it." : "";
 }
@@ -78,6 +83,7 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
     if (!is_spawned && !design.empty())
         put_away_vehicle(); // the player left it in the editor
     has_put_away_vehicle = false;
+    files.restore_recovery_copy();
     has_autosave = files.has_autosave();
     set_tool(e_editor_tool::place);
     set_page(e_editor_page::main);
@@ -88,6 +94,8 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
         new_vehicle(design);
     else
         replace_vehicle(nullptr);
+    if (is_from_world && !design.empty())
+        world_design = files.write_design(*document.vehicle);
     const bool is_too_large = document.is_too_large(*document.vehicle);
     if (!design.empty() || is_too_large)
         autosave(); // the server has already removed it from the world
@@ -219,11 +227,19 @@ void c_vehicle_editor::show_load_failure()
 
 bool c_vehicle_editor::autosave()
 {
-    autosave_ticks = 0;
-    const bool is_saved = files.autosave(*document.vehicle);
+    autosave_ticks = recovery_ticks = 0;
+    const bool is_saved = files.autosave(*document.vehicle, document.name);
     if (!is_saved)
         show_save_failure("autosave", /*is_valid_name*/ true);
     return is_saved;
+}
+
+// The next autosave shows a message if the disk is still full.
+void c_vehicle_editor::write_recovery_copy()
+{
+    recovery_ticks = 0;
+    if (!files.write_recovery_copy(*document.vehicle, document.name))
+        log_line("A copy of the unsaved vehicle can't be written.");
 }
 
 void c_vehicle_editor::save(const mm_string& name)
@@ -244,6 +260,22 @@ void c_vehicle_editor::export_mesh(const mm_string& name, bool reports_success)
     message.assign_wstring(get_user_data_folder());
     message = "Your vehicle was exported to " + message + files.get_export_path(name);
     set_page(e_editor_page::export_complete);
+}
+
+void c_vehicle_editor::name_loaded_vehicle()
+{
+    const bool is_autosave = load_root == mm_file_root::user && load_path != files.get_vehicle_path(file_name);
+    document.name = is_autosave ? files.read_name(load_path) : file_name;
+    document.description = load_description;
+    is_named_by_server = false;
+    if (missing_vehicle_place.empty())
+        return;
+    // An earlier state of the vehicle from the world takes its place.
+    const bool has_its_design = files.is_same_design(files.write_design(*document.vehicle), world_design);
+    if (!has_its_design && (document.name.empty() || document.name != missing_vehicle_name))
+        return;
+    missing_vehicle_place = "";
+    is_from_world = is_named_by_server = true;
 }
 
 void c_vehicle_editor::load()
@@ -275,8 +307,7 @@ void c_vehicle_editor::load()
         replace_vehicle(std::move(loaded));
         if (load_root == mm_file_root::rom || load_path == files.get_vehicle_path(file_name)) // not an autosave
             files.set_stored_design(*document.vehicle);
-        document.name = file_name;
-        document.description = load_description;
+        name_loaded_vehicle();
     }
     set_page(!overlapping_components.entries.empty() ? e_editor_page::overlapping_components
              : !missing_components.entries.empty()   ? e_editor_page::missing_components

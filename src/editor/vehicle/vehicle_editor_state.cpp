@@ -146,6 +146,7 @@ void c_game_state_vehicle_editor::enter(const c_game_state_context& context)
     update_surroundings(context);
     const c_edit_request request = std::exchange(context.states.edit_request, {});
     editor->surroundings.workbenches = list_workbenches(*scene, request.position);
+    microcontroller->restore_recovery_copy();
     editor->enter(find_workbench(*scene, request, editor->document.edit_grid), request.design);
     panels->enter();
     view->enter();

@@ -806,6 +806,82 @@ TEST_F(vehicle_editor, says_where_a_vehicle_from_the_world_is_that_another_one_h
     }
 }
 
+TEST_F(vehicle_editor, vehicle_from_the_autosaves_keeps_its_name_and_is_not_reported_missing)
+{
+    fill_localization_table(files);
+    editor.surroundings.money = 1000000;
+    const auto load = [&](const char* path, const char* name)
+    {
+        editor.load_path = path;
+        editor.file_name = name;
+        editor.handle_action(action::load);
+    };
+    const auto spawn = [&]
+    {
+        editor.handle_action(action::spawn);
+        const std::string notice = editor.describe_missing_vehicle().c_str();
+        editor.leave();
+        return notice;
+    };
+    const vehicle_design car = vehicle_design().fill({}, {5, 0, 0});
+    enter(car);
+    editor.file_name = "My & car";
+    editor.handle_action(action::save_as);
+    editor.handle_action(action::new_vehicle);
+    load("data/vehicles/tmp/autosave.xml", "autosave");
+    EXPECT_EQ(editor.document.name, "My & car");
+    EXPECT_EQ(spawn(), "");
+    EXPECT_EQ(editor.spawn_request->vehicle_name, "My & car");
+
+    enter(car); // The player takes it back, changes it, and loads its earlier state.
+    editor.document.remove_and_record({editing::list_components(vehicle())[0]});
+    load("data/vehicles/tmp/autosave.xml", "autosave");
+    EXPECT_EQ(count(), 6u);
+    EXPECT_EQ(spawn(), "");
+
+    enter(car);
+    ASSERT_TRUE(files.write_user_text_file("boat.xml", vehicle_design().fill({}, {0, 2, 0}).to_xml()));
+    load("boat.xml", "autosave3");
+    EXPECT_TRUE(spawn().starts_with("\"My & car\" has been refunded"));
+    EXPECT_EQ(editor.spawn_request->vehicle_name, c_network_message_client_to_server_request_spawn_vehicle::no_name);
+}
+
+TEST_F(vehicle_editor, changes_since_the_last_autosave_survive_a_program_that_dies)
+{
+    const auto wait = [&]
+    {
+        for (uint32_t i = 0; i <= c_vehicle_editor::recovery_interval; ++i)
+            editor.update();
+    };
+    const auto count_in = [&](const char* path)
+    {
+        c_component_count_list overlapping, unknown;
+        const auto saved = editor.files.load(path, mm_file_root::user, library, overlapping, unknown);
+        return saved ? editing::list_components(*saved).size() : 0;
+    };
+    const char* const autosave = "data/vehicles/tmp/autosave.xml";
+    enter(vehicle_design().fill({}, {7, 0, 0}));
+    editor.document.name = "raft";
+    const uint32_t first_slot = backup_slot;
+    for (uint32_t left = 7; left > 4; --left)
+    {
+        editor.document.remove_and_record({editing::list_components(vehicle())[0]});
+        wait();
+    }
+    EXPECT_EQ(count_in(autosave), 8u) << "the autosaves keep their interval";
+    EXPECT_EQ(backup_slot, first_slot);
+
+    c_vehicle_editor next{library, options, files, backup_slot};
+    next.enter({"bench", {}, {8, 8, 8}}, {});
+    EXPECT_EQ(count_in(autosave), 5u);
+    EXPECT_EQ(next.files.read_name(autosave), "raft");
+    EXPECT_EQ(backup_slot, first_slot + 1);
+    EXPECT_EQ(count_in(("data/backups/vehicles/autosave" + std::to_string(first_slot) + ".xml").c_str()), 8u);
+    next.leave();
+    next.enter({"bench", {}, {8, 8, 8}}, {});
+    EXPECT_EQ(count_in(autosave), 5u);
+}
+
 TEST_F(vehicle_editor, unchanged_vehicles_from_files_or_the_world_push_no_design_out_of_the_autosaves)
 {
     const auto load = [&](const char* name, mm_file_root root)
