@@ -63,16 +63,16 @@ static int32_t get_capacity(c_item_data::e_item item)
 
 static mm_string get_description(const c_item_data& item)
 {
-    const bool is_used_parachute =
-        item.item == c_item_data::inventory_outfit_parachute && item.uses < 1 && !item.is_active;
-    if (is_used_parachute)
+    const bool is_parachute = item.item == c_item_data::inventory_outfit_parachute;
+    if (is_parachute && item.uses < 1 && !item.is_active)
         return get_localized_text(e_text::used_parachute);
     const mm_string description = get_item_description(item.item, is_spent(item));
-    if (item.item != c_item_data::inventory_equipment_rope || has_action_mark(item))
+    if (!is_parachute && (item.item != c_item_data::inventory_equipment_rope || has_action_mark(item)))
         return description;
-    // The length can't be changed once an end is attached.
+    // A rope's length can't be changed once an end is attached. A parachute is opened first and then cut loose.
     std::string text = description.c_str();
-    const std::size_t start = text.find("[$[action_equipment_secondary]]");
+    const std::size_t start =
+        text.find(has_action_mark(item) ? "[$[action_equipment_use]]" : "[$[action_equipment_secondary]]");
     if (start != std::string::npos)
         text.erase(start, text.find('\n', start) + 1 - start);
     return text.c_str();
@@ -230,16 +230,16 @@ void c_ui_element_inventory_bar::write_hint(mm_ui_draw_context& ui)
         const mm_string detail = expand_action_placeholders(item.get_detail_text(get_description(item)));
         if (show_description && !detail.empty())
             name += "\n" + detail;
-        const auto holds_other_equipment = [&](const c_ui_element_inventory_slot* slot)
-        { return slot != slots[selected_index] && slot->item.item != c_item_data::inventory_none; };
-        if (show_description && std::any_of(slots + 1, slots + slot_count - 1, holds_other_equipment))
-        {
-            // In a seat, the wheel may move the camera instead.
-            const bool has_wheel = hint_place == e_item_hint_place::above_slots && !is_hint_for_gamepad;
-            name += (name.empty() ? "" : "\n") +
-                    expand_action_placeholders(has_wheel ? "[$[action_equipment_cycle_next] or wheel] Next item"
-                                                         : "[$[action_equipment_cycle_next]] Next item");
-        }
+    }
+    const auto holds_other_equipment = [&](const c_ui_element_inventory_slot* slot)
+    { return slot != slots[selected_index] && slot->item.item != c_item_data::inventory_none; };
+    if (show_description && std::any_of(slots + 1, slots + slot_count - 1, holds_other_equipment))
+    {
+        // In a seat, the wheel may move the camera instead.
+        const bool has_wheel = hint_place == e_item_hint_place::above_slots && !is_hint_for_gamepad;
+        name += (name.empty() ? "" : "\n") +
+                expand_action_placeholders(has_wheel ? "[$[action_equipment_cycle_next] or wheel] Next item"
+                                                     : "[$[action_equipment_cycle_next]] Next item");
     }
     name_text->set_text(ui, name);
     // The sprite fills 0.7 of its height, so its transparent rim grows with the capsule.

@@ -53,6 +53,7 @@ public:
     // Both ignore an index that is out of range.
     void set_slot_item(mm_ui_draw_context& ui, uint32_t index, const c_item_data& item);
     void select_slot(mm_ui_draw_context& ui, uint32_t index);
+    void restart_fade(mm_ui_draw_context& ui); // shows the bar again
     void set_compass_heading(mm_ui_draw_context& ui, int32_t degrees);
     // Call before each update: the right side depends on the size of the screen.
     void place_hint(mm_ui_draw_context& ui, e_item_hint_place place);
@@ -66,7 +67,6 @@ public:
     bool show_description = true;
 
 private:
-    void restart_fade(mm_ui_draw_context& ui);
     void write_hint(mm_ui_draw_context& ui);
 
     c_ui_element_capsule* name_capsule = nullptr;

@@ -1,5 +1,7 @@
 // The in-game state's input. The interfaces get each event first, and the camera and the logic get the rest.
 #include "game_states/hud/ui_button_keypad_input.h"
+#include "game_states/hud/ui_element_hud_interface.h"
+#include "game_states/hud/ui_element_inventory_bar.h"
 #include "game_states/hud/ui_network_hud.h"
 #include "game_states/simulation/simulation_actions.h"
 #include "game_states/simulation/simulation_interface.h"
@@ -198,6 +200,14 @@ static void hold_emote_wheel(c_ui_emote_wheel& wheel, c_request_queue& requests,
     send_record<c_client_to_server_request_play_emote_index>(requests, static_cast<int32_t>(wheel.selected_sector));
 }
 
+static bool is_hotkey(const c_input_control& control)
+{
+    uint32_t action = action_hotkey_1;
+    while (action <= action_hotkey_48 && !control.is_bound_to(static_cast<e_input_action>(action)))
+        ++action;
+    return action <= action_hotkey_48;
+}
+
 void c_game_state_simulation::handle_binding(const c_game_state_context& context, const c_input_control& control,
                                              bool is_press)
 {
@@ -251,6 +261,9 @@ void c_game_state_simulation::handle_binding(const c_game_state_context& context
         for (const e_input_action action :
              {action_equipment_drop, action_equipment_cycle_next, action_equipment_cycle_prev})
             post_press(action);
+        // On foot, hotkeys select no items. Players who try it are shown which control does.
+        if (is_press && !player_camera.parameters.is_in_seat && is_hotkey(control))
+            interface->hud->inventory_bar->restart_fade(interface->hud_root.context);
         if (control.is_bound_to(action_zoom))
             player_camera.is_zooming = is_press;
     }

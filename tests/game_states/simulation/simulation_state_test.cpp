@@ -463,7 +463,8 @@ TEST_F(in_game, items_offer_only_what_they_can_do_now)
         bool is_active;
         const char* text;
         bool is_offered;
-    } cases[] = {{parachute, 1, false, "Open", true},     {parachute, 0, true, "Open", true},
+    } cases[] = {{parachute, 1, false, "Open", true},     {parachute, 1, false, "Cut loose", false},
+                 {parachute, 0, true, "Open", false},     {parachute, 0, true, "Cut loose", true},
                  {parachute, 0, false, "Open", false},    {parachute, 0, false, "used", true},
                  {rope, 0, false, "Change length", true}, {rope, 0, true, "Change length", false},
                  {rope, 0, true, "Attach", true},         {rope, 0, true, "Drop", true}};
@@ -478,6 +479,27 @@ TEST_F(in_game, items_offer_only_what_they_can_do_now)
                   is_offered)
             << text << uses << is_active;
     }
+}
+
+TEST_F(in_game, players_with_empty_hands_see_how_to_select_an_item)
+{
+    const auto is_hint_visible = [&]
+    {
+        const std::vector<c_ui_element_text*> texts = find_visible<c_ui_element_text>(*view().hud->inventory_bar);
+        return std::ranges::any_of(texts, [](const c_ui_element_text* text)
+                                   { return text->text.view().find("Next item") != std::string_view::npos; });
+    };
+    c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = 0};
+    apply(event);
+    EXPECT_FALSE(is_hint_visible());
+    event.items[1] = {.item = c_item_data::inventory_equipment_rifle};
+    apply(event);
+    EXPECT_TRUE(is_hint_visible());
+    wait(120 + 255);
+    EXPECT_FALSE(is_hint_visible());
+    set_key(action_hotkey_1, true);
+    wait(1);
+    EXPECT_TRUE(is_hint_visible());
 }
 
 TEST_F(in_game, hint_for_the_held_item_leaves_the_instruments_in_front_of_a_seat_visible)
