@@ -46,6 +46,8 @@ struct mm_network_peer_info
 
     // Returns whether the player's client has stopped answering, long before the connection counts as lost.
     bool is_silent() const { return round_trip_ms >= 10000; }
+    // Returns whether it has missed a few answers. It may still return before anybody can take its player's place.
+    bool is_stalled() const { return round_trip_ms >= 3000; }
 
     std::array<uint32_t, 5> statistics = {};               // reported by the player's client
     uint32_t round_trip_ms = 0;                            // or how long the client hasn't answered, if that is longer

@@ -4,7 +4,9 @@
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/prompt_composer.h"
+#include "network/network_api.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "tiles/pseudo_data_tile.h"
@@ -162,6 +164,18 @@ void c_prompt_composer::append_tail(const c_scene_vehicle_component_dynamic_base
         text += component.get_tooltip_name(state.target_point);
 }
 
+// Returns why the seat can't be taken yet from a player whose connection is breaking down.
+mm_string c_prompt_composer::describe_stalled_occupant(const c_scene_vehicle_component_seat& seat) const
+{
+    const mm_network_peer_info* const player =
+        seat.character && seat.character->char_type == e_char_type::player
+            ? context.network.find_player(seat.character->record->char_network_peer_id)
+            : nullptr;
+    return player && player->is_stalled()
+               ? "\n" + escape_style_tags(player->name) + "'s connection is lost. Their seat is free soon."
+               : mm_string();
+}
+
 void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat)
 {
     const mm_string name = seat.get_tooltip_name(state.target_point);
@@ -182,7 +196,7 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
         text = hint(keys + word(is_animal ? e_text::place_animal_in : e_text::place_character_in) + " ");
     }
     else if (character.seat)
-        return refuse(name);
+        return refuse(name + describe_stalled_occupant(seat));
     else if (seat.character && seat.character->char_type == e_char_type::npc)
     {
         text = keys + word(e_text::pick_up_character);
@@ -194,7 +208,7 @@ void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat
         return;
     }
     else if (seat.has_occupant())
-        return refuse(name + " " + word(e_text::occupied));
+        return refuse(name + " " + word(e_text::occupied) + describe_stalled_occupant(seat));
     else
         text = hint(seat_key);
     append_tail(seat);

@@ -56,6 +56,7 @@ private:
     bool can_be_returned(const c_vehicle_local_container_entry& entry) const;
     void describe_vehicle(uint32_t vehicle_id);
     void append_tail(const c_scene_vehicle_component_dynamic_base& component);
+    mm_string describe_stalled_occupant(const c_scene_vehicle_component_seat& seat) const;
     void describe_seat(const c_scene_vehicle_component_seat& seat);
     void describe_locker(const c_scene_vehicle_component_inventory& locker);
     void describe_handle(c_scene_vehicle_component_dynamic_base& handle);

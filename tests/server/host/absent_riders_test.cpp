@@ -1,4 +1,6 @@
 // Players who leave the session while they sit in a vehicle.
+#include <gmock/gmock.h>
+
 #include "server/player/interaction_session.h"
 
 namespace
@@ -17,12 +19,12 @@ struct absent_riders : shared_world
     }
 
     // Returns her machine, whose connection stays open.
-    std::unique_ptr<simulated_machine> silence_ada()
+    std::unique_ptr<simulated_machine> silence_ada(uint32_t ticks = 660)
     {
         const auto client = std::ranges::find(session.clients, &ada, &std::unique_ptr<simulated_machine>::get);
         std::unique_ptr<simulated_machine> silent = std::move(*client);
         session.clients.erase(client);
-        session.run(660);
+        session.run(ticks);
         return silent;
     }
 
@@ -138,6 +140,30 @@ TEST_F(absent_riders, give_their_seat_while_their_connection_is_silent)
     replace_pilot([&] { silent = silence_ada(); });
     session.clients.push_back(std::move(silent));
     EXPECT_TRUE(session.run_until([&] { return own(ada).seat_link.voxel_position == back; }, 600));
+}
+
+TEST_F(absent_riders, whose_connection_breaks_down_are_named_until_their_seat_is_free)
+{
+    const mm_vec3d place = origin + mm_vec3d{0, 20, 0};
+    const uint32_t vehicle = session.place_vehicle(
+        make_rigid_transform(place, {}),
+        vehicle_design().add("seat", front).fill({-8, -1, -8}, {8, -1, 8}).make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(vehicle));
+    teleport(ada, place + mm_vec3d{1.2, 1, 0.75});
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(pilot, c_component_address{vehicle, 0, front});
+    ASSERT_TRUE(session.run_until([&] { return is_seated_everywhere(pilot); }, 600));
+    teleport(bob, place + mm_vec3d{1.2, 1, -0.75});
+    player_controls controls{session, bob};
+    const auto read_prompt = [&] { return controls.look_at(place + mm_vec3d{0, 0.3, 0.5}); };
+    const std::string reason = session.network.find_player(own(ada).record->char_network_peer_id)->name.c_str() +
+                               std::string("'s connection is lost");
+    EXPECT_THAT(read_prompt(), testing::Not(testing::HasSubstr(reason)));
+    std::unique_ptr<simulated_machine> silent = silence_ada(300);
+    EXPECT_THAT(read_prompt(), testing::HasSubstr(reason));
+    session.run(400);
+    EXPECT_THAT(read_prompt(), testing::AllOf(testing::HasSubstr(player_controls::label(action_use_seat)),
+                                              testing::Not(testing::HasSubstr(reason))));
+    session.clients.push_back(std::move(silent));
 }
 
 TEST_F(absent_riders, give_up_whom_they_carry_while_their_connection_is_silent)
