@@ -1,6 +1,7 @@
 #include "game/interaction/prompt_composer.h"
 
 #include "characters/character.h"
+#include "game/characters/equipment.h"
 #include "game/characters/local_player.h"
 #include "game/game_logic.h"
 #include "game/interaction/interaction.h"
@@ -74,6 +75,8 @@ void c_prompt_composer::compose()
         explain_full_hands(component, object);
     if (character.carried_object && shows_hints)
         offer_release(get_put_down(context.scene, character, component, state.target_point, object));
+    if (shows_hints)
+        offer_parachute();
 }
 
 mm_string c_prompt_composer::get_name(const c_item_data& item)
@@ -161,6 +164,28 @@ void c_prompt_composer::offer_item(const c_item_data& item)
     append_line(get_item_status_text(item));
     if (!slot)
         append_line(name_item_to_put_down(item));
+}
+
+// Empty hands open the parachute, too.
+void c_prompt_composer::offer_parachute()
+{
+    constexpr uint32_t slot_count = c_character_inventory::slot_count;
+    if (character.action_state != e_character_action::free || !can_open_parachute(character))
+        return;
+    const auto opens_parachute = [&](uint32_t slot)
+    {
+        const c_item_data::e_item item = inventory.slots[slot % slot_count].item;
+        return item == c_item_data::inventory_none || item == c_item_data::inventory_outfit_parachute;
+    };
+    const uint32_t selected = inventory.get_active_slot_index();
+    if (opens_parachute(selected))
+        return append_line(equipment_key + "Open the parachute");
+    uint32_t steps = 1; // to the nearest such slot, which is at most half the slots away
+    while (!opens_parachute(selected + steps) && !opens_parachute(selected + slot_count - steps))
+        ++steps;
+    append_line(
+        get_key_label(opens_parachute(selected + steps) ? action_equipment_cycle_next : action_equipment_cycle_prev) +
+        " Put the " + get_name(held) + " away to open the parachute");
 }
 
 void compose_interaction_prompt(const c_character_context& context, const c_scene_object_character& character,

@@ -48,6 +48,7 @@ private:
     void append_line(const mm_string& line);
     mm_string get_editing_refusal() const; // empty if the player may use workbenches
     void offer_item(const c_item_data& item);
+    void offer_parachute();
     mm_string name_item_to_put_down(const c_item_data& item) const;
 
     // component_prompts.cpp

@@ -185,10 +185,23 @@ TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
     press(action_equipment_use);
     ASSERT_FALSE(player.notifications.empty());
     EXPECT_EQ(player.notifications.back(), "It opens once you fall faster. Press the key again.");
+    EXPECT_EQ(player.tooltip.text, "");
     ASSERT_TRUE(session.run_until([&] { return own(ada).velocity.y < -21; }, 300));
     EXPECT_FALSE(record.is_parachute_open);
+    const std::string offer = player_controls::label(action_equipment_use) + " Open the parachute";
+    EXPECT_EQ(player.tooltip.text, offer.c_str());
+    record.inventory.slots[1] = make_full_item(c_item_data::inventory_equipment_rifle);
+    record.inventory.slots[2] = make_full_item(c_item_data::inventory_equipment_flare);
+    record.inventory.active_item_index = 1;
+    session.run(2);
+    EXPECT_EQ(
+        player.tooltip.text,
+        (player_controls::label(action_equipment_cycle_prev) + " Put the Rifle away to open the parachute").c_str());
+    press(action_equipment_cycle_prev);
+    EXPECT_EQ(player.tooltip.text, offer.c_str());
     press(action_equipment_use);
     ASSERT_TRUE(session.run_until([&] { return copy_on(bob, record.id).record->is_parachute_open; }, 60));
+    EXPECT_EQ(player.tooltip.text, "");
     session.run(300);
     EXPECT_NEAR(own(ada).velocity.y, -10, 1);
 
