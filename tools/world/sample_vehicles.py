@@ -7,6 +7,7 @@ from world.lib.vehicle import (MIRROR_Y, TURNED_AROUND, TURNED_LEFT, TURNED_RIGH
 from world.lib.xml import vector
 
 RED, BLUE, WHITE, WOOD, DARK, ORANGE, GREEN = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42", "C8722C", "4F7046"
+BRIGHT_GREEN = "1FA83A"
 DIESEL = 1
 # Placements on a workbench's area, which may be less deep for a vehicle that is as high as the area.
 # Boats appear as close to the start island's dock, at their +x side, as the area allows.
@@ -685,7 +686,7 @@ def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
     stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
-                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The button on the tower opens the hatch, and the one above the monitor lets you out at any depth, but floods the boat under water." + AT_SEA + CHARGING,
+                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The green button on the tower opens the hatch. The one above the monitor lets you out at any depth: the boat rises first, if it can." + AT_SEA + CHARGING,
                         (3, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), axis_sensitivity_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
@@ -698,12 +699,15 @@ def build_submarine():
     outward = submarine.add("fluid_pump", (0, -1, 1), custom_name="Ballast Out")
     submarine.add("fluid_port", (0, -1, -3), Y_ASTERN)
     submarine.add("fluid_port", (0, -1, 3), Y_AHEAD)
-    # Two more at the sides fill the tank faster.
-    side_pumps = []
-    for side, to_tank, inside, outside in ((-1, TURNED_LEFT, Y_TO_RIGHT, Y_TO_LEFT), (1, TURNED_RIGHT, Y_TO_LEFT, Y_TO_RIGHT)):
-        submarine.add("fluid_port", (2 * side, 2, -1), inside)
-        side_pumps.append(submarine.add("fluid_pump", (4 * side, 2, -1), to_tank, custom_name="Ballast In"))
-        submarine.add("fluid_port", (5 * side, 2, -1), outside)
+    # Two more at each side fill and empty the tank faster.
+    fillers, drains = [inward], [outward]
+    for side, to_tank, to_sea, inside, outside in ((-1, TURNED_LEFT, TURNED_RIGHT, Y_TO_RIGHT, Y_TO_LEFT),
+                                                   (1, TURNED_RIGHT, TURNED_LEFT, Y_TO_LEFT, Y_TO_RIGHT)):
+        for z in (-1, 1):
+            submarine.add("fluid_port", (2 * side, 2, z), inside)
+            submarine.add("fluid_port", (5 * side, 2, z), outside)
+        fillers.append(submarine.add("fluid_pump", (4 * side, 2, -1), to_tank, custom_name="Ballast In"))
+        drains.append(submarine.add("fluid_pump", (3 * side, 2, 1), to_sea, custom_name="Ballast Out"))
     # One more empties the cabin after a wave came in through the hatch.
     submarine.add("fluid_port", (2, floor + 2, 0), Y_TO_LEFT)
     bilge_pump = submarine.add("fluid_pump", (3, floor + 2, 0), TURNED_LEFT, custom_name="Cabin Pump")
@@ -716,7 +720,7 @@ def build_submarine():
     altimeter = submarine.add("sensor_altimeter", (2, deck + 1, -5))
     unmanned = submarine.add("gate_not", (-1, floor - 1, -2), TURNED_LEFT)
     submarine.link(seat, "Occupied", unmanned, "A")
-    depth = add_lever(submarine, seat, "Axis 4", (2, deck, -5), unmanned, "Up", -1, 0, 0.6, "Wanted Depth",
+    depth = add_lever(submarine, seat, None, (2, deck, -5), unmanned, "Up", -1, 0, 0.6, "Wanted Depth",
                       submarine.add("gate_and", (-1, floor - 1, -4), TURNED_LEFT))
     missing = submarine.add("gate_function_3", (-2, deck, -5), TURNED_LEFT,
                             property_text="clamp(900+100*(y-11-31*x),0,1600)-z", custom_name="Missing Ballast (l)")
@@ -726,12 +730,12 @@ def build_submarine():
     for part, last, last_label in ((missing, tank, "Amount"), (planes, seat, "Axis 2")):
         for source, label, variable in ((*depth, "x"), (altimeter, "Altitude", "y"), (last, last_label, "z")):
             submarine.link(source, label, part, variable)
-    for pump, z, least, most in ((inward, -5, 10, 1000000), (outward, -4, -1000000, -10)):
+    for pumps, z, least, most in ((fillers, -5, 10, 1000000), (drains, -4, -1000000, -10)):
         needed = submarine.add("gate_threshold", (1, deck + 1, z), custom_name="Pump Switch",
                                children=[typed_number("min_threshold", least), typed_number("max_threshold", most)])
         submarine.link(missing, "Result", needed, "Input")
-        for each in (pump, *side_pumps) if pump is inward else (pump,):
-            submarine.link(needed, "Result", each, "On")
+        for pump in pumps:
+            submarine.link(needed, "Result", pump, "On")
     for side, rotation, formula in ((-1, Y_TO_LEFT, "0-x"), (1, Y_TO_RIGHT, "x")):
         surfaces = [(submarine.add("rudder", (side * 3, 4, z), rotation), "Rotation") for z in (stern, bow)]
         submarine.compute(formula, (min(side, 0) - 1, deck + 1, -5), planes, "Result", *surfaces)
@@ -753,10 +757,11 @@ def build_submarine():
 
     submarine.add("rope_hook", (1, deck, bow))
 
-    # The tower keeps the hatch above the waves. A button beside it opens it while nobody steers and it isn't under water.
+    # The tower keeps the hatch above the waves. A button ahead of the ladder opens it while nobody steers and it isn't under
+    # water.
     top = roof + 5
     hatch = submarine.add("hatch", (0, top, 0))
-    button = submarine.add("button_toggle", (2, top + 1, 2), custom_name="Hatch")
+    button = submarine.add("button_toggle", (0, top + 2, 2), Y_ASTERN, custom_name="Hatch", bc=BRIGHT_GREEN, bc2=WHITE)
     afloat = submarine.add("gate_threshold", (2, deck + 1, -4), custom_name="Afloat",
                            children=[typed_number("min_threshold", -0.4), typed_number("max_threshold", 1000000)])
     submarine.link(altimeter, "Altitude", afloat, "Input")
@@ -765,41 +770,46 @@ def build_submarine():
                                                            (open_hatch, safe, "Result", button, "State")):
         submarine.link(first, first_label, gate, "A")
         submarine.link(second, second_label, gate, "B")
-    # Whoever is inside can always get out: the button above the monitor opens the hatch for 10 s, at any depth. While
-    # the boat rises or floats in waves, the hatch is only open above the water. A second press closes it. It has a battery of
-    # its own.
+    # Whoever is inside can always get out: the button above the monitor makes the boat rise, whatever the depth lever's keys
+    # say, and opens the hatch for 10 s once it is above the water. If the boat neither rises nor floats for 8 s, the hatch
+    # opens under water and stays open. A press while it may open closes it. It has a battery of its own.
     exit_button = submarine.add("button_push", (0, deck, 2), Y_ASTERN,
-                                custom_name="Emergency Exit (floods the boat unless the lamp is lit)")
+                                custom_name="Emergency Exit (rises if it can, then opens the hatch)")
     lamp = submarine.add("indicator_lamp", (-1, deck, 2), Y_ASTERN, custom_name="Lit: the hatch is above the water")
     submarine.link(afloat, "Result", lamp, "On")
-    # Exclusive, so that a press also acts while the time is up.
-    change = submarine.add("gate_xor", (-2, deck + 4, 3), TURNED_LEFT)
-    leaving = submarine.add("gate_push_to_toggle", (1, deck + 3, 3), TURNED_LEFT, custom_name="Emergency Exit")
+    leaving = submarine.add("gate_jk_flip_flop", (-2, deck + 5, 3), TURNED_LEFT, custom_name="Emergency Exit")
     climb = submarine.add("sensor_speed", (1, deck + 4, 3), lss_mode=VERTICAL, custom_name="Climb")
-    level = submarine.add("gate_threshold", (2, deck + 4, 3), custom_name="Doesn't Rise",
-                          children=[typed_number("min_threshold", -1000000), typed_number("max_threshold", 0.1)])
-    stays_down = submarine.add("gate_capacitor", (1, deck + 2, 3), TURNED_LEFT, timer_scalar_1=5, timer_scalar_2=0,
-                               custom_name="Stays Down") # longer than the way down from a wave's crest
-    time_is_up = submarine.add("gate_capacitor", (-2, deck + 1, 3), TURNED_LEFT, timer_scalar_1=10, timer_scalar_2=0,
+    up = submarine.add("gate_constant_number", (2, deck + 4, 3), children=[typed_number("property_output_float_val", 1)])
+    lever_rate = submarine.add("gate_switchbox", (-2, deck + 3, 4), TURNED_LEFT, custom_name="Depth Lever")
+    # Above 0, the seconds without rising; from 8 on, it stays there. Below 0, those since the hatch opened above the water,
+    # unless the boat has sunk since. It returns to 0 after the exit.
+    wait = submarine.add("gate_function_3", (-2, deck + 6, 3), TURNED_LEFT, custom_name="Stuck (s)",
+                         property_text="max(lerp((max(x,0)+1/30)*max(sgn(0.1-z),0),min(x,0)-1/30,"
+                                       "max(0,max(sgn(y+0.4),min(sgn(-0.01-x),sgn(y+2))))),10*sgn(x-8))")
+    waited = submarine.add("gate_junction", (-2, deck + 4, 4), TURNED_LEFT)
+    stuck, was_open = (submarine.add("gate_threshold", (x, deck + 1, 3), custom_name=name,
+                                       children=[typed_number("min_threshold", least), typed_number("max_threshold", most)])
+                         for x, name, least, most in ((-2, "Stuck", 8, 1000000), (-1, "Was Open", -1000000, -10)))
+    # The loop of `wait` and `waited` takes two ticks, so that two counts alternate. This waits for both.
+    time_is_up = submarine.add("gate_capacitor", (1, deck + 2, 3), TURNED_LEFT, timer_scalar_1=0.1, timer_scalar_2=0,
                                custom_name="Hatch Closes")
-    may_open = submarine.add("gate_or", (-2, deck + 3, 3), TURNED_LEFT)
-    way_out = submarine.add("gate_and", (-2, deck + 2, 3), TURNED_LEFT)
-    either = submarine.add("gate_or", (-2, deck, 3), TURNED_LEFT)
-    # The time also passes while a wave covers the hatch, but not on the way up.
-    surfaced = submarine.add("gate_threshold", (2, deck + 2, -4), custom_name="At the Surface",
-                             children=[typed_number("min_threshold", -2), typed_number("max_threshold", 1000000)])
-    submarine.link(altimeter, "Altitude", surfaced, "Input")
-    has_arrived = submarine.add("gate_or", (-2, deck + 6, 3), TURNED_LEFT)
-    time_passes = submarine.add("gate_and", (-2, deck + 5, 3), TURNED_LEFT)
-    submarine.link(change, "Result", leaving, "Toggle")
-    submarine.link(climb, "Speed", level, "Input")
-    submarine.link(level, "Result", stays_down, "Charge")
-    submarine.link(time_passes, "Result", time_is_up, "Charge")
-    for gate, first, first_label, second, second_label in ((change, exit_button, "State", time_is_up, "Charged"),
-                                                           (may_open, afloat, "Result", stays_down, "Charged"),
-                                                           (way_out, leaving, "State", may_open, "Result"),
-                                                           (has_arrived, surfaced, "Result", stays_down, "Charged"),
-                                                           (time_passes, leaving, "State", has_arrived, "Result"),
+    may_open, idle_or_open, pressed, change, way_out, either = (
+        submarine.add(gate, voxel, TURNED_LEFT) for gate, voxel in (
+            ("gate_or", (-2, deck + 3, 3)), ("gate_or", (-2, deck + 6, 4)), ("gate_and", (-2, deck + 5, 4)),
+            ("gate_or", (-2, deck + 4, 3)), ("gate_and", (-2, deck + 2, 3)), ("gate_or", (-2, deck, 3))))
+    for source, label, target, input_label in ((leaving, "Output", lever_rate, "Switch"), (up, "Value", lever_rate, "On Value"),
+                                               (seat, "Axis 4", lever_rate, "Off Value"), (lever_rate, "Result", depth[0], "Rate"),
+                                               (waited, "On Path", wait, "x"), (altimeter, "Altitude", wait, "y"),
+                                               (climb, "Speed", wait, "z"), (wait, "Result", waited, "Input"),
+                                               (leaving, "Output", waited, "Switch"), (wait, "Result", stuck, "Input"),
+                                               (wait, "Result", was_open, "Input"), (was_open, "Result", time_is_up, "Charge"), (change, "Result", leaving, "J"),
+                                               (change, "Result", leaving, "K")):
+        submarine.link(source, label, target, input_label)
+    for gate, first, first_label, second, second_label in ((may_open, afloat, "Result", stuck, "Result"),
+                                                           (idle_or_open, may_open, "Result", leaving, "NOT Output"),
+                                                           (pressed, exit_button, "State", idle_or_open, "Result"),
+                                                           (change, pressed, "Result", time_is_up, "Charged"),
+                                                           (way_out, leaving, "Output", may_open, "Result"),
                                                            (either, open_hatch, "Result", way_out, "Result")):
         submarine.link(first, first_label, gate, "A")
         submarine.link(second, second_label, gate, "B")
@@ -811,7 +821,7 @@ def build_submarine():
     for y in range(deck + 2, top + 1):
         submarine.add("ladder", (0, y, -4), Y_ASTERN)
     submarine.fill([(x, y, z) for x, y, z in span((-2, top + 1, -3), (2, top + 3, 2))
-                    if (abs(x) == 2 or z == 2) and (x, z) not in ((1, 2), (2, 2))], color=ORANGE) # not around the button
+                    if abs(x) == 2 or z == 2], color=ORANGE)
     opening = span((-1, roof, -2), (1, roof, 1))
     submarine.fill([(x, y, z) for x, y, z in span((-2, roof + 1, -3), (2, top - 1, 2)) if abs(x) == 2 or z in (-3, 2)],
                    color=ORANGE)
@@ -820,6 +830,7 @@ def build_submarine():
     for x in (-2, 1): # They hold it upright and make it heavy enough.
         for y, z in ((-2, -5), (-2, -2), (-2, 1), (-4, -2), (-4, 1)):
             battery = submarine.add("battery_large", (x, y, z))
+    submarine.fill(span((0, -4, -2), (0, -2, bow)), color=ORANGE) # The blocks between them lift the hatch a little.
     add_battery_dial(submarine, (0, floor + 3, 2), battery)
     submarine.connect_electrics()
     return submarine

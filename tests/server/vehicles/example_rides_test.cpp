@@ -578,7 +578,7 @@ TEST_F(example_rides_slow, diver_closes_the_leak_of_a_speedboat_with_the_torch_a
 TEST_F(example_rides_slow, submarine)
 {
     const c_ride trip = {"Submarine", boat_bench, {0, 7, 0}, {0, 7, -3}, {}};
-    constexpr mm_vec3i hatch_button = {2, 18, 2};
+    constexpr mm_vec3i hatch_button = {0, 19, 2};
     take_from_workbench(trip);
     ASSERT_FALSE(HasFatalFailure());
     const mm_vec3i ladder = {0, 16, -4}; // for swimmers

@@ -817,41 +817,109 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
     EXPECT_EQ(get_cabin_fill(*vehicle), 0);
 }
 
-TEST_F(example_vehicles, submarine_lets_its_crew_out_under_water_and_without_power)
+// Presses the submarine's emergency exit while its driver dives.
+struct submarine_exit : example_vehicles
 {
-    constexpr mm_vec3i exit_button = {0, 13, 2}, hatch_frame = {2, 17, 0};
-    load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
-    sit_down();
-    hold({descend});
-    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y < -10; }, 1800));
-    stand_up();
-    std::vector<c_scene_vehicle_component_electric*> batteries;
-    each_part<c_scene_vehicle_component_electric>([&](auto& part) { batteries.push_back(&part); });
-    const auto has_power = [&] {
-        return get_component<c_scene_vehicle_component_electric>(*vehicle, {-2, -2, -5}).get_charge() > 0;
-    };
-    for (auto* const battery : batteries)
-        if (battery->definition->name == "battery_large")
-            battery->set_charge(0);
-    tick(60);
-    EXPECT_FALSE(has_power());
-    auto& hatch = get_component<c_scene_vehicle_component_door>(*vehicle, hatch_frame);
-    EXPECT_FALSE(hatch.opening->open);
-    auto& button = get_component<c_scene_vehicle_component_button>(*vehicle, exit_button);
-    button.use(/*press*/ true, {}, /*release*/ false);
-    tick(10);
-    button.use(false, {}, false);
-    tick(110);
-    EXPECT_TRUE(hatch.opening->open);
-    EXPECT_GT(hatch.joint->get_value(), 0.7f) << "m";
-    tick(600);
-    EXPECT_FALSE(hatch.opening->open);
+    void dive(float height, float start_height = -2.3f)
+    {
+        load("rom/data/vehicles/submarine.xml", {3000, start_height, 0});
+        hatch = get_component<c_scene_vehicle_component_door>(*vehicle, {2, 17, 0}).opening;
+        sit_down();
+        hold({descend});
+        ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y < height; }, 3600));
+        tick(30);
+    }
+    void press()
+    {
+        auto& button = get_component<c_scene_vehicle_component_button>(*vehicle, {0, 13, 2});
+        button.use(/*press*/ true, {}, /*release*/ false);
+        tick(10);
+        button.use(false, {}, false);
+        tick(20);
+    }
 
-    const auto& rooms = vehicle->bodies[0]->simulation.compartments;
-    EXPECT_TRUE(std::ranges::any_of(rooms, [](const auto& room) { return room->fill > 0.9f; })) << "flooded";
-    button.use(true, {}, false);
-    tick(120);
-    EXPECT_TRUE(hatch.opening->open);
+    c_vehicle_door_opening* hatch = nullptr;
+};
+
+TEST_F(submarine_exit, rises_from_any_depth_before_the_hatch_opens)
+{
+    const struct
+    {
+        float start, height;
+        int presses;
+        bool leaves_seat;
+    } dives[] = {{-2.3f, -6, 1, false}, {-2.3f, -6, 2, true}, {-2.3f, -13, 3, false}, {-35, -33, 1, false}};
+    for (const auto& [start, height, presses, leaves_seat] : dives)
+    {
+        SCOPED_TRACE(height);
+        dive(height, start);
+        ASSERT_FALSE(HasFatalFailure());
+        for (int i = 0; i < presses; ++i)
+            press();
+        hold({});
+        if (leaves_seat)
+            stand_up();
+        ASSERT_TRUE(run_until([&] { return hatch->open; }, 3600));
+        EXPECT_GT(place_of(*vehicle).y, -3.1) << "above the water";
+        EXPECT_TRUE(run_until([&] { return !hatch->open; }, 1200));
+        tick(leaves_seat ? 36000 : 600);
+        EXPECT_FALSE(hatch->open);
+        EXPECT_GT(place_of(*vehicle).y, -3.1) << "afloat";
+        EXPECT_EQ(get_cabin_fill(*vehicle), 0);
+        remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
+TEST_F(submarine_exit, rises_in_waves_and_stays_afloat)
+{
+    uint32_t seed = 1;
+    scene.ocean->start_session(seed, nullptr);
+    scene.ocean->follow_cloud_wind({0.057f, 0.057f}); // 8 m/s
+    dive(-7);
+    ASSERT_FALSE(HasFatalFailure());
+    press();
+    stand_up();
+    bool has_opened = false;
+    for (int i = 0; i < 3600; ++i)
+    {
+        scene.ocean->update(network.network_tick + 1);
+        tick();
+        has_opened |= hatch->open;
+    }
+    EXPECT_TRUE(has_opened);
+    EXPECT_FALSE(hatch->open);
+    EXPECT_GT(place_of(*vehicle).y, -4.5);
+}
+
+TEST_F(submarine_exit, opens_under_water_without_power_until_somebody_closes_it)
+{
+    for (const float height : {-6.0f, -13.0f, -33.0f})
+    {
+        SCOPED_TRACE(height);
+        dive(height < -13 ? -13 : -6);
+        ASSERT_FALSE(HasFatalFailure());
+        each_part<c_scene_vehicle_component_electric>(
+            [](auto& battery)
+            {
+                if (battery.definition->name == "battery_large")
+                    battery.set_charge(0);
+            });
+        EXPECT_TRUE(run_until([&] { return place_of(*vehicle).y < height; }, 7200)) << place_of(*vehicle).y;
+        press();
+        press();
+        EXPECT_TRUE(run_until([&] { return hatch->open; }, 600));
+        tick(60);
+        EXPECT_GT(get_component<c_scene_vehicle_component_door>(*vehicle, {2, 17, 0}).joint->get_value(), 0.7f) << "m";
+        EXPECT_FALSE(run_until([&] { return !hatch->open; }, 3600));
+        EXPECT_GT(get_cabin_fill(*vehicle), 0.9f) << "flooded";
+        press();
+        EXPECT_TRUE(run_until([&] { return !hatch->open; }, 120));
+        press();
+        EXPECT_TRUE(run_until([&] { return hatch->open; }, 600)) << "again";
+        remove(*vehicle);
+        seat = nullptr;
+    }
 }
 
 TEST_F(example_vehicles, submarine_surfaces_before_its_emergency_exit_opens)
