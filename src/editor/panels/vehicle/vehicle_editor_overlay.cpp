@@ -66,8 +66,9 @@ mm_string describe_flotation(const c_flotation& flotation)
     case c_flotation::e_posture::upright:
         break;
     }
-    return flotation.rolls_over_in_turns ? "Can roll over in fast turns. Move heavy parts down, or make the hull wider."
-                                         : "";
+    return flotation.rolls_over_in_turns
+               ? "Can roll over at launch or in fast turns. Move heavy parts down, or make the hull wider."
+               : "";
 }
 
 // The sea's level is at a height of 0.
