@@ -475,3 +475,34 @@ TEST(driver_alerts, say_why_a_gun_does_not_fire_to_those_whose_keys_fire_it)
     EXPECT_EQ(get_alerts(gunner), "<3>Bow\n<3>" + get_localized_text(e_text::weapons_disabled));
     EXPECT_EQ(get_alerts(helm), "");
 }
+
+TEST(driver_alerts, name_the_damaged_part_that_keeps_the_engine_from_starting)
+{
+    constexpr mm_vec3i engine = {}, seat = {12, 0, 0}, gate = {20, 0, 0};
+    propulsion_rig rig;
+    get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = true;
+    const c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                                   .add("engine", engine, "max_force_scale='1'")
+                                                   .add("shaft_meter", {0, 0, -2})
+                                                   .add("seat", seat)
+                                                   .add("gate_function", gate)
+                                                   .link(seat, gate + mm_vec3i{0, 0, 1}, e_logic_node_type::number)
+                                                   .link(gate, engine, e_logic_node_type::number)
+                                                   .make_static(),
+                                               {0, 5, 0});
+    const auto get_alerts = [&]
+    {
+        rig.tick(2);
+        return compose_driver_alerts(get_component<c_scene_vehicle_component_seat>(vehicle, seat));
+    };
+    const mm_string hint = "<3>" + get_component(vehicle, engine).get_name() + "\n<0>Needs throttle, then starter";
+    EXPECT_EQ(get_alerts(), hint);
+    for (const mm_vec3i& voxel : {engine, seat, gate})
+    {
+        auto& part = get_component(vehicle, voxel);
+        part.set_damage(2);
+        EXPECT_EQ(get_alerts(), "<3>" + part.get_name() + "\n<3>Needs repair with a Welding Torch");
+        part.set_damage(0);
+    }
+    EXPECT_EQ(get_alerts(), hint);
+}

@@ -93,9 +93,14 @@ static bool is_beside_helm(const c_scene_vehicle_component_seat& seat)
                                [](const auto& entry) { return entry.component->has_linked_steering(); });
 }
 
-// Returns the weapons that the seat's keys fire, also by way of logic blocks and microcontrollers.
-static std::vector<const c_scene_vehicle_component_weapon*>
-find_linked_weapons(const c_scene_vehicle_component_seat& seat)
+// What the seat's keys reach, also by way of logic blocks and microcontrollers.
+struct c_seat_links
+{
+    std::vector<const c_scene_vehicle_component_base*> sources; // the seat, and the logic that its signals pass
+    std::vector<const c_scene_vehicle_component_weapon*> weapons;
+};
+
+static c_seat_links find_seat_links(const c_scene_vehicle_component_seat& seat)
 {
     const c_scene_vehicle& vehicle = *seat.body->vehicle;
     std::vector<std::pair<c_scene_vehicle_component_base*, c_scene_vehicle_component_base*>> links;
@@ -103,8 +108,8 @@ find_linked_weapons(const c_scene_vehicle_component_seat& seat)
         if (link.slot_0 && link.slot_0->as_logic_slot()) // not a power cable
             links.emplace_back(vehicle.find_component_at_voxel(link.voxel_pos_0),
                                vehicle.find_component_at_voxel(link.voxel_pos_1));
-    std::vector<const c_scene_vehicle_component_base*> sources = {&seat};
-    std::vector<const c_scene_vehicle_component_weapon*> weapons;
+    c_seat_links found = {{&seat}, {}};
+    auto& [sources, weapons] = found;
     for (size_t i = 0; i < sources.size(); ++i)
         for (const auto& [from, to] : links)
         {
@@ -115,7 +120,7 @@ find_linked_weapons(const c_scene_vehicle_component_seat& seat)
             if ((to->as_logic_gate() || to->as_microprocessor()) && std::ranges::find(sources, to) == sources.end())
                 sources.push_back(to);
         }
-    return weapons;
+    return found;
 }
 
 // Returns the component that closes the opening. A frame opening may have none.
@@ -395,12 +400,22 @@ mm_string compose_driver_alerts(const c_scene_vehicle_component_seat& seat)
             std::ranges::find(alerts, text) == alerts.end())
             alerts.push_back(text);
     };
+    // A broken seat or logic block passes nothing on. Then hints to the parts behind it, such as to start the engine,
+    // ask for what the player can't do.
+    const c_seat_links links = find_seat_links(seat);
+    const auto is_broken = [&](const auto* part) { return part->get_condition() == 0 && seat.has_linked_controls(); };
+    const auto broken = std::ranges::find_if(links.sources, is_broken);
+    if (broken != links.sources.end())
+        add_part(**broken, (*broken)->get_tooltip_name({}));
+    const auto has_fault = [](const mm_string& text) { return text.view().find("<3>") != std::string_view::npos; };
     const bool shows_parts = !is_beside_helm(seat) && !is_capsized(*seat.body->vehicle); // No engine helps then.
     for (const std::unique_ptr<c_scene_vehicle_body>& body : seat.body->vehicle->bodies)
         for (const c_scene_vehicle_component_dynamic_base* const part : body->dynamic_components)
             if (alerts.size() < max_alerts && shows_parts && part->alerts_driver())
-                add_part(*part, part->get_tooltip_text({}, 0));
-    for (const c_scene_vehicle_component_weapon* const weapon : find_linked_weapons(seat))
+                if (const mm_string text = part->get_tooltip_text({}, 0);
+                    broken == links.sources.end() || part->damage != 0 || has_fault(text))
+                    add_part(*part, text);
+    for (const c_scene_vehicle_component_weapon* const weapon : links.weapons)
     {
         mm_string text = weapon->get_tooltip_name({});
         weapon->append_faults(text);

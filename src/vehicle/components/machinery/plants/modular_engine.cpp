@@ -102,12 +102,12 @@ bool c_scene_vehicle_component_modular_engine::lacks_supply() const
 // Only the parts on the crankshaft know the whole engine.
 void c_scene_vehicle_component_modular_engine::append_start_hint(mm_string& text) const
 {
-    if (!engine_island || engine_island->rps >= starter_rps || lacks_power())
+    if (!engine_island || engine_island->rps >= starter_rps || lacks_power() || damage != 0)
         return;
     using module = c_scene_vehicle_component_modular_engine;
     const auto get_throttle = [](const module* intake) { return intake->read_number(0); };
     const auto has_fault = [](const module* intake)
-    { return intake->lacks_supply() || !intake->list_build_faults().empty(); };
+    { return intake->damage != 0 || intake->lacks_supply() || !intake->list_build_faults().empty(); };
     bool can_start = false;
     float throttle = 0;
     for (const c_vehicle_manifold_island* manifold : engine_island->manifolds)
@@ -142,7 +142,7 @@ bool c_scene_vehicle_component_modular_engine::alerts_driver() const
     const float rps = engine_island ? engine_island->rps : manifold_island ? manifold_island->rps : 0;
     const bool is_stopped_starter = !electrics.empty() && engine_island && rps <= firing_rps;
     return lacks_supply() || lacks_coolant() || is_stopped_starter || is_overheating() ||
-           (rps <= starter_rps && !list_build_faults().empty());
+           (rps <= starter_rps && (damage != 0 || !list_build_faults().empty()));
 }
 
 float c_scene_vehicle_component_modular_engine::draw_supply(e_fluid_type fluid, float volume_at_full_throttle)

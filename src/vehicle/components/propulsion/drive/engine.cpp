@@ -341,8 +341,8 @@ mm_string c_scene_vehicle_component_engine::get_tooltip_text(const mm_vec3& poin
     if (is_overheating())
         append_heat_fault(text, rps > cranking_rps);
     const size_t harmless_faults = lacks_coolant_pipes() + !power_slot.network; // It starts nevertheless.
-    const bool can_start = damage < seized_damage && !lacks_power() && !lacks_diesel && !lacks_air &&
-                           list_build_faults().size() == harmless_faults;
+    const bool can_start =
+        damage == 0 && !lacks_power() && !lacks_diesel && !lacks_air && list_build_faults().size() == harmless_faults;
     if (can_start && rps < (on_off_input.value ? cranking_rps : firing_rps))
         append_start_hint(text, throttle_input.value, on_off_input.value);
     return text;

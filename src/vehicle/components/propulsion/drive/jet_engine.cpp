@@ -495,7 +495,7 @@ mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& 
 bool c_scene_vehicle_component_jet_engine::alerts_driver() const
 {
     return lacks_power() || !describe_faults().empty() ||
-           (get_kind() == e_jet_module::combustion_chamber && rps <= min_combustion_rps);
+           (rps <= min_combustion_rps && (get_kind() == e_jet_module::combustion_chamber || damage != 0));
 }
 
 void c_scene_vehicle_component_jet_engine::append_start_hint(mm_string& text) const
@@ -509,7 +509,7 @@ void c_scene_vehicle_component_jet_engine::append_start_hint(mm_string& text) co
     {
         if (module->lacks_power() || !module->list_build_faults().empty() || !module->describe_faults().empty())
             return;
-        if (module->get_kind() == e_jet_module::turbine && module->damage != 0) // It drives nothing.
+        if (module->damage != 0) // Its repair comes first.
             return;
         if (module->get_kind() == e_jet_module::combustion_chamber)
             throttle = max(throttle, module->number_inputs[0].value);
