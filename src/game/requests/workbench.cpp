@@ -52,9 +52,7 @@ namespace
 c_vehicle_record* find_workbench_vehicle(const c_scene& scene, uint32_t vehicle_id)
 {
     c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
-    const bool is_usable =
-        record && record->player_created && !record->edit_grid_id.empty() && !record->remove_requested;
-    return is_usable ? record : nullptr;
+    return record && record->has_workbench() && !record->remove_requested ? record : nullptr;
 }
 
 std::vector<c_vehicle_record*> find_records(const c_scene& scene,
@@ -562,7 +560,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_map_vehicle_pressed& request)
 {
     c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
-    if (!record || !may_return(session, sender, *record))
+    if (!record) // A script made it editable, so that the map offers it, or it was removed meanwhile.
+        return warn(sender, "This vehicle has no workbench to return to.");
+    if (!may_return(session, sender, *record))
         return;
     follow_workbench(session.scene, *record);
     if (is_place_taken(session.scene, *record, get_return_area(session.scene, *record)))

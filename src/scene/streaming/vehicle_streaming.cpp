@@ -268,6 +268,7 @@ bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record&
     entry.vehicle->fills_on_spawn = record.is_first_spawn;
     entry.vehicle->is_new_design = record.is_first_spawn && !record.is_reset && record.file_size == 0;
     entry.vehicle->charges_on_spawn = record.player_created;
+    entry.vehicle->has_workbench = record.has_workbench();
     entry.vehicle->force_static = record.is_static;
     entry.vehicle->script_account = std::make_shared<c_script_account>(record.spawner_account);
     entry.vehicle->is_switched_off = record.is_switched_off;

@@ -374,7 +374,7 @@ void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t in
         {
             const uint8_t map_type = vehicle.is_mission ? 2 : 1;
             send_record<c_server_to_client_event_add_map_vehicle>(*events, vehicle.id, position, rotation, map_type,
-                                                                  vehicle.is_editable);
+                                                                  vehicle.is_editable && vehicle.has_workbench());
             using name_event = c_server_to_client_event_set_vehicle_tooltip;
             if (const mm_string name = vehicle.get_display_name(); !name.empty())
                 send_record<name_event>(*events, vehicle.id | name_event::map_name_flag, name);

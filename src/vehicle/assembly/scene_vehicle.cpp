@@ -165,7 +165,7 @@ bool c_scene_vehicle::has_occupant() const
 
 bool c_scene_vehicle::can_be_returned() const
 {
-    return is_editable && get_difficulty_settings().teleport_vehicle;
+    return is_editable && has_workbench && get_difficulty_settings().teleport_vehicle;
 }
 
 bool c_scene_vehicle::is_burning() const

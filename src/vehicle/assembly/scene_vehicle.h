@@ -262,8 +262,9 @@ public:
     bool is_new_design = false;    // not yet saved by this world: parts that don't fit may be dropped
     bool is_drawn = false;         // load also builds the render meshes
     bool is_invulnerable = false;
-    bool is_editable = false; // a player's own, and not of an island or a mission
-    bool is_no_sleep = false; // stays loaded without players nearby
+    bool is_editable = false;  // a player's own, and not of an island or a mission
+    bool has_workbench = true; // see c_vehicle_record::has_workbench
+    bool is_no_sleep = false;  // stays loaded without players nearby
     // It cost too much (scene/vehicle_overload.h): its components don't run, and its bodies rest. A client reads this
     // from the design.
     bool is_switched_off = false;

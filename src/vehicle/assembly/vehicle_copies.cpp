@@ -39,6 +39,7 @@ void c_vehicle_local_container::set_vehicle_data(c_network_message_server_to_cli
         return;
     entry->vehicle->fills_on_spawn = message.is_first_spawn;
     entry->vehicle->charges_on_spawn = message.player_created;
+    entry->vehicle->has_workbench = message.player_created && !entry->edit_grid_id.empty();
     entry->state_buffer = message.vehicle_state.get();
     const auto inflate = [data = std::move(message.vehicle_data)](mm_buffer& file, mm_string&)
     { return decompress_peer_data(data.get(), file); };

@@ -50,6 +50,8 @@ struct c_vehicle_record
     // Returns the name that players know it by, at most 64 bytes; empty if it has none.
     mm_string get_display_name() const;
     void request_removal() { remove_requested = true; }
+    // Returns whether it has a workbench to return to. Those of islands and scripts have none.
+    bool has_workbench() const { return player_created && !edit_grid_id.empty(); }
 
     bool remove_requested = false; // the next world synchronization deletes it and its files
     bool is_unreadable = false;    // its file failed to load and isn't tried again

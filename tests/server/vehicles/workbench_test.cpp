@@ -667,6 +667,23 @@ TEST_F(workbench, builders_cannot_take_what_belongs_to_an_island)
     EXPECT_FALSE(station.remove_requested);
 }
 
+TEST_F(workbench, map_offers_to_return_only_vehicles_that_came_from_one)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    spawn(raft);
+    const uint32_t scripted = scene.vehicles->add_record(at(2000, 5, 0)).id; // as spawnVehicle adds it
+    update_world(2);
+    std::map<uint32_t, bool> offers;
+    for (const auto& marker : take<c_server_to_client_event_add_map_vehicle>(ada))
+        offers[marker.vehicle_id] = marker.is_editable;
+    EXPECT_THAT(offers, ElementsAre(testing::Pair(1, true), testing::Pair(scripted, false)));
+
+    take<c_server_to_client_event_add_hud_notification>(ada);
+    ask<c_client_to_server_request_map_vehicle_pressed>(ada, scripted);
+    EXPECT_TRUE(take<c_server_to_client_event_set_map_vehicle_popup>(ada).empty());
+    EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(ada).size(), 1u) << "with the reason";
+}
+
 TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
 {
     get_difficulty_settings().teleport_vehicle = rules.cleanup_vehicle = true;
