@@ -894,10 +894,10 @@ TEST_F(submarine_exit, rises_in_waves_and_stays_afloat)
 
 TEST_F(submarine_exit, opens_under_water_without_power_until_somebody_closes_it)
 {
-    for (const float height : {-6.0f, -13.0f, -33.0f})
+    for (const float height : {-3.4f, -6.0f, -13.0f, -33.0f})
     {
         SCOPED_TRACE(height);
-        dive(height < -13 ? -13 : -6);
+        dive(std::max(height, -13.0f));
         ASSERT_FALSE(HasFatalFailure());
         each_part<c_scene_vehicle_component_electric>(
             [](auto& battery)
