@@ -126,7 +126,8 @@ local function show_goal(peer)
 end
 
 local function announce_goal(peer, hint)
-    server.notify(peer, "Survivor found", "Bring them " .. GOAL .. "." .. (hint or "") .. " See your map (M).", 0)
+    server.notify(peer, "Survivor found", "Make them follow you (interact key), and bring them " .. GOAL .. "." .. (hint or "") ..
+        " See your map (M).", 0)
 end
 
 local function remove_markers(mission)
@@ -385,7 +386,8 @@ function onTick()
     if not survivor or survivor.dead then
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < GOAL_RADIUS then
-        end_mission("Survivor rescued", pay(mission.reward) .. give_credit(place), true)
+        end_mission("Survivor rescued", pay(mission.reward) .. give_credit(place) ..
+            (mission.boat and " You may use the rescue boat until the next rescue." or ""), true)
     elseif not mission.goal and is_survivor_found(mission, place) then
         mission.goal = server.getMapID()
         show_goal(EVERYONE)

@@ -635,7 +635,8 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     const auto goal = last_event<c_server_to_client_event_add_map_object>();
     EXPECT_EQ(goal.radius, 60);
     EXPECT_EQ(last_event<c_server_to_client_event_set_map_label>().labels[0].text, "Bring Survivor Here");
-    const mm_string where_to = "Bring them to the boat yard or its dock. See your map (M).";
+    const mm_string where_to =
+        "Make them follow you (interact key), and bring them to the boat yard or its dock. See your map (M).";
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to);
     run("setPlayerPos(1, start) command('?rescue')");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to)
@@ -644,7 +645,9 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_EQ(evaluate("getCurrency()"), "0");
 
     run("setObjectPos(" + survivor + ", at(s.x, s.y, s.z + 3))");
-    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Survivor rescued");
+    const auto notice = last_event<c_server_to_client_event_add_hud_notification>();
+    EXPECT_EQ(notice.title, "Survivor rescued");
+    EXPECT_THAT(notice.message.c_str(), HasSubstr("the rescue boat until the next rescue"));
     EXPECT_EQ(last_event<c_server_to_client_event_remove_map_object>().map_object_id, goal.map_object_id);
     EXPECT_NEAR(scene.game_data->currency, 7000, 100); // the island's fuel station trades meanwhile
     session.run(1800);
