@@ -537,7 +537,7 @@ TEST_F(interaction, hand_pump_shows_whether_it_moves_water)
         ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, true, mm_vec3(), false,
                                                                mm_string());
         session.run(60);
-        EXPECT_THAT(get_text(), testing::MatchesRegex(has_water ? "Hand Pump\nPumps [1-9][.0-9]* L/s"
+        EXPECT_THAT(get_text(), testing::MatchesRegex(has_water ? "Hand Pump\nPumps [1-9][.0-9]* L/s Fresh Water"
                                                                 : "Hand Pump\nPumps nothing"));
         session.server.application.scene->vehicles->find_record(id)->remove_requested = true;
         session.run(60);

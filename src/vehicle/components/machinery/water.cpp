@@ -286,7 +286,11 @@ void c_scene_vehicle_component_water::update_valve()
     fluids[0].exchange_with_slot(fluids[1], position, position, is_pump ? hand_pump_head : 0,
                                  clamped(opening, 0.0f, 1.0f) * get_condition(), is_pump, fluid_mask, moved);
     write_number(0, moved.vol_total * 10 * ticks_per_second); // liters per second
-    pumped_flow = is_pump ? moved.get_liquid_volume() * 10 * ticks_per_second : 0;
+    if (!is_pump)
+        return;
+    moved.remove_gases();
+    pumped_flow = moved.vol_total * 10 * ticks_per_second;
+    pumped_fluid = static_cast<uint32_t>(std::ranges::max_element(moved.vol) - moved.vol);
 }
 
 // Throws water from the pipes along the front axis. Like a fire hose, it reaches as far as the pressure or the flow
@@ -382,33 +386,41 @@ uint32_t c_scene_vehicle_component_water::get_fluid_sources(const c_vehicle_flui
     return is_known ? 1u << fluid_type : c_machinery_component::get_fluid_sources(slot);
 }
 
-static mm_string describe_contents(const c_vehicle_fluid_contents& store, float capacity)
+// Returns the fluid's name, or the volume of each fluid of a mixture.
+static mm_string describe_fluids(const c_vehicle_fluid_contents& store)
 {
     constexpr float min_share = 0.01f, min_volume = 0.05f; // of what is named; the latter reads "1 L"
-    mm_string text =
-        mm_string::from_float(store.vol_total * 10, "\n%.0f") + mm_string::from_float(capacity * 10, " / %.0f L");
     mm_string mixture;
     for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
     {
         if (store.vol[fluid] > (1 - min_share) * store.vol_total)
-            return text + " " + get_fluid_name(fluid);
+            return " " + get_fluid_name(fluid);
         if (store.vol[fluid] > max(min_share * store.vol_total, min_volume))
             mixture += (mixture.empty() ? ": " : ", ") + mm_string::from_float(store.vol[fluid] * 10, "%.0f L ") +
                        get_fluid_name(fluid);
     }
-    return text + mixture;
+    return mixture;
+}
+
+static mm_string describe_contents(const c_vehicle_fluid_contents& store, float capacity)
+{
+    return mm_string::from_float(store.vol_total * 10, "\n%.0f") + mm_string::from_float(capacity * 10, " / %.0f L") +
+           describe_fluids(store);
 }
 
 // An engine runs on for minutes with what an empty tank leaves in the pipes.
 mm_string c_scene_vehicle_component_water::describe_pipes() const
 {
-    float volume = 0;
+    c_vehicle_fluid_contents pipes;
     for (const c_vehicle_fluid_slot& slot : fluids)
         if (slot.network && (&slot == &fluids[0] || slot.network != fluids[0].network))
-            volume += slot.network->contents.get_liquid_volume();
+            for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
+                pipes.vol[fluid] += slot.network->contents.vol[fluid];
+    pipes.remove_gases();
     constexpr float min_volume = 0.05f; // half a liter
-    return volume > max(contents.vol_total, min_volume) ? mm_string::from_float(volume * 10, "\n%.0f L in the pipes")
-                                                        : mm_string();
+    return pipes.vol_total > max(contents.vol_total, min_volume)
+               ? mm_string::from_float(pipes.vol_total * 10, "\nThe pipes hold %.0f L") + describe_fluids(pipes)
+               : mm_string();
 }
 
 mm_string c_scene_vehicle_component_water::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
@@ -421,8 +433,9 @@ mm_string c_scene_vehicle_component_water::get_tooltip_text(const mm_vec3& point
     else if (get_kind() == e_water_kind::hand_pump && pressed)
     {
         constexpr float min_flow = 0.05f; // which reads "0.1"
-        text += pumped_flow < min_flow ? mm_string("\nPumps nothing")
-                                       : mm_string::from_float(pumped_flow, "\nPumps %.1f L/s");
+        text += pumped_flow < min_flow
+                    ? mm_string("\nPumps nothing")
+                    : mm_string::from_float(pumped_flow, "\nPumps %.1f L/s ") + get_fluid_name(pumped_fluid);
     }
     return text;
 }

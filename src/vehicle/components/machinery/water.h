@@ -71,8 +71,9 @@ public:
     c_vehicle_compartment* compartment = nullptr;
     uint32_t fluid_mask = ~0u; // a bit for each fluid that can pass
     bool pressed = false;
-    bool is_open = false;  // a hand valve's position
-    float pumped_flow = 0; // of liquids through a hand pump, in liters per second
+    bool is_open = false;      // a hand valve's position
+    float pumped_flow = 0;     // of liquids through a hand pump, in liters per second
+    uint32_t pumped_fluid = 0; // the one of which it moves the most
 
 private:
     mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(is_open ? 0.25f : 0); }

@@ -283,7 +283,7 @@ TEST_F(power, prompt_of_an_empty_tank_shows_what_the_pipes_hold)
     auto& tank = get_component<c_scene_vehicle_component_water>(vehicle, {});
     tank.set_level(0.2f, fluid_diesel);
     tank.fluids[0].network->contents = {.vol_total = 0.3f, .vol = {0, 0.3f}};
-    EXPECT_EQ(tank.get_tooltip_text({}, 1), tank.get_name() + "\n2 / 125 L Diesel\n3 L in the pipes");
+    EXPECT_EQ(tank.get_tooltip_text({}, 1), tank.get_name() + "\n2 / 125 L Diesel\nThe pipes hold 3 L Diesel");
     tank.set_level(5, fluid_diesel);
     EXPECT_EQ(tank.get_tooltip_text({}, 1), tank.get_name() + "\n50 / 125 L Diesel");
 }
