@@ -14,10 +14,53 @@ struct mines_slow : industry_slow
 {
     static constexpr mm_vec3i driver_seat = {-2, 2, 1}, hopper = {0, 2, -2};
     static constexpr uint32_t drill_key = character_button_hotkey_1 + 1, furnace_key = character_button_hotkey_1 + 2;
+    static constexpr uint32_t iron_ore = 1, iron_ingot = 6;
+    static constexpr mm_vec3d runway = {0, 2, 70};
 
     static int32_t get_stored(const c_scene_vehicle& vehicle, uint32_t material)
     {
         return get_component<c_scene_vehicle_component_steam>(vehicle, hopper).coal_island->amount[material];
+    }
+    // Returns the start island's rock of iron ore west of the boat yard.
+    c_mineral_rock& get_iron_rock()
+    {
+        const auto iron = std::ranges::find_if(scene.mineral_manager->rocks,
+                                               [](const c_mineral_rock& rock)
+                                               {
+                                                   return rock.type == iron_ore &&
+                                                          rock.transform.columns[3].xyz.x < 0 &&
+                                                          vec3d_length(rock.transform.columns[3].xyz) < 150;
+                                               });
+        if (iron == scene.mineral_manager->rocks.end())
+            throw std::runtime_error("no iron on the start island");
+        return *iron;
+    }
+    void steer_from_runway_to_iron(uint32_t truck)
+    {
+        const mm_vec3d rock = get_iron_rock().transform.columns[3].xyz;
+        steer_to(*client, truck, {rock.x + 50, 0, 62}, 12, 12);
+        steer_to(*client, truck, rock, 5.5, 3);
+    }
+    void steer_from_iron_to_runway(simulated_machine& player, uint32_t truck)
+    {
+        shared_world::hold(player, {character_button_down});
+        run(240);
+        steer_to(player, truck, {get_iron_rock().transform.columns[3].xyz.x + 15, 0, 68}, 10, 12);
+        steer_to(player, truck, runway, 20, 12);
+    }
+    // Returns a truck with the client's player at the wheel.
+    uint32_t take_truck(const mm_vec3d& place)
+    {
+        teleport_player(place + mm_vec3d{0, 0, 10});
+        const uint32_t truck = add_vehicle_file(read_example_vehicle("mining_truck").c_str(), place);
+        take_seat(*client, truck, driver_seat);
+        return truck;
+    }
+    // Returns whether the first player reads the text at the wheel.
+    bool is_alert_shown(uint32_t truck, const char* text)
+    {
+        const auto& seat = get_component<c_scene_vehicle_component_seat>(*find_vehicle(seen(), truck), driver_seat);
+        return compose_driver_alerts(seat).view().find(text) != std::string_view::npos;
     }
     void tap(simulated_machine& player, uint32_t key)
     {
@@ -31,25 +74,16 @@ struct mines_slow : industry_slow
 
 TEST_F(mines_slow, second_player_drives_ore_and_the_ingots_made_of_it_to_the_buyer)
 {
-    constexpr uint32_t iron_ore = 1, iron_ingot = 6;
-    constexpr mm_vec3d pad = {21, 3, -5}, meadow = {22, 2, 45}, runway = {0, 2, 70};
+    constexpr mm_vec3d pad = {21, 3, -5}, meadow = {22, 2, 45};
     server.application_data.playlists.push_back({"rom/data/missions/default_resource_trading"}); // from the restart on
-    const auto iron =
-        std::ranges::find_if(scene.mineral_manager->rocks, [](const c_mineral_rock& rock)
-                             { return rock.type == iron_ore && vec3d_length(rock.transform.columns[3].xyz) < 150; });
-    ASSERT_NE(iron, scene.mineral_manager->rocks.end()) << "none on the start island";
-    const mm_vec3d rock = iron->transform.columns[3].xyz;
-    teleport_player(pad + mm_vec3d{0, 0, 15});
-    const uint32_t truck = add_vehicle_file(read_example_vehicle("mining_truck").c_str(), pad);
+    const uint32_t truck = take_truck(pad);
     const auto on = [&](const c_scene& world) -> auto&
     {
         return *find_vehicle(world, truck);
     };
-    take_seat(*client, truck, driver_seat);
     steer_to(*client, truck, meadow, 15, 8);
     steer_to(*client, truck, runway, 15, 10);
-    steer_to(*client, truck, {rock.x + 50, 0, 62}, 12, 7);
-    steer_to(*client, truck, rock, 5.5, 3);
+    steer_from_runway_to_iron(truck);
     tap(*client, drill_key);
     tap(*client, furnace_key);
     EXPECT_TRUE(run_until([&] { return get_stored(on(scene), iron_ingot) == 1; }, 1200));
@@ -63,10 +97,7 @@ TEST_F(mines_slow, second_player_drives_ore_and_the_ingots_made_of_it_to_the_buy
     EXPECT_TRUE(run_until([&] { return get_stored(on(scene), iron_ingot) >= 2; }, 1200)) << "the furnace goes on";
     EXPECT_TRUE(
         run_until([&] { return get_stored(on(scene), iron_ore) + get_stored(on(scene), iron_ingot) > 90; }, 3000));
-    shared_world::hold(bob, {character_button_down});
-    run(300);
-    steer_to(bob, truck, {rock.x + 15, 0, 68}, 10, 10);
-    steer_to(bob, truck, runway, 10, 10);
+    steer_from_iron_to_runway(bob, truck);
     tap(bob, furnace_key);
     const int32_t ore = get_stored(on(scene), iron_ore), ingots = get_stored(on(scene), iron_ingot);
     EXPECT_GT(ore + ingots, 90);
@@ -83,25 +114,16 @@ TEST_F(mines_slow, second_player_drives_ore_and_the_ingots_made_of_it_to_the_buy
 // A minute of drilling paid as much as a quarter of an hour of any other work.
 TEST_F(mines_slow, minute_of_mining_pays_about_as_much_as_a_minute_of_rescues)
 {
-    constexpr uint32_t iron_ore = 1;
-    constexpr mm_vec3d runway = {0, 2, 70};
-    const auto iron = std::ranges::find_if(scene.mineral_manager->rocks, [](const c_mineral_rock& rock)
-                                           { return rock.type == iron_ore && rock.transform.columns[3].xyz.x < 0; });
-    ASSERT_NE(iron, scene.mineral_manager->rocks.end());
-    const mm_vec3d rock = iron->transform.columns[3].xyz;
-    teleport_player(runway + mm_vec3d{0, 0, 10});
-    const uint32_t truck = add_vehicle_file(read_example_vehicle("mining_truck").c_str(), runway);
-    take_seat(*client, truck, driver_seat);
+    const uint32_t truck = take_truck(runway);
     const uint64_t start = network.network_tick;
-    steer_to(*client, truck, {rock.x + 50, 0, 62}, 12, 12);
-    steer_to(*client, truck, rock, 5.5, 3);
+    steer_from_runway_to_iron(truck);
     tap(*client, drill_key);
     const auto get_load = [&] { return get_stored(*find_vehicle(scene, truck), iron_ore); };
-    ASSERT_TRUE(run_until([&] { return get_load() >= 96; }, 3000));
-    shared_world::hold(*client, {character_button_down});
-    run(240);
-    steer_to(*client, truck, {rock.x + 15, 0, 68}, 10, 12);
-    steer_to(*client, truck, runway, 30, 12);
+    ASSERT_TRUE(run_until([&] { return get_load() == 100; }, 3000));
+    tap(*client, furnace_key);
+    EXPECT_TRUE(is_alert_shown(truck, "Smelts 100 Iron Ore in 17 min"));
+    tap(*client, furnace_key);
+    steer_from_iron_to_runway(*client, truck);
     const double minutes = static_cast<double>(network.network_tick - start) / 3600;
     const double rescue = read_economy("RESCUE_REWARD") / 14; // with 10 minutes of waiting
     EXPECT_NEAR(get_load() * read_ore_price(iron_ore) / minutes, rescue, 0.4 * rescue);
@@ -110,29 +132,17 @@ TEST_F(mines_slow, minute_of_mining_pays_about_as_much_as_a_minute_of_rescues)
 // The drill went on, and only the dial that stood still showed that there was nothing left.
 TEST_F(mines_slow, driver_reads_that_a_rock_is_empty)
 {
-    constexpr uint32_t iron_ore = 1;
-    constexpr mm_vec3d runway = {0, 2, 70};
-    const auto iron = std::ranges::find_if(scene.mineral_manager->rocks, [](const c_mineral_rock& rock)
-                                           { return rock.type == iron_ore && rock.transform.columns[3].xyz.x < 0; });
-    ASSERT_NE(iron, scene.mineral_manager->rocks.end());
-    iron->count = 9;
-    const mm_vec3d rock = iron->transform.columns[3].xyz;
-    teleport_player(runway + mm_vec3d{0, 0, 10});
-    const uint32_t truck = add_vehicle_file(read_example_vehicle("mining_truck").c_str(), runway);
-    take_seat(*client, truck, driver_seat);
-    steer_to(*client, truck, {rock.x + 50, 0, 62}, 12, 12);
-    steer_to(*client, truck, rock, 5.5, 3);
-    const auto reads_that_it_is_empty = [&]
-    {
-        const auto& seat = get_component<c_scene_vehicle_component_seat>(*find_vehicle(seen(), truck), driver_seat);
-        return compose_driver_alerts(seat).view().find("This rock is empty") != std::string_view::npos;
-    };
+    const uint32_t truck = take_truck(runway);
+    steer_from_runway_to_iron(truck);
+    c_mineral_rock& iron = get_iron_rock();
+    iron.count = 9;
+    const auto reads_that_it_is_empty = [&] { return is_alert_shown(truck, "This rock is empty"); };
     tap(*client, drill_key);
     ASSERT_TRUE(run_until([&] { return get_stored(*find_vehicle(scene, truck), iron_ore) >= 2; }, 3000));
     run(60);
     EXPECT_FALSE(reads_that_it_is_empty());
     EXPECT_TRUE(run_until(reads_that_it_is_empty, 1200));
-    EXPECT_EQ(iron->count, 0u);
+    EXPECT_EQ(iron.count, 0u);
     tap(*client, drill_key);
     run(60);
     EXPECT_FALSE(reads_that_it_is_empty()) << "the drill is off";

@@ -298,7 +298,7 @@ TEST_F(power, prompt_of_a_hopper_shows_what_it_holds)
     EXPECT_EQ(hopper.get_tooltip_text({}, 1), hopper.get_name() + "\n0 / 200");
     hopper.coal_island->amount[c_vehicle_coal_island::coal] = 30;
     hopper.coal_island->amount[c_vehicle_coal_island::uranium_ingot] = 2;
-    EXPECT_EQ(hopper.get_tooltip_text({}, 1), hopper.get_name() + "\n32 / 200 Coal, Uranium Ingot");
+    EXPECT_EQ(hopper.get_tooltip_text({}, 1), hopper.get_name() + "\n32 / 200: 30 Coal, 2 Uranium Ingot");
 }
 
 TEST_F(power, port_whose_opening_faces_a_pipe_says_so)

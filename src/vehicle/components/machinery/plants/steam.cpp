@@ -361,9 +361,11 @@ void c_scene_vehicle_component_steam::update_turbine()
     }
 }
 
+// What a furnace smelts, by e_mineral_converter_type.
+static constexpr uint32_t raw_materials[] = {1, 6, 2, 4, 3, 5};
+
 void c_scene_vehicle_component_steam::update_furnace()
 {
-    constexpr uint32_t raw_materials[] = {1, 6, 2, 4, 3, 5}; // by e_mineral_converter_type
     constexpr float power_draw = 0.05f;
     const auto product = static_cast<uint32_t>(convert_type);
     if (product >= std::size(raw_materials) || !read_bool(0, true))
@@ -434,11 +436,33 @@ static mm_string describe_materials(const c_vehicle_coal_island& store)
 {
     mm_string text = mm_string::from_int(static_cast<int32_t>(store.get_total()), "\n%d") +
                      mm_string::from_int(static_cast<int32_t>(store.capacity), " / %d");
-    const char* separator = " ";
+    const char* separator = ": ";
     for (uint32_t material = 0; material < store.material_count; ++material)
-        if (store.amount[material] > 0)
-            text += std::exchange(separator, ", ") + get_resource_item_name(static_cast<int32_t>(material));
+        if (const int32_t amount = store.amount[material]; amount > 0 && amount == store.get_total())
+            return text + " " + get_resource_item_name(static_cast<int32_t>(material));
+        else if (amount > 0)
+            text += std::exchange(separator, ", ") + mm_string::from_int(amount, "%d ") +
+                    get_resource_item_name(static_cast<int32_t>(material));
     return text;
+}
+
+// A load takes many minutes, during which the furnace looks the same.
+mm_string c_scene_vehicle_component_steam::describe_smelting() const
+{
+    const auto product = static_cast<uint32_t>(convert_type);
+    if (!coal_island || product >= std::size(raw_materials))
+        return {};
+    if (!read_bool(0, true))
+        return "\n<0>Off";
+    const uint32_t material = raw_materials[product];
+    const mm_string name = get_resource_item_name(static_cast<int32_t>(material));
+    const int32_t amount = coal_island->amount[material];
+    if (amount <= 0)
+        return "\n<0>No " + name;
+    constexpr int32_t ticks_per_minute = 3600;
+    const int32_t ticks = amount * static_cast<int32_t>(ticks_per_unit) - static_cast<int32_t>(work_ticks);
+    return mm_string::from_int(amount, "\n<0>Smelts %d ") + name +
+           mm_string::from_int((ticks + ticks_per_minute - 1) / ticks_per_minute, " in %d min");
 }
 
 mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
@@ -472,6 +496,10 @@ mm_string c_scene_vehicle_component_steam::get_tooltip_text(const mm_vec3& point
         if (coal_island)
             text += describe_materials(*coal_island);
         break;
+    case e_steam_kind::furnace:
+    case e_steam_kind::large_furnace:
+        text = "<0>" + text + describe_smelting(); // not in the color of the faults among a driver's alerts
+        break;
     case e_steam_kind::drill:
         if (read_bool(0) && is_in_empty_rock())
             propulsion::append_fault(text, "This rock is empty\n<0>Drill another one");
@@ -497,7 +525,8 @@ bool c_scene_vehicle_component_steam::alerts_driver() const
 {
     using enum e_steam_kind;
     return get_kind() == firebox || get_kind() == boiler || get_kind() == piston || get_kind() == turbine ||
-           (get_kind() == drill && read_bool(0));
+           (get_kind() == drill && read_bool(0)) ||
+           ((get_kind() == furnace || get_kind() == large_furnace) && read_bool(0, true) && holds_coal());
 }
 
 void c_scene_vehicle_component_steam::set_material(uint32_t material, float amount) const

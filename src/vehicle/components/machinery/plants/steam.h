@@ -117,6 +117,7 @@ private:
     void update_piston();
     void update_turbine();
     void update_furnace();
+    mm_string describe_smelting() const;
     void update_drill(const c_component_tick& context);
     mm_vec3d get_drill_head_center() const;
     bool is_in_empty_rock() const; // for a drill
