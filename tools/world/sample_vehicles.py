@@ -2,6 +2,7 @@
 an engine runs while somebody sits there."""
 
 from world.lib.definition import span
+from world.lib.economy import IRON_INGOT, IRON_ORE, ORE_PRICES
 from world.lib.vehicle import (MIRROR_Y, TURNED_AROUND, TURNED_LEFT, TURNED_RIGHT, UPRIGHT, UPSIDE_DOWN, WHEEL, Y_AHEAD, Y_ASTERN, Y_TO_LEFT,
                                Y_TO_RIGHT, Vehicle, typed_number)
 from world.lib.xml import vector
@@ -393,9 +394,9 @@ def build_crane_truck():
 def build_mining_truck():
     """An electric truck with a drill in front, whose hoppers hold what one rock gives."""
     truck = Vehicle("Mining Truck",
-                    "An electric truck for two that drills ore from rocks. One load empties a rock: drill another one next. "
-                    "The furnace makes an iron ingot of a lump every 10 seconds. To sell both, park at the boat yard, press "
-                    'Enter and type "?sell".' + ON_LAND + CHARGING + TOWING,
+                    "An electric truck for two that drills ore. A load of iron ore empties a rock and brings "
+                    f"${100 * ORE_PRICES[IRON_ORE]} at the boat yard, or ${100 * ORE_PRICES[IRON_INGOT]} after 17 minutes in "
+                    'the furnace. To sell it there, press Enter and type "?sell".' + ON_LAND + CHARGING + TOWING,
                     LAND)
     seat = truck.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Drill", "Furnace"]))
     truck.add("seat_passenger", (2, 2, 1))

@@ -324,6 +324,7 @@ ORE_SCRIPT = """\
 """ + YARD_CONSTANT + """local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
 local NAMES = {""" + ", ".join(f'"{name}"' for name in MATERIAL_NAMES) + """}
 local REACH = 100
+local GOLD_ISLAND = "data/tiles/island_13.xml"
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 -- Liters a minute; a jet engine at full throttle burns 70. Jet fuel mixes with as much diesel to crude oil, which the refinery
 -- buys. So with more than this, free fuel would pay more than cargo.
@@ -348,11 +349,20 @@ local function get_vehicles()
     return g_savedata.vehicles
 end
 
+-- The fog on the map hides the island until somebody has been there.
+local function locate_gold()
+    local place, exists = server.getTileTransform(matrix.translation(YARD.x, YARD.y, YARD.z), GOLD_ISLAND, 200000)
+    if not exists then return "" end
+    local x, _, z = matrix.position(place)
+    return string.format(" (on the island at X %.0f, Y %.0f)", x, z)
+end
+
 function onPlayerJoin(account, name, peer)
     g_savedata.marker = g_savedata.marker or server.getMapID() -- a world of an earlier version has none
     server.addMapObject(peer, g_savedata.marker, 0, 12, YARD.x + 45, YARD.z + 45, 0, 0, 0, 0, "Ore Buyer", 25,
         'A mining truck drills the colored rocks around the hill to the north. Park it here and type "?sell". A lump of ' ..
-        'iron ore pays $' .. PRICES[1] .. ', an iron ingot $' .. PRICES[6] .. ', and gold ore from other islands $' .. PRICES[3] .. '.')
+        'iron ore pays $' .. PRICES[1] .. ', an iron ingot $' .. PRICES[6] .. ' and gold ore $' .. PRICES[3] .. locate_gold() ..
+        ". A rock holds 100 lumps and regains one in 5 minutes. The workbench takes the truck back at its full price.")
 end
 
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end

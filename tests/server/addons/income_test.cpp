@@ -291,11 +291,11 @@ TEST_F(income_slow, ore_is_bought_once)
         session.run(25);
     }
     session.run(60);
-    EXPECT_EQ(get_money(), before + 10 * 5 + 4 * 130);
+    EXPECT_EQ(get_money(), before + 10 * 7 + 4 * 130);
     EXPECT_EQ(std::ranges::count_if(player.get_events<c_server_to_client_event_add_hud_notification>(),
                                     [](const auto* notice) {
                                         return notice->message.view().starts_with(
-                                            "You have earned $570 for 10 iron ore and 4 gold ingots.");
+                                            "You have earned $590 for 10 iron ore and 4 gold ingots.");
                                     }),
               1);
     EXPECT_EQ(evaluate("getVehicleHopper(v, 20, 0, 0).values[0]"), "7.0") << "coal is fuel";
@@ -321,7 +321,7 @@ TEST_F(income_slow, ore_is_not_both_sold_and_kept)
         ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
         session.run(60);
         const int32_t left = std::stoi(evaluate("getVehicleHopper(v, 0, 0, 0).values[1]"));
-        EXPECT_EQ(get_money() + 5 * left, before + 10 * 5) << "reset after " << delay << " ticks";
+        EXPECT_EQ(get_money() + 7 * left, before + 10 * 7) << "reset after " << delay << " ticks";
     }
 }
 

@@ -8,7 +8,7 @@ Each income is meant to pay for it in one to two hours of one player's work:
 | cargo by speedboat | three crates over 4 km at 11 m/s, and back; 3 minutes of loading | 3.9 | 38,000 | 1.0 |
 | cargo by fishing boat | the same at 5 m/s | 2.0 | 20,000 | 2.0 |
 | cargo by speedboat and train | three crates over 4 km by sea and 11 km by rail at 16 m/s, and back; 6 minutes of loading | 1.4 | 40,000 | 1.0 |
-| iron ore | a truckload of 96 lumps: 50 seconds of driving, 23 of drilling | 49 | 24,000 | 1.7 |
+| iron ore | a truckload of 100 lumps: 60 seconds of driving, 23 of drilling | 43 | 30,000 | 1.3 |
 | gold and uranium ore | 400 lumps from 16 km away, by a truck on a ship at 8 m/s, which the map brings back | 1.4 | 50,000 | 0.8 |
 | oil of one well | 30,000 liters: 33 minutes of pumping, 9 at sea, 20 for the sale, 3 for the hoses | 0.9 | 22,000 | 1.8 |
 | oil of two wells | the same with half the pumping | 1.2 | 30,000 | 1.3 |
@@ -17,7 +17,7 @@ The boats' and the train's speeds, the drill's, the well's and the prices are th
 tests of the example vehicles measure; the time for loading and waiting, and the voyage for gold, are estimates. A crate
 pays for its distance, also at the stops beyond Harbor Station, which a train reaches. The three rocks with ore around
 the boat yard are empty after four minutes of work, and each regains only 12 lumps an hour. A smelted lump of iron pays
-three times as much, but takes a furnace 10 seconds. Players who type "?rescue" skip the waiting, but are then paid for
+almost three times as much, but takes a furnace 10 seconds. Players who type "?rescue" skip the waiting, but are then paid for
 the time since the last rescue. Whoever finds a drifting crate earns far less than by a rescue. A fireboat earns nothing
 by itself.
 
@@ -69,15 +69,16 @@ end
 YARD_CONSTANT = "local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world\n"
 # By material: the ores from 1, then the ingots. Coal and uranium ingots are fuel, and have no price. Iron and aluminium are
 # cheap because there are rocks of both around the boat yard. The other ores are on islands 8 to 26 km away.
+IRON_ORE, IRON_INGOT = 1, 6
 ORE_PRICES = {
-    1: 5,     # iron ore
-    2: 6,     # aluminium ore
+    1: 7,     # iron ore
+    2: 8,     # aluminium ore
     3: 100,   # gold ore
     4: 80,    # gold-rich dirt
     5: 90,    # uranium ore
-    6: 15,    # iron ingot
-    7: 25,    # steel ingot, smelted from an iron ingot
-    8: 18,    # aluminium ingot
+    6: 20,    # iron ingot
+    7: 35,    # steel ingot, smelted from an iron ingot
+    8: 24,    # aluminium ingot
     9: 110,   # impure gold ingot
     10: 130,  # gold ingot
 }
