@@ -4,11 +4,12 @@
 #include "platform/text/capitals.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
+#include "serialisation/game_settings.h"
 #include "ui/widgets/containers/ui_element_clip_container.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
 
-static constexpr float seat_panel_margin = 0.02f, seat_panel_collapsed_height = 0.15f;
+static constexpr float seat_panel_margin = 0.02f, seat_panel_collapsed_height = 0.15f, hint_pitch = 0.05f;
 static constexpr uint32_t seat_panel_updates_before_fade = 600;
 
 static c_math_blend_value<float> make_height_blend(float height)
@@ -34,6 +35,13 @@ mm_string c_ui_driving_controls::get_hint() const
            get_localized_text(collapsed ? e_text::show_controls : e_text::hide_controls);
 }
 
+static mm_string get_view_hint()
+{
+    return get_difficulty_settings().third_person_vehicle
+               ? expand_action_placeholders("[$[action_camera_mode]] ") + get_localized_text(e_text::change_view)
+               : mm_string();
+}
+
 // Everything stacks upwards from the bottom edge, so that collapsing leaves the hint.
 void c_ui_driving_controls::init(mm_ui_draw_context& ui)
 {
@@ -52,6 +60,7 @@ void c_ui_driving_controls::init(mm_ui_draw_context& ui)
     body_text->geometry.styles[1].color = ui_color::good;
     body_text->geometry.styles[3].color = ui_color::error;
     hint_text = add_text(0, 1, get_hint(), ui_color::muted, 0.00042f, 0.8f);
+    view_hint_text = add_text(hint_pitch, 1, "", ui_color::muted, 0.00042f, 0.8f);
     separator = &clip_container->add<c_ui_element_rectangle>(ui, {seat_panel_margin, 0}, {size.x - 0.1f, ui_size::line},
                                                              corner, ui_color::grey);
 }
@@ -74,6 +83,9 @@ void c_ui_driving_controls::replace_lines(mm_ui_draw_context& ui, const mm_strin
 
 void c_ui_driving_controls::stack_texts(mm_ui_draw_context& ui)
 {
+    const mm_string view_hint = get_view_hint();
+    view_hint_text->set_text(ui, view_hint);
+    body_text->position.y = 0.1f + (view_hint.empty() ? 0 : hint_pitch);
     separator->position.y = body_text->position.y + body_text->size.y + 0.05f;
     title_text->position.y = separator->position.y + 0.02f;
     expanded_height = title_text->position.y + title_text->size.y + 0.1f;
@@ -115,7 +127,7 @@ void c_ui_driving_controls::update(mm_ui_draw_context& ui)
 
 void c_ui_driving_controls::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
 {
-    set_all_visible(ui, opacity, {title_text, body_text, hint_text, separator, background});
+    set_all_visible(ui, opacity, {title_text, body_text, hint_text, view_hint_text, separator, background});
 }
 
 void c_ui_driving_controls::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)

@@ -29,7 +29,7 @@ private:
     void restore_opacity(mm_ui_draw_context& ui);
     void stack_texts(mm_ui_draw_context& ui); // Call after changing them.
 
-    c_ui_element_text *title_text = nullptr, *body_text = nullptr, *hint_text = nullptr;
+    c_ui_element_text *title_text = nullptr, *body_text = nullptr, *hint_text = nullptr, *view_hint_text = nullptr;
     c_ui_element_composite_ext *separator = nullptr, *background = nullptr, *clip_container = nullptr;
     c_math_blend_value<float> height_blend, opacity_blend;
     uint32_t collapsed_updates = 0;
