@@ -242,7 +242,8 @@ def build_speedboat():
     """An open boat for two that is faster than it is thrifty."""
     stern, deck, beam = -12, 5, 6
     boat = Vehicle("Speedboat",
-                   "An open diesel boat for two. It reaches 11 m/s and goes 30 km on a tank." + AT_SEA,
+                   "An open diesel boat for two. It reaches 11 m/s and goes 30 km on a tank. Cargo stays aboard behind the "
+                   "seats." + AT_SEA,
                    WATER)
     helm = boat.add("seat", (2, deck + 1, 4), **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
     boat.add("seat_passenger", (-2, deck + 1, 4))
@@ -545,9 +546,9 @@ def build_plane():
     sinks gently, flares and brakes when they close the throttle."""
     half_span, tail = 24, -22
     plane = Vehicle("Plane",
-                    "A plane for two that flies 40 km. To take off, hold the throttle key: it needs 100 m. It flies level while "
-                    "you touch no key. To land, hold the other throttle key and aim the nose at the start of the runway. On "
-                    "water it only taxis." + CHARGING + " To tow it, press the button behind the wing.",
+                    "A plane for two that flies 40 km. To take off, turn into the wind and hold the throttle key for 100 m. It "
+                    "flies level while you touch no key. To land, hold the other throttle key and aim at the runway's start. "
+                    "On water it only taxis." + CHARGING + " To tow it, press the button behind the wing.",
                     (0, -2, 0.75))
     seat = plane.add("seat", (0, 1, 4), ai_type=3, axis_sensitivity_0=0.2, axis_sensitivity_3=1,
                      **label_keys(["Bank (left/right)", "Nose (down/up; to land, aim at the runway)", "Rudder",
@@ -610,7 +611,7 @@ def build_plane():
     # On the ground, the throttle sets the speed. A closed one brakes, and the key that closed it then drives backward.
     backward = combine("Backward", "clamp(0-2*x,0,1)*clamp(1-50*y,0,1)*clamp(2.5-z,0,1)", (seat, "Axis 4"), throttle,
                        ground_speed, voxel=under_floor.pop())
-    rolling = combine("Power on the Ground", "lerp(clamp((x*(20+28*max(x,0))-y)*0.5-max(0.03-x,0)*200,0-5,1),"
+    rolling = combine("Power on the Ground", "lerp(clamp((x*(20+40*max(x,0))-y)*0.5-max(0.03-x,0)*200,0-5,1),"
                       "0-0.5*z,clamp(50*z,0,1))", throttle, ground_speed, backward)
     power = combine("Power", "lerp(y*clamp(3+2*y,0,1),x,clamp(z*0.9-0.45,0,1))", flying, rolling, height)
     blades = combine("Blades", "clamp(0-1-80*x,0-1,1)", power, voxel=under_floor.pop())
@@ -713,6 +714,10 @@ def build_submarine():
     submarine.add("fluid_port", (2, floor + 2, 0), Y_TO_LEFT)
     bilge_pump = submarine.add("fluid_pump", (3, floor + 2, 0), TURNED_LEFT, custom_name="Cabin Pump")
     submarine.add("fluid_port", (5, floor + 2, 0), Y_TO_RIGHT)
+    # The emergency exit has one of its own. With water in the cabin, waves would keep the hatch closed.
+    submarine.add("fluid_port", (-2, floor + 2, 0), Y_TO_RIGHT)
+    exit_pump = submarine.add("fluid_pump", (-3, floor + 2, 0), TURNED_RIGHT, custom_name="Emergency Cabin Pump")
+    submarine.add("fluid_port", (-5, floor + 2, 0), Y_TO_LEFT)
     bilge_switch = submarine.add("button_toggle", (-1, roof, 2), Y_ASTERN, custom_name="Cabin Pump")
     submarine.link(bilge_switch, "State", bilge_pump, "On")
 
@@ -815,7 +820,10 @@ def build_submarine():
         submarine.link(first, first_label, gate, "A")
         submarine.link(second, second_label, gate, "B")
     submarine.link(either, "Result", hatch, "Open")
-    submarine.supply(submarine.add("battery_small", (1, roof - 1, 2)), hatch)
+    submarine.link(leaving, "Output", exit_pump, "On")
+    exit_battery = submarine.add("battery_small", (1, roof - 1, 2))
+    for part in (hatch, exit_pump):
+        submarine.supply(exit_battery, part)
     for y in range(roof, top): # at the side, so that both seats can be seen from the hatch
         submarine.add("ladder", (1, y, 0), UP_LEFT)
     # Swimmers climb aboard astern. A wall keeps them from walking off the tower.

@@ -661,6 +661,19 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
     }
 }
 
+TEST_F(example_vehicles, plane_takes_off_with_the_wind)
+{
+    constexpr float ground = 10;
+    (void)physics.create_box({0, ground - 10, 0}, {10000, 10, 10000}, 0, 0, 0, false, false);
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.override_weather = rules.override_wind = true;
+    scene.weather->wind_override = {0.2f, 0.2f}; // 12 m/s, which nine tenths of all winds don't exceed
+    const mm_vec3d start = board("plane", {0, ground + 1, -500});
+    hold({climb});
+    EXPECT_TRUE(run_until([&] { return place_of(*vehicle).y > start.y + 1; }, 900));
+    EXPECT_LT(place_of(*vehicle).z - start.z, 150);
+}
+
 // They close the throttle early or late, press a key for a third of a second each time that the plane doesn't aim at
 // the runway's start, and some pull the nose up at the end.
 TEST_F(example_vehicles, plane_stops_on_the_runway_for_pilots_who_aim_at_its_start)
@@ -770,11 +783,11 @@ TEST_F(example_vehicles, levers_that_stay_answer_at_once_from_their_end)
 }
 
 // Returns the share of the submarine's cabin, its largest compartment, that is full of water.
-static float get_cabin_fill(const c_scene_vehicle& submarine)
+static c_vehicle_compartment& get_cabin(const c_scene_vehicle& submarine)
 {
     const auto& rooms = submarine.bodies[0]->simulation.compartments;
     EXPECT_EQ(rooms.size(), 2u);
-    return (rooms[0]->capacity > rooms[1]->capacity ? rooms[0] : rooms[1])->fill;
+    return *(rooms[0]->capacity > rooms[1]->capacity ? rooms[0] : rooms[1]);
 }
 
 TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
@@ -814,7 +827,7 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
     EXPECT_GT(get_height(), afloat);
     EXPECT_LT(speed_of(*vehicle), 0.3f);
     expect_sound();
-    EXPECT_EQ(get_cabin_fill(*vehicle), 0);
+    EXPECT_EQ(get_cabin(*vehicle).fill, 0);
 }
 
 // Presses the submarine's emergency exit while its driver dives.
@@ -836,6 +849,15 @@ struct submarine_exit : example_vehicles
         tick(10);
         button.use(false, {}, false);
         tick(20);
+    }
+    void empty_main_batteries()
+    {
+        each_part<c_scene_vehicle_component_electric>(
+            [](auto& battery)
+            {
+                if (battery.definition->name == "battery_large")
+                    battery.set_charge(0);
+            });
     }
 
     c_vehicle_door_opening* hatch = nullptr;
@@ -865,7 +887,7 @@ TEST_F(submarine_exit, rises_from_any_depth_before_the_hatch_opens)
         tick(leaves_seat ? 36000 : 600);
         EXPECT_FALSE(hatch->open);
         EXPECT_GT(place_of(*vehicle).y, -3.1) << "afloat";
-        EXPECT_EQ(get_cabin_fill(*vehicle), 0);
+        EXPECT_EQ(get_cabin(*vehicle).fill, 0);
         remove(*vehicle);
         seat = nullptr;
     }
@@ -892,6 +914,41 @@ TEST_F(submarine_exit, rises_in_waves_and_stays_afloat)
     EXPECT_GT(place_of(*vehicle).y, -4.5);
 }
 
+// Its own battery then pumps the cabin dry, so that the boat rises. Waves may close the hatch early once.
+TEST_F(submarine_exit, opens_for_two_seconds_in_waves_with_a_wet_cabin_and_no_power)
+{
+    for (uint32_t seed : {1, 2, 11})
+    {
+        SCOPED_TRACE(seed);
+        scene.ocean->start_session(seed, nullptr);
+        scene.ocean->follow_cloud_wind({0.057f, 0.057f}); // 8 m/s
+        load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
+        hatch = get_component<c_scene_vehicle_component_door>(*vehicle, {2, 17, 0}).opening;
+        empty_main_batteries();
+        tick(10);
+        c_vehicle_compartment& cabin = get_cabin(*vehicle);
+        cabin.contents.vol[fluid_sea_water] = cabin.contents.vol_total = 0.13f * cabin.capacity;
+        int open_ticks = 0;
+        const auto opens = [&](int ticks)
+        {
+            return run_until(
+                [&]
+                {
+                    scene.ocean->update(network.network_tick + 1);
+                    open_ticks = hatch->open ? open_ticks + 1 : 0;
+                    return open_ticks > 120;
+                },
+                ticks);
+        };
+        EXPECT_FALSE(opens(600));
+        press();
+        if (!opens(1200))
+            press();
+        EXPECT_TRUE(opens(1200));
+        remove(*vehicle);
+    }
+}
+
 TEST_F(submarine_exit, opens_under_water_without_power_until_somebody_closes_it)
 {
     for (const float height : {-3.4f, -6.0f, -13.0f, -33.0f})
@@ -899,12 +956,7 @@ TEST_F(submarine_exit, opens_under_water_without_power_until_somebody_closes_it)
         SCOPED_TRACE(height);
         dive(std::max(height, -13.0f));
         ASSERT_FALSE(HasFatalFailure());
-        each_part<c_scene_vehicle_component_electric>(
-            [](auto& battery)
-            {
-                if (battery.definition->name == "battery_large")
-                    battery.set_charge(0);
-            });
+        empty_main_batteries();
         EXPECT_TRUE(run_until([&] { return place_of(*vehicle).y < height; }, 7200)) << place_of(*vehicle).y;
         press();
         press();
@@ -912,7 +964,7 @@ TEST_F(submarine_exit, opens_under_water_without_power_until_somebody_closes_it)
         tick(60);
         EXPECT_GT(get_component<c_scene_vehicle_component_door>(*vehicle, {2, 17, 0}).joint->get_value(), 0.7f) << "m";
         EXPECT_FALSE(run_until([&] { return !hatch->open; }, 3600));
-        EXPECT_GT(get_cabin_fill(*vehicle), 0.9f) << "flooded";
+        EXPECT_GT(get_cabin(*vehicle).fill, 0.9f) << "flooded";
         press();
         EXPECT_TRUE(run_until([&] { return !hatch->open; }, 120));
         press();
@@ -985,10 +1037,10 @@ TEST_F(example_vehicles, submarine_stays_afloat_when_its_emergency_exit_opens_in
     press(exit_button);
     tick_waves(900);
     EXPECT_GT(place_of(*vehicle).y, -4);
-    EXPECT_GT(get_cabin_fill(*vehicle), 0.02f);
+    EXPECT_GT(get_cabin(*vehicle).fill, 0.02f);
     press(pump_button);
     tick_waves(900);
-    EXPECT_EQ(get_cabin_fill(*vehicle), 0) << "the hatch stays closed";
+    EXPECT_EQ(get_cabin(*vehicle).fill, 0) << "the hatch stays closed";
 }
 
 TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_fresh_breeze)
