@@ -26,7 +26,6 @@ struct buried_vehicle
     c_vehicle_record* record;
     mm_mat4d upright; // its transform, before it is raised
     mm_aabb bounds;   // in the world, likewise
-    double depth;     // of its center below the ground
     double lift;      // that puts it above the ground everywhere
 };
 
@@ -47,6 +46,7 @@ mm_mat4d make_upright(const mm_mat4d& transform)
     return upright;
 }
 
+// Returns nothing for a vehicle whose center is above the ground: the ground pushes it up.
 std::optional<buried_vehicle> examine(const c_scene& scene, c_vehicle_record& record)
 {
     constexpr int32_t intervals = 4; // on each axis of the area that it covers
@@ -65,7 +65,7 @@ std::optional<buried_vehicle> examine(const c_scene& scene, c_vehicle_record& re
                                  bounds.min.z + (bounds.max.z - bounds.min.z) * j / intervals};
             highest = max(highest, find_ground(scene, at).value_or(highest));
         }
-    return buried_vehicle{&record, upright, bounds, *ground - center.y, highest + clearance - bounds.min.y};
+    return buried_vehicle{&record, upright, bounds, highest + clearance - bounds.min.y};
 }
 
 bool are_touching(const mm_aabb& a, const mm_aabb& b)
@@ -94,16 +94,9 @@ std::vector<buried_vehicle> take_group(std::vector<buried_vehicle>& vehicles)
 
 void raise_group(const c_scene& scene, const c_stream_batch& batch, const std::vector<buried_vehicle>& group)
 {
-    constexpr double min_depth = 1; // what has only sunk in a little gets free by itself
     double lift = 0;
-    bool is_buried = false;
     for (const buried_vehicle& vehicle : group)
-    {
         lift = max(lift, vehicle.lift);
-        is_buried |= vehicle.depth >= min_depth;
-    }
-    if (!is_buried)
-        return;
     for (const uint32_t id : batch.objects)
     {
         c_pseudo_object* const object = scene.dynamics->find_object(id);

@@ -1,4 +1,5 @@
-// Vehicles and characters of a saved world that are inside the ground, because an update of the game has moved it.
+// Vehicles and characters of a saved world that are inside the ground: an update of the game has moved it, or they were
+// pressed into it.
 #pragma once
 
 class c_scene;

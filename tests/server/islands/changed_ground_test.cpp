@@ -36,11 +36,9 @@ TEST(changed_ground_slow, what_a_save_has_inside_the_ground_stands_on_top)
         mm_vec3d place; // at the time of the save
         bool is_buried;
         uint32_t id = 0;
-    } vehicles[] = {{"below the summit", {-10, 5, 150}, true},
-                    {"on top of that", {-10, 5.5, 150}, true},
-                    {"upside down", {30, 4, 190}, true},
-                    {"in the shed", {-12, 2.3, 20}, false},
-                    {"in the yard", {10, 2.3, 10}, false}};
+    } vehicles[] = {{"below the summit", {-10, 5, 150}, true}, {"on top of that", {-10, 5.5, 150}, true},
+                    {"upside down", {30, 4, 190}, true},       {"just below the hillside", {0, 23.8, 160}, true},
+                    {"in the shed", {-12, 2.3, 20}, false},    {"in the yard", {10, 2.3, 10}, false}};
     for (parked& vehicle : vehicles)
         vehicle.id = session.place_vehicle(make_rigid_transform(vehicle.place + mm_vec3d{0, 60, 0}, {}), slab);
     for (const parked& vehicle : vehicles)
