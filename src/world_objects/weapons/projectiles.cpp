@@ -33,32 +33,6 @@ mm_vec3d get_projectile_lead(const mm_vec3& velocity)
     return vec3d_init_from_vec3(velocity * (0.5f / ticks_per_second));
 }
 
-static bool walks_along_reports(const c_scene_object_character& character)
-{
-    return character.is_driven && !character.is_seated() && !character.is_held();
-}
-
-// Returns the way between two places that a client reported, in the world. It is zero if they are on different bodies.
-static mm_vec3d get_way(const c_scene& scene, const c_network_position& from, const c_network_position& to)
-{
-    const mm_vec3d way = to.position - from.position;
-    if (from.vehicle_id != to.vehicle_id || from.body_index != to.body_index)
-        return {};
-    if (to.vehicle_id == 0)
-        return way;
-    mm_mat4d body;
-    return scene.local_vehicles->get_body_transform(to.vehicle_id, to.body_index, body)
-               ? mat4d_transform_vector(body, way)
-               : mm_vec3d();
-}
-
-mm_vec3d get_shooter_lead(const c_scene& scene, const c_scene_object_character& shooter)
-{
-    const c_network_path& path = shooter.network_path;
-    return g_is_server && walks_along_reports(shooter) ? get_way(scene, path.get_place(), path.get_reported_place())
-                                                       : mm_vec3d();
-}
-
 c_projectile* c_scene_projectiles::add_projectile(int32_t type, e_ammunition kind, const mm_vec3d& position,
                                                   const mm_vec3& velocity, const mm_vec3& heading, uint16_t owner)
 {
@@ -159,89 +133,6 @@ void c_scene_projectiles::shoot_down(const mm_physics_scene_object& sphere)
     }
 }
 
-static constexpr uint32_t trigger_ticks = 2; // from the frame that the shooter saw to the shot
-
-// Returns how many ticks ago the server's copies of the other players were where the shooter saw them when they pulled
-// the trigger.
-static uint32_t get_sight_delay(const mm_network_peer& shooter)
-{
-    constexpr uint32_t relay_ticks = 13; // a client follows each relayed position for ten, after a short reserve
-    constexpr float max_line_ticks = 24; // a slower line isn't made up for
-    const float line_ticks = static_cast<float>(shooter.round_trip_ms) * ticks_per_second / 1000;
-    return relay_ticks + trigger_ticks + static_cast<uint32_t>(min(line_ticks, max_line_ticks));
-}
-
-static double get_distance(const mm_ray& segment, const mm_vec3d& point)
-{
-    mm_vec3d nearest;
-    float share;
-    segment_closest_point(point, segment, static_cast<float>(vec3d_distance(segment.from, segment.to)), nearest, share);
-    return vec3d_distance(nearest, point);
-}
-
-// Returns how far the vehicle that the player is on moves them in a tick.
-static mm_vec3d get_vehicle_step(const mm_network_peer& player)
-{
-    const c_scene_object_character* const character = player.character ? player.character->get_character() : nullptr;
-    return player.attached_vehicle_id != 0 && character
-               ? vec3d_init_from_vec3(character->get_carrying_velocity() / ticks_per_second)
-               : mm_vec3d();
-}
-
-// Replaces the hits on players, and on vehicles with players aboard, by those on where the shooter saw them. Their
-// points are at the present places, and `hits` stays sorted.
-static void hit_players_as_seen(const mm_network_peer& shooter, const mm_ray& ray, int32_t mask, const c_scene& scene,
-                                const mm_network_api& network, mm_ring_queue<mm_raycast_hit>& hits)
-{
-    constexpr uint32_t uncertain_ticks = 3; // of the delay, because a client's reserve varies
-    constexpr double reach = 1.2;           // meters; more than from a character's position to any point of its body
-    constexpr double max_lead = 5;          // meters on foot; who is farther from where they were seen was teleported
-    const uint32_t delay = get_sight_delay(shooter);
-    for (const mm_network_peer* const player : network.joined_peers)
-    {
-        const c_scene_object_character* const target = player->character ? player->character->get_character() : nullptr;
-        if (player == &shooter || !target || !target->is_driven || target->is_held())
-            continue;
-        const uint32_t vehicle_id = player->attached_vehicle_id;
-        const bool are_together = vehicle_id == shooter.attached_vehicle_id;
-        const mm_vec3d vehicle_step = are_together ? mm_vec3d() : get_vehicle_step(*player) - get_vehicle_step(shooter);
-        const mm_vec3d vehicle_lead = are_together ? mm_vec3d()
-                                                   : player->vehicle_lead - shooter.vehicle_lead +
-                                                         vehicle_step * static_cast<double>(trigger_ticks);
-        if (vec3d_distance(target->get_position() - vehicle_lead, ray.from) >
-            vec3d_distance(ray.from, ray.to) + reach + max_lead)
-            continue;
-        const auto is_on_target = [&](const mm_raycast_hit& hit)
-        {
-            const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
-            const bool is_vehicle =
-                owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component);
-            return owner && (is_vehicle ? !are_together && owner->id == vehicle_id : owner == &target->user_record);
-        };
-        remove_ended(hits, is_on_target);
-        const c_network_path& path = target->network_path;
-        for (const uint32_t ticks : {delay, delay - uncertain_ticks, delay + uncertain_ticks})
-        {
-            mm_vec3d lead =
-                target->is_seated() ? mm_vec3d() : get_way(scene, path.get_earlier_place(ticks), path.get_place());
-            if (vec3d_length(lead) > max_lead)
-                lead = {};
-            lead += vehicle_lead + vehicle_step * (static_cast<double>(ticks) - static_cast<double>(delay));
-            const mm_ray shifted = {ray.from + lead, ray.to + lead};
-            if ((are_together || vehicle_id == 0) && get_distance(shifted, target->get_position()) > reach)
-                continue;
-            mm_ring_queue<mm_raycast_hit> seen;
-            scene.physics->raycast_all(shifted, seen, collision::ray_group, mask);
-            if (const auto hit = std::ranges::find_if(seen, is_on_target); hit != seen.end())
-            {
-                hits.push_back(*hit);
-                break;
-            }
-        }
-    }
-    std::ranges::stable_sort(hits, {}, &mm_raycast_hit::distance_squared);
-}
-
 // Returns true if a hit stops the projectile.
 bool c_scene_projectiles::cast_flight_ray(c_projectile& projectile, const mm_vec3d& step, c_scene& scene,
                                           mm_network_api& network)
@@ -256,7 +147,7 @@ bool c_scene_projectiles::cast_flight_ray(c_projectile& projectile, const mm_vec
     scene.physics->raycast_all(ray, hits, collision::ray_group, mask);
     const mm_network_peer* const shooter = g_is_server ? network.find_joined_peer(projectile.owner) : nullptr;
     if (shooter && !shooter->is_loopback)
-        hit_players_as_seen(*shooter, ray, mask, scene, network, hits);
+        targets.hit_as_seen(*shooter, ray, scene, hits);
     for (const mm_raycast_hit& hit : hits)
     {
         if (passes_through(projectile, hit.object, network))
@@ -405,6 +296,9 @@ bool c_scene_projectiles::take_shot(uint32_t tick, uint32_t weight)
 
 void c_scene_projectiles::update_projectiles(c_scene& scene, mm_network_api& network)
 {
+    const auto is_a_players = [](const c_projectile& shot) { return shot.owner != c_projectile::no_owner; };
+    if (g_is_server && std::ranges::any_of(projectiles, is_a_players))
+        targets.collect(scene);
     // Survivors move forward over the ended ones. A vacated slot keeps no sphere, so shoot_down finds each rocket once.
     uint32_t kept = 0;
     for (uint32_t i = 0; i < projectiles.size(); ++i)

@@ -11,10 +11,10 @@
 #include "physics/physics_user_record.h"
 #include "vehicle/framework/work_share.h"
 #include "world_objects/weapons/projectile_types.h"
+#include "world_objects/weapons/shot_targets.h"
 
 class c_particle_emitter;
 class c_scene;
-class c_scene_object_character;
 class mm_camera;
 class mm_immediate_drawing;
 class mm_network_api;
@@ -50,9 +50,6 @@ struct c_projectile
 // the physics step in flight has moved the targets on by one tick. But each of its rays covers a tick of the flight
 // past targets that stand still, so half of that motion fits best.
 mm_vec3d get_projectile_lead(const mm_vec3& velocity);
-// Returns how far the shooter is ahead of this machine's copy on the way that their client reports. It is zero on
-// clients, which start the projectile at the weapon that they show.
-mm_vec3d get_shooter_lead(const c_scene& scene, const c_scene_object_character& shooter);
 
 // A hit, or a detonation in the open.
 struct c_projectile_impact
@@ -128,6 +125,7 @@ private:
     void detonate(const c_projectile& rocket);
     void shoot_down(const mm_physics_scene_object& sphere);
 
+    c_shot_targets targets; // of the players' shots in this tick; only on the server
     c_search_turns shots;
     uint32_t last_shot_tick = 0;
     c_physics_user_record sphere_owner = {.kind = e_physics_user::projectile};

@@ -1,11 +1,13 @@
 // What players do with the items in their hands, on a moving vessel and for each other.
 #include "interaction_session.h"
 
+#include "network/events/character_events.h"
 #include "physics/physics_scene_object.h"
 #include "platform/settings/content_packs.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/weapons/projectiles.h"
 
 namespace
 {
@@ -16,6 +18,15 @@ struct hand_tools : interaction
     {
         const mm_vec3 motion = own(bob).velocity - own(ada).velocity;
         player.aim_at(copy_on(ada, id_of(bob)).get_position() + vec3d_init_from_vec3(motion * 0.08f));
+    }
+    // Fires one bullet. Returns whether it ends at something within 60 m.
+    bool does_shot_hit()
+    {
+        const auto& bullets = server.projectiles->projectiles;
+        player.key(action_equipment_use, true, 1);
+        EXPECT_TRUE(session.run_until([&] { return !bullets.empty(); }, 60));
+        player.key(action_equipment_use, false, 4);
+        return bullets.empty();
     }
 };
 
@@ -101,6 +112,32 @@ TEST_F(on_a_fast_raft, passenger_is_hit_from_the_shore)
     EXPECT_LT(own(bob).record->pseudo_health, 90);
 }
 
+TEST_F(on_a_fast_raft, what_it_passes_is_hit_from_it)
+{
+    embark();
+    take_in_hand(c_item_data::inventory_equipment_rifle);
+    const mm_mat4d place = make_rigid_transform(own(ada).get_position() + mm_vec3d{-25, 1, 60}, {});
+    const uint32_t buoy = session.place_vehicle(place, vehicle_design().fill({-1, 0, -1}, {1, 8, 1}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(buoy));
+    c_scene_vehicle& original = *server.local_vehicles->find_vehicle(buoy);
+    mm_physics_scene_object* const hull = original.bodies[0]->physics_object;
+    server.physics->set_gravity(0, hull);
+    original.set_transform(*server.physics, place);
+    server.physics->set_linear_velocity(hull, {});
+    const auto get_offset = [&]
+    {
+        const c_scene_vehicle& copy = *scene_of(ada).local_vehicles->find_vehicle(buoy);
+        return copy.bodies[0]->physics_object->transform.columns[3].xyz - own(ada).get_position();
+    };
+    ASSERT_TRUE(session.run_until([&] { return get_offset().z < 10; }, 600));
+    for (int i = 0; i < 5; ++i)
+    {
+        player.aim_at(own(ada).get_position() + get_offset() - vec3d_init_from_vec3(own(ada).velocity * 0.08f));
+        session.run(1);
+    }
+    EXPECT_TRUE(does_shot_hit());
+}
+
 TEST_F(on_a_fast_raft, what_leaves_a_vehicle_or_a_body_keeps_its_speed)
 {
     session.server.settings.mode.infinite_ammo = true;
@@ -160,6 +197,70 @@ TEST_F(hand_tools, players_hit_what_they_aim_at_while_one_of_them_runs)
             EXPECT_LT(own(bob).record->pseudo_health, 90) << name << ", shot " << shot;
         }
         hold(runner, {});
+    }
+}
+
+// No player's client reports where these are.
+TEST_F(hand_tools, shots_hit_vehicles_people_and_animals_that_move_without_players)
+{
+    constexpr int32_t dog = 28;
+    get_content_pack_flags().weapons_content_enabled = true;
+    take_in_hand(c_item_data::inventory_equipment_rifle);
+    const mm_vec3d start = origin + mm_vec3d{15, 1, -45};
+    const mm_mat4d place = make_rigid_transform(start, {});
+
+    // Shoots the target when it passes at this speed, in m/s.
+    const auto shoot_passing = [&](const auto& find_body, float speed, bool is_driven)
+    {
+        ASSERT_TRUE(session.run_until([&] { return find_body(server) && find_body(scene_of(ada)); }, 600));
+        mm_physics_scene_object& body = *find_body(server);
+        if (is_driven)
+            session.after_server_step = [this, &body, speed] {
+                server.physics->set_linear_velocity(&body, {0, min(body.linear_velocity.y, 0.0f), speed});
+            };
+        const mm_vec3d& shown = find_body(scene_of(ada))->transform.columns[3].xyz;
+        ASSERT_TRUE(session.run_until([&] { return shown.z > origin.z - 10; }, 2000));
+        for (int i = 0; i < 5; ++i)
+        {
+            player.aim_at(shown + mm_vec3d{0, 0, speed * 0.08});
+            session.run(1);
+        }
+    };
+    const auto shoot_living = [&](uint32_t target, float speed, bool is_driven)
+    {
+        const auto find_body = [&](const c_scene& world)
+        {
+            const c_pseudo_object* const object = world.dynamics->find_object(target);
+            return object && object->live ? object->live->get_body() : nullptr;
+        };
+        shoot_passing(find_body, speed, is_driven);
+        c_pseudo_object& object = *server.dynamics->find_object(target);
+        const float health = object.pseudo_health;
+        does_shot_hit();
+        session.run(5);
+        EXPECT_LT(object.pseudo_health, health);
+        session.after_server_step = {};
+        object.mark_for_removal();
+        session.run(10);
+    };
+    for (const uint32_t line_delay_ms : {0, 60})
+    {
+        SCOPED_TRACE(line_delay_ms);
+        session.line.min_delay_ms = session.line.max_delay_ms = line_delay_ms;
+        id = session.place_vehicle(place, vehicle_design().fill({-1, 0, -1}, {1, 8, 1}).to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        const auto find_hull = [&](const c_scene& world)
+        { return world.local_vehicles->find_vehicle(id)->bodies[0]->physics_object; };
+        server.physics->set_gravity(0, find_hull(server));
+        shoot_passing(find_hull, 15, true);
+        EXPECT_TRUE(does_shot_hit()) << "vehicle"; // which flies on
+
+        session.after_server_step = {};
+        shoot_living(server.dynamics->spawn_creature(1, place, dog)->id, 8, true);
+        const uint32_t survivor = add_survivor(start);
+        session.network.send_to_all<c_server_to_client_event_set_character_move_target>(survivor,
+                                                                                        start + mm_vec3d{0, 0, 100});
+        shoot_living(survivor, 3, false);
     }
 }
 
