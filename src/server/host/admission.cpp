@@ -200,8 +200,13 @@ bool handle_handshake(const c_session& session, const c_application_state_game& 
     if (refusal == admitted)
         return admit(session, peer, handshake.name), true;
     if (session.network.take_stranger_line(peer))
-        log_line("Refused %s, because %s: %s", session.network.describe_account(peer).c_str(),
-                 get_refusal_text(refusal), clean_player_name(handshake.name).c_str());
+    {
+        const mm_string version = clean_chat_line(handshake.version.view().substr(0, 20));
+        const mm_string versions = mm_string(" (") + version + " instead of " + network_version + ")";
+        log_line("Refused %s, because %s%s: %s", session.network.describe_account(peer).c_str(),
+                 get_refusal_text(refusal), refusal == other_version ? versions.c_str() : "",
+                 clean_player_name(handshake.name).c_str());
+    }
     const mm_ring_queue<uint64_t>& blacklist = session.network.settings.blacklist;
     const auto times = refusal == banned ? std::count(blacklist.begin(), blacklist.end(), peer.steam_id) : 1;
     for (auto i = times; i > 0; --i)

@@ -106,7 +106,7 @@ TEST_F(admission, refused_client_receives_only_the_reason)
     } cases[] = {
         {"0", "no password", [&](auto& said) { said.password = ""; }},
         {"1", "password is wrong", [&](auto& said) { said.password = std::string_view("open\0", 5); }},
-        {"2", "version", [&](auto& said) { said.version = ""; }},
+        {"2", "version (v0.1 instead of v", [&](auto& said) { said.version = "v0.1"; }},
         {"3", "full", [&](auto&) { network.max_players = 1; }},
         {"5", "whitelist", [&](auto&) { network.settings.whitelist.push_back(10); }},
         {"6", "banned", [&](auto&) { network.settings.blacklist.push_back(11); }},
