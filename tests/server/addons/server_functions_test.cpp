@@ -634,6 +634,7 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     session.run(5);
     const auto goal = last_event<c_server_to_client_event_add_map_object>();
     EXPECT_EQ(goal.radius, 60);
+    EXPECT_EQ(goal.map_object_id, marker.map_object_id) << "it leads those on who have marked the mission as active";
     EXPECT_EQ(last_event<c_server_to_client_event_set_map_label>().labels[0].text, "Bring Survivor Here");
     const mm_string where_to =
         "Make them follow you (interact key), and bring them to the boat yard or its dock. See your map (M).";

@@ -105,22 +105,20 @@ local function is_leaving(mission)
     return dial and dial.value > IDLE_SPEED
 end
 
-local function show_marker(peer)
+-- `mission.marker` is where the players have to go, because the game leads those there who have marked the mission as active: to
+-- the survivor, and once somebody has found them, to the yard. The survivor then has another mark, `mission.goal`.
+local function show_markers(peer)
     local mission = g_savedata.mission
     local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
-    server.addMapObject(peer, mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
+    server.addMapObject(peer, mission.goal or mission.marker, 2, 1, x, z, 0, 0, 0, mission.survivor, "Survivor", 30,
         ADVICE .. " Then bring them " .. GOAL .. '. If your boat is lost, type "?rescue" for a new one.')
     if next(mission.cleats) then -- The map shows a vehicle's name only below the pointer.
         server.addMapLabel(peer, mission.marker, 0, "Rescue Boat", YARD.x + BERTH.x, YARD.z + BERTH.z)
     end
-end
-
--- Shows where to bring a survivor whom players have found.
-local function show_goal(peer)
-    local goal = g_savedata.mission.goal
-    server.addMapObject(peer, goal, 0, 4, YARD.x, YARD.z, 0, 0, 0, 0, "Boat Yard", GOAL_RADIUS,
+    if not mission.goal then return end
+    server.addMapObject(peer, mission.marker, 0, 4, YARD.x, YARD.z, 0, 0, 0, 0, "Boat Yard", GOAL_RADIUS,
         "Bring the survivor " .. GOAL .. ".")
-    server.addMapLabel(peer, goal, 0, "Bring Survivor Here", YARD.x, YARD.z - 27) -- below the yard's name
+    server.addMapLabel(peer, mission.goal, 0, "Bring Survivor Here", YARD.x, YARD.z - 27) -- below the yard's name
 end
 
 local function announce_goal(peer, hint)
@@ -129,8 +127,8 @@ local function announce_goal(peer, hint)
 end
 
 local function remove_markers(mission)
-    server.removeMapID(EVERYONE, mission.marker)
     if mission.goal then server.removeMapID(EVERYONE, mission.goal) end
+    server.removeMapID(EVERYONE, mission.marker)
 end
 
 local function announce_mission(reader, has_boat)
@@ -172,7 +170,7 @@ local function start_mission()
     -- Typing "?rescue" pays no more for each minute than waiting does.
     local skipped = math.max((g_savedata.rest or 0) - (FULL_PAY - PAUSE), 0)
     g_savedata.mission.reward = math.floor(REWARD - (REWARD - EARLY_REWARD) * skipped / PAUSE)
-    show_marker(EVERYONE)
+    show_markers(EVERYONE)
     announce_mission(EVERYONE, true)
 end
 
@@ -293,8 +291,8 @@ local function replace_boat()
     end
     mission.survivor = survivor
     tie_up(mission)
-    server.removeMapID(EVERYONE, mission.marker)
-    show_marker(EVERYONE)
+    remove_markers(mission)
+    show_markers(EVERYONE)
     return true, is_left
 end
 
@@ -331,9 +329,8 @@ end
 
 function onPlayerJoin(account, name, peer)
     if not g_savedata.mission then return end
-    show_marker(peer)
+    show_markers(peer)
     if g_savedata.mission.goal then
-        show_goal(peer)
         announce_goal(peer)
     else
         announce_mission(peer, next(g_savedata.mission.cleats))
@@ -405,8 +402,9 @@ function onTick()
         end_mission("Survivor rescued", pay(mission.reward) .. give_credit(place) ..
             (mission.boat and " You may use the rescue boat until the next rescue." or ""), true)
     elseif not mission.goal and is_survivor_found(mission, place) then
+        remove_markers(mission)
         mission.goal = server.getMapID()
-        show_goal(EVERYONE)
+        show_markers(EVERYONE)
         announce_goal(EVERYONE)
     elseif not mission.goal and not mission.is_near_known and is_player_near(place, 15) then
         mission.is_near_known = true
