@@ -310,9 +310,17 @@ def add_dock(tile, models, z, x=0):
     add_ladder(tile, (x + 3.15, -1.1, z - 10), 1, math.pi / 2, is_decoration=True)
 
 
+# The fuel stations on the docks of these islands, as z and the fluid.
+FUEL_STATIONS = {
+    "island12": [(-46, DIESEL)],
+    "island_36_oil_refinery": [(-72, DIESEL), (-80, JET_FUEL), (-88, CRUDE_OIL)],
+}
+STATION_X = -2.2  # at the west side of the dock
+
+
 def add_fuel_station(tile, z, fluid, is_sell=False):
-    """Adds a fuel station at the west side of the dock, where ships can reach its connector and its hose anchor."""
-    position = (-2.2, YARD + 0.18, z)
+    """Adds a fuel station where ships can reach its connector and its hose anchor."""
+    position = (STATION_X, YARD + 0.18, z)
     tile.add("edit_areas", position, id=f"fuel_station_{fluid}", size=(2, 2, 2), is_static=True,
              default_vehicle="fuel_station" if is_sell else f"fuel_station_{fluid}")
     tile.add("tile_markers", position, marker_type=FUEL, fluid_type=fluid, fluid_is_sell=is_sell)
@@ -392,7 +400,8 @@ def make_start_island(models, wildlife):
                   label="Land Workbench")
     add_pavement(tile, "vehicle_pad", (11, -14, 31, 4))
     add_shed(tile, models, -12, YARD, 20)
-    add_fuel_station(tile, -46, DIESEL)
+    for z, fluid in FUEL_STATIONS[tile.name]:
+        add_fuel_station(tile, z, fluid)
 
     add_lamp(tile, models, (3, YARD, 12))
     tile.add("meshes", (3, YARD + 6.1, 12), id="vane", file_name=models["vane"].path + ".mesh")
@@ -473,7 +482,7 @@ def make_refinery(models, wildlife):
     for x in (-30, -10, 10, 30):
         tile.add_model(models["silo"], (x, YARD, 25))
     add_shed(tile, models, 0, YARD, -15)
-    for z, fluid in ((-72, DIESEL), (-80, JET_FUEL), (-88, CRUDE_OIL)):
+    for z, fluid in FUEL_STATIONS[tile.name]:
         add_fuel_station(tile, z, fluid, is_sell=fluid == CRUDE_OIL)
     tile.add("tile_markers", (0, YARD, 0), marker_type=MAP_LABEL, string_data="Refinery", icon=7)
     tile.write()

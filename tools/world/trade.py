@@ -1,5 +1,6 @@
 """The addons with which players earn money on the water: cargo to deliver, and a buyer of ore."""
 
+from world.islands import FUEL_STATIONS, STATION_X, YARD
 from world.lib.economy import (CARGO_CRATES, CARGO_PRICE, CREDIT_FUNCTION, DESCRIBE_WAY_FUNCTION, MATERIAL_NAMES, ORE_PRICES,
                                PAY_FUNCTION, YARD_CONSTANT)
 from world.lib.output import write
@@ -320,7 +321,8 @@ end
 
 ORE_SCRIPT = """\
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges vehicles at the railway's stops.
+-- 100 m hold. Also supplies fuel to the islands where vehicles are and hoses to the fuel stations, and charges vehicles at the
+-- railway's stops.
 """ + YARD_CONSTANT + """local PRICES = {""" + ", ".join(f"[{material}] = {price}" for material, price in ORE_PRICES.items()) + """}
 local NAMES = {""" + ", ".join(f'"{name}"' for name in MATERIAL_NAMES) + """}
 local REACH = 100
@@ -331,6 +333,11 @@ local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 local JET_FUEL_SUPPLY = 400
 local TILE = 1000 -- meters
 local STATIONS = {""" + ", ".join(f'"{tile}"' for tile in STATIONS) + """}
+local HOSE, HOSE_PAUSE = 16, 10 * 60 -- an item, and the ticks until the next one
+local HOSE_PLACES = { -- on the dock beside each fuel station, from the island's middle
+""" + "".join(f'    {{tile = "{tile}", x = {STATION_X}, y = {YARD + 0.35}, z = {z + 1}}},\n'
+              for tile, stations in FUEL_STATIONS.items() for z, _ in stations) + """\
+}
 local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
 local EVERYONE, SERVER = -1, 0 -- as peers
 
@@ -443,6 +450,23 @@ local function supply_fuel()
     end
 end
 
+-- Whoever has no hose aboard finds one beside the pump. A hose that somebody has taken is another object, also once they drop it.
+local function supply_hoses()
+    g_savedata.hoses = g_savedata.hoses or {} -- a world of an earlier version has none
+    local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
+    for i, place in ipairs(HOSE_PLACES) do
+        local island, has_island = server.getTileTransform(yard, "data/tiles/" .. place.tile .. ".xml", 200000)
+        local start = matrix.multiply(island, matrix.translation(place.x, place.y, place.z))
+        local hose = g_savedata.hoses[i] or 0
+        local hose_place, exists = server.getObjectPos(hose)
+        if has_island and not exists then
+            g_savedata.hoses[i] = server.spawnEquipment(start, HOSE, 0, 0)
+        elseif has_island and matrix.distance(hose_place, start) > 5 then
+            server.setObjectPos(hose, start) -- It fell into the sea.
+        end
+    end
+end
+
 -- A workbench charges only its own vehicles, and a train or plane may be far from home.
 local function charge_vehicles()
     local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
@@ -464,6 +488,7 @@ local ticks = 0
 function onTick()
     ticks = ticks + 1
     if ticks % 3600 == 0 then supply_fuel() end
+    if ticks % HOSE_PAUSE == 0 then supply_hoses() end
     if ticks % CHARGE_PAUSE == 0 then charge_vehicles() end
     empty_next_hopper()
 end

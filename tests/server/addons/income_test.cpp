@@ -399,6 +399,37 @@ TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 2000.0");
 }
 
+// The nearest hose was aboard the rescue boat, which may be at sea.
+TEST_F(income_slow, every_fuel_station_has_a_hose)
+{
+    start("default_resource_trading");
+    const auto count_hoses = [&](const mm_vec3d& station)
+    {
+        return std::ranges::count_if(scene.dynamics->objects,
+                                     [&](const std::unique_ptr<c_pseudo_object>& object)
+                                     {
+                                         return object->item.item == c_item_data::inventory_equipment_hose &&
+                                                vec3d_distance(object->get_position(), station) < 2;
+                                     });
+    };
+    uint32_t stations = 0;
+    for (const char* const change :
+         {"", "despawnObject(g_savedata.hoses[1], true)", "setObjectPos(g_savedata.hoses[1], at(90, 0, -90))"})
+    {
+        run(change);
+        session.run(660);
+        for (const c_pseudo_data_tile* const tile : scene.tiles->tiles)
+        {
+            for (const c_pseudo_data_tile::fuel_station_record& station : tile->fuel_stations)
+            {
+                EXPECT_EQ(count_hoses(station.position), 1) << tile->name.c_str() << " after: " << change;
+                ++stations;
+            }
+        }
+    }
+    EXPECT_GE(stations, 12u) << "the refinery's, too";
+}
+
 // An electric train was stranded at the end of its way, because only the workbench that it came from charges it.
 TEST_F(income_slow, stops_charge_trains)
 {

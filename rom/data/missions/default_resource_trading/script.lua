@@ -1,5 +1,6 @@
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the islands where vehicles are, and charges vehicles at the railway's stops.
+-- 100 m hold. Also supplies fuel to the islands where vehicles are and hoses to the fuel stations, and charges vehicles at the
+-- railway's stops.
 local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world
 local PRICES = {[1] = 7, [2] = 8, [3] = 100, [4] = 80, [5] = 90, [6] = 20, [7] = 35, [8] = 24, [9] = 110, [10] = 130}
 local NAMES = {"iron ore", "aluminium ore", "gold ore", "gold-rich dirt", "uranium ore", "iron ingot", "steel ingot", "aluminium ingot", "impure gold ingot", "gold ingot"}
@@ -11,6 +12,13 @@ local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
 local JET_FUEL_SUPPLY = 400
 local TILE = 1000 -- meters
 local STATIONS = {"arctic_island_shipbreaking", "island_33_tile_04", "mega_island_8_0", "mainland_container_depot", "island_harbor_station"}
+local HOSE, HOSE_PAUSE = 16, 10 * 60 -- an item, and the ticks until the next one
+local HOSE_PLACES = { -- on the dock beside each fuel station, from the island's middle
+    {tile = "island12", x = -2.2, y = 2.35, z = -45},
+    {tile = "island_36_oil_refinery", x = -2.2, y = 2.35, z = -71},
+    {tile = "island_36_oil_refinery", x = -2.2, y = 2.35, z = -79},
+    {tile = "island_36_oil_refinery", x = -2.2, y = 2.35, z = -87},
+}
 local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
 local EVERYONE, SERVER = -1, 0 -- as peers
 
@@ -134,6 +142,23 @@ local function supply_fuel()
     end
 end
 
+-- Whoever has no hose aboard finds one beside the pump. A hose that somebody has taken is another object, also once they drop it.
+local function supply_hoses()
+    g_savedata.hoses = g_savedata.hoses or {} -- a world of an earlier version has none
+    local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
+    for i, place in ipairs(HOSE_PLACES) do
+        local island, has_island = server.getTileTransform(yard, "data/tiles/" .. place.tile .. ".xml", 200000)
+        local start = matrix.multiply(island, matrix.translation(place.x, place.y, place.z))
+        local hose = g_savedata.hoses[i] or 0
+        local hose_place, exists = server.getObjectPos(hose)
+        if has_island and not exists then
+            g_savedata.hoses[i] = server.spawnEquipment(start, HOSE, 0, 0)
+        elseif has_island and matrix.distance(hose_place, start) > 5 then
+            server.setObjectPos(hose, start) -- It fell into the sea.
+        end
+    end
+end
+
 -- A workbench charges only its own vehicles, and a train or plane may be far from home.
 local function charge_vehicles()
     local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
@@ -155,6 +180,7 @@ local ticks = 0
 function onTick()
     ticks = ticks + 1
     if ticks % 3600 == 0 then supply_fuel() end
+    if ticks % HOSE_PAUSE == 0 then supply_hoses() end
     if ticks % CHARGE_PAUSE == 0 then charge_vehicles() end
     empty_next_hopper()
 end
