@@ -308,6 +308,8 @@ def add_dock(tile, models, z, x=0):
     add_ladder(tile, (x - 3.15, -1.1, z - 14), 1, -math.pi / 2)
     # Crews climb ashore between the posts. As a decoration, this ladder leaves the tile's saved state as it was.
     add_ladder(tile, (x + 3.15, -1.1, z - 10), 1, math.pi / 2, is_decoration=True)
+    # This one is for crews who climb over the bow. Many bows are too low to jump from.
+    add_ladder(tile, (x, -1.1, z - 20.15), 1, math.pi, is_decoration=True)
 
 
 # The fuel stations on the docks of these islands, as z and the fluid.
