@@ -152,7 +152,14 @@ static void step_off_ladder(mm_physics_scene& physics, c_scene_object_character&
         height < character.ladder.segment->reach / 2 - end_margin)
         return;
     const mm_vec3d top = character.get_position();
-    const std::vector<mm_vec3d> places = find_floors_around(physics, character, top, step, max_drop);
+    std::vector<mm_vec3d> places = find_floors_around(physics, character, top, step, max_drop);
+    // At a dock, the boat behind the climber is within reach, too. The ladder leads to the floor that it hangs on.
+    const c_scene_ladder_segment& segment = *character.ladder.segment;
+    const mm_vec3d outward =
+        mat4d_transform_vector(segment.object->transform, vec3d_init_from_vec3(segment.orientation.columns[1]));
+    const auto is_ahead = [&](const mm_vec3d& place) { return vec3d_dot(place - top, outward) < -step / 2; };
+    if (std::ranges::any_of(places, is_ahead))
+        std::erase_if(places, std::not_fn(is_ahead));
     mm_vec3d inward;
     for (const mm_vec3d& place : places)
         inward += place - top;

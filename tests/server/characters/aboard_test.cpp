@@ -163,6 +163,30 @@ TEST_F(aboard, climbers_land_on_deck_wherever_they_look)
     hold(ada, {});
 }
 
+// A boat at a dock is closer behind a climber than the dock is ahead.
+TEST_F(shared_world, climbers_land_on_the_deck_that_the_ladder_hangs_on)
+{
+    constexpr mm_vec3i ladder = {};
+    const mm_vec3d place = origin + mm_vec3d{0, 1, 0};
+    vehicle_design design;
+    for (int y = -4; y <= 8; ++y)
+        design.add("ladder", {0, y, 0}).turn("1,0,0,0,0,-1,0,1,0");
+    design.fill({-8, 7, 1}, {8, 7, 20}).fill({-8, 2, -12}, {8, 2, -1});
+    const uint32_t id = session.place_vehicle(make_rigid_transform(place, {}), design.make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    teleport(ada, place + mm_vec3d{0, 1.6, -1});
+    ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, ladder}, -1);
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
+    face(ada, own(ada).get_position() + mm_vec3d{0, 0, 100});
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 300));
+    session.run(30);
+    hold(ada, {});
+    session.run(60);
+    EXPECT_EQ(own(ada).ground.vehicle_id, id);
+    EXPECT_GT(own(ada).get_position().z, place.z);
+}
+
 // The reports from before still arrive afterwards. A climber who is flung heels the boat.
 TEST_F(aboard, survivor_follows_from_the_water_up_the_ladder)
 {
