@@ -132,24 +132,25 @@ void raise_buried_vehicles(const c_scene& scene, const c_stream_batch& batch)
         raise_group(scene, batch, take_group(buried));
 }
 
-void raise_buried_characters(const c_scene& scene, const c_stream_batch& batch, mm_network_api& network)
+void raise_buried_objects(const c_scene& scene, const c_stream_batch& batch, mm_network_api& network)
 {
-    constexpr double standing_height = 1; // of a character's center
+    constexpr double standing_height = 1; // of a character's center; others fall the rest of the way
+    constexpr double overlap = 0.1;       // of a small object that lies on the ground
     for (const uint32_t id : batch.objects)
     {
-        c_pseudo_object* const character = scene.dynamics->find_object(id);
-        if (!character || !std::exchange(character->is_restored, false))
+        c_pseudo_object* const object = scene.dynamics->find_object(id);
+        if (!object || !std::exchange(object->is_restored, false))
             continue;
-        mm_vec3d& position = character->transform.columns[3].xyz;
-        const std::optional<double> ground = find_ground(scene, position);
+        mm_vec3d& position = object->transform.columns[3].xyz;
+        const std::optional<double> ground = find_ground(scene, position + mm_vec3d{0, overlap, 0});
         if (!ground)
             continue;
         const double lift = *ground + standing_height - position.y;
         position.y += lift;
-        log_line("A character was inside the ground at x %.0f m, z %.0f m, and was raised by %.1f m.", position.x,
+        log_line("Object %u was inside the ground at x %.0f m, z %.0f m. It was raised by %.1f m.", id, position.x,
                  position.z, lift);
-        if (character->char_network_peer_id != c_pseudo_object::no_peer)
-            network.send_to_all<c_server_to_client_event_teleport_player>(character->char_network_peer_id, position,
+        if (object->char_network_peer_id != c_pseudo_object::no_peer)
+            network.send_to_all<c_server_to_client_event_teleport_player>(object->char_network_peer_id, position,
                                                                           false);
     }
 }

@@ -1,5 +1,5 @@
-// Vehicles and characters of a saved world that are inside the ground: an update of the game has moved it, or they were
-// pressed into it.
+// Vehicles, characters and loose objects of a saved world that are inside the ground: an update of the game has moved
+// it, or they were pressed into it.
 #pragma once
 
 class c_scene;
@@ -10,6 +10,6 @@ struct c_stream_batch;
 // each vehicle once after a save was loaded. Call when the batch's tiles have their collision.
 void raise_buried_vehicles(const c_scene& scene, const c_stream_batch& batch);
 
-// The same for characters. Call it after the vehicles are in place. Players who have just returned are told, because
-// their clients already have the old position.
-void raise_buried_characters(const c_scene& scene, const c_stream_batch& batch, mm_network_api& network);
+// The same for characters, creatures and loose objects. Call it after the vehicles are in place. Players who have just
+// returned are told, because their clients already have the old position.
+void raise_buried_objects(const c_scene& scene, const c_stream_batch& batch, mm_network_api& network);

@@ -189,7 +189,7 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
             continue;
         }
         raise_buried_vehicles(scene, *batch);
-        raise_buried_characters(scene, *batch, network);
+        raise_buried_objects(scene, *batch, network);
         const bool is_heap = batch->objects.size() > max_added_together;
         const auto add_objects = [&]
         {

@@ -110,7 +110,7 @@ public:
     e_pseudo_object_state state = e_pseudo_object_state::dormant;
     bool marked_for_removal = false; // deleted by the next world synchronization
     bool is_discard = false;         // removed instead of going dormant when the players leave
-    bool is_restored = false;        // a character that was read from a save and hasn't been live since
+    bool is_restored = false;        // it was read from a save, hasn't been live since, and belongs above the ground
     e_dynamic_object_type type;
     mm_mat4d transform;
     std::unique_ptr<c_pseudo_object_live> live; // null unless live

@@ -152,14 +152,21 @@ void c_pseudo_object_table::move_object(c_pseudo_object& object, const mm_vec3d&
         register_object(object);
 }
 
+// Drill rods are lowered into the ground. Bombs and fires are placed on something, and sea animals swim.
+static bool belongs_above_ground(e_dynamic_object_type type)
+{
+    using enum e_dynamic_object_type;
+    return type != drill_rod && type != bomb && type != fire && type != animal;
+}
+
 void c_pseudo_object_table::register_all()
 {
     constexpr uint32_t time_to_return = 5 * 60 * 60; // ticks after the start that players keep their seat
     for (const std::unique_ptr<c_pseudo_object>& object : objects)
     {
+        object->is_restored = g_is_server && belongs_above_ground(object->type);
         if (g_is_server && object->type == e_dynamic_object_type::character)
         {
-            object->is_restored = true;
             if (object->char_steam_id != UINT64_MAX && object->attach_state.vehicle_seat.is_attached)
                 object->leave_seat_tick = time_to_return;
             if (object->char_type == e_char_type::player)

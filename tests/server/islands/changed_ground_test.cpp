@@ -53,6 +53,8 @@ TEST(changed_ground_slow, what_a_save_has_inside_the_ground_stands_on_top)
     session.run(1); // the records follow
     const uint32_t crate =
         get_scene().dynamics->add_object(make_rigid_transform({-10, 6.1, 150}, {}), e_dynamic_object_type{2}).id;
+    const uint32_t lost =
+        get_scene().dynamics->spawn_object(make_rigid_transform({-50, 3, 150}, {}), e_dynamic_object_type::loot)->id;
     c_pseudo_object& absent =
         get_scene().dynamics->spawn_character(make_rigid_transform({-40, 3, 150}, {}), e_char_type::player, 0, 0, {});
     absent.char_steam_id = 11;
@@ -86,6 +88,8 @@ TEST(changed_ground_slow, what_a_save_has_inside_the_ground_stands_on_top)
     }
     const mm_vec3d& cargo = get_scene().dynamics->find_object(crate)->get_position();
     EXPECT_GT(cargo.y, get_height(cargo)) << "what was on board comes along";
+    const mm_vec3d& found = get_scene().dynamics->find_object(lost)->get_position();
+    EXPECT_NEAR(found.y - get_height(found), 0.4, 0.3) << "a crate that lay there alone";
     const auto moves = returned.get_events<c_server_to_client_event_teleport_player>();
     ASSERT_EQ(moves.size(), 1u) << "a player who had logged off there";
     EXPECT_GT(moves[0]->position.y, get_height(moves[0]->position));
