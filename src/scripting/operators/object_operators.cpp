@@ -95,6 +95,7 @@ void c_script_operators::set_object_pos(mm_network_api& network, uint32_t id, co
         character->input.reset();
         character->reset_network_positions();
         character->snap_pending = false;
+        object->live->await_ground();
     }
     else if (object->live)
         object->live->set_position(physics, position);

@@ -310,12 +310,13 @@ static bool is_motionless(const mm_physics_scene_object& body)
     return body.linear_velocity == mm_vec3() && body.angular_velocity == mm_vec3();
 }
 
-// On a client, an object arrives before the tile or the vehicle that it lies on, and the tile may leave first.
+// On a client, an object arrives before the tile or the vehicle that it lies on, and the tile may leave first. On the
+// server, a script may move an object to an island that isn't loaded.
 static bool is_ground_missing(const c_scene& scene, const mm_vec3d& position)
 {
     constexpr double largest_half_size = 10; // meters; further above the sea floor, an object floats or sinks
 
-    if (scene.local_vehicles->is_loading_near(position))
+    if (!g_is_server && scene.local_vehicles->is_loading_near(position))
         return true;
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(position);
     if (tile && tile->is_simulating())
@@ -324,13 +325,23 @@ static bool is_ground_missing(const c_scene& scene, const mm_vec3d& position)
            position.y < scene.tiles->compute_sea_floor_height(position) + largest_half_size;
 }
 
-// Keeps an object that the client simulates where the server has it.
+void c_pseudo_object_live::await_ground()
+{
+    const c_scene_object* const object = get_scene_object();
+    is_waiting_for_ground = object != nullptr;
+    if (object)
+        waiting_position = object->get_position();
+}
+
+// Keeps an object that this process simulates in its place.
 void c_pseudo_object_live::hold_until_ground_loads(const c_scene& scene)
 {
-    const bool is_loose = character ? !character->is_player() && !character->carrier && !character->is_seated() &&
-                                          !character->is_on_ladder()
-                                    : movable && !movable->carrier && !movable->is_attached() &&
-                                          !movable->uses_snapshots() && (!is_at_rest() || is_waiting_for_ground);
+    const bool is_loose =
+        character
+            ? !character->is_player() && !character->carrier && !character->is_seated() && !character->is_on_ladder()
+        : creature ? g_is_server && !creature->carrier && !creature->seat
+                   : movable && !movable->carrier && !movable->is_attached() &&
+                         (g_is_server || !movable->uses_snapshots()) && (!is_at_rest() || is_waiting_for_ground);
     const bool was_waiting = is_waiting_for_ground;
     is_waiting_for_ground = is_loose && is_ground_missing(scene, get_scene_object()->get_position());
     if (is_waiting_for_ground && movable)
@@ -338,9 +349,10 @@ void c_pseudo_object_live::hold_until_ground_loads(const c_scene& scene)
     else if (is_waiting_for_ground)
     {
         if (!was_waiting)
-            waiting_position = character->get_position();
-        character->set_velocity(*scene.physics, {});
-        character->set_position(*scene.physics, waiting_position);
+            waiting_position = get_scene_object()->get_position();
+        if (character)
+            character->set_velocity(*scene.physics, {});
+        get_scene_object()->set_position(*scene.physics, waiting_position);
     }
     else if (was_waiting && movable)
         scene.physics->set_activate(movable->body);
@@ -441,8 +453,9 @@ void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
             return_character_to_rest(*scene.physics);
         else
             return_to_rest(*scene.physics);
-        hold_until_ground_loads(scene);
     }
+    if (!g_is_server || is_waiting_for_ground)
+        hold_until_ground_loads(scene);
 }
 
 void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3d& position)
@@ -458,6 +471,7 @@ void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3
     }
     if (fire)
         fire->position = position;
+    await_ground();
 }
 
 mm_physics_scene_object* c_pseudo_object_live::get_body() const

@@ -34,6 +34,7 @@ struct c_pseudo_object_live
 
     void update(c_scene& scene, mm_network_api& network); // once per tick
     void set_position(mm_physics_scene& physics, const mm_vec3d& position);
+    void await_ground(); // for an object that has been moved: holds it there until the ground is loaded
     mm_physics_scene_object* get_body() const;    // the main body; null for a fire
     bool get_local_bounds(mm_aabb& bounds) const; // returns false and writes nothing if it has no extent
 
@@ -64,8 +65,8 @@ private:
     void create_fire(c_scene& scene, const c_pseudo_object& record);
     void create_flare(c_scene& scene, const c_pseudo_object& record);
 
-    bool is_waiting_for_ground = false; // on a client
-    mm_vec3d waiting_position;          // of a character that waits
+    bool is_waiting_for_ground = false;
+    mm_vec3d waiting_position;          // of a character or creature that waits
     std::optional<mm_mat4d> rest_place; // on a client: where the object is at rest on the server
     uint32_t disturbed_ticks = 0;       // since something woke the sleeping copy
     uint32_t still_ticks = 0;           // since the copy of somebody who lies came to rest

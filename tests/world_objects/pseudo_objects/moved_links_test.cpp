@@ -4,6 +4,8 @@
 #include "support/captured_log.h"
 #include "support/live_world.h"
 #include "support/vehicle_rig.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
@@ -301,6 +303,33 @@ TEST_F(moved_links, are_released_or_taken_along)
         }
     EXPECT_EQ(log.text().find("is released"), std::string::npos) << "nothing was left to the last resort:\n"
                                                                  << log.text();
+}
+
+// A script may prepare a place that no player is near. Streaming unloads what it has moved there up to a second later.
+TEST_F(moved_links, whatever_is_moved_to_an_island_that_is_not_loaded_stays_above_it)
+{
+    scene.tiles->on_event_add_tile({9, 0}, false); // nothing loads it here
+    scene.tiles->find_tile_at_index({9, 0})->name = "data/tiles/missing.xml";
+    c_pseudo_object& dead = spawn_person();
+    dead.pseudo_health = dead.pseudo_incapacitated_ticks = 0;
+    const c_pseudo_object* const moved[] = {&spawn_dog(),
+                                            &spawn_person(),
+                                            &dead,
+                                            &add(e_type::none, at(30, height, 0)),
+                                            &add(e_type::loot, at(40, height, 0)),
+                                            &add(e_type::drill_rod, at(50, height, 0))};
+    run(70); // past a streaming search
+    for (double x = 8900; const c_pseudo_object* const object : moved)
+        script.set_object_pos(network, object->id, {x += 20, 20, 0});
+    for (int tick = 0; tick < 70; ++tick)
+    {
+        run(1);
+        for (const c_pseudo_object* const object : moved)
+            ASSERT_NEAR(object->get_position().y, 20, 0.1) << static_cast<int>(object->type) << " in tick " << tick;
+    }
+    for (const c_pseudo_object* const object : moved)
+        EXPECT_FALSE(object->live);
+    clear();
 }
 
 // A boat that is put back to the start line must not sail on.
