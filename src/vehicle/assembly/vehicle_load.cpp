@@ -7,6 +7,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/propulsion/joints/multibody.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -157,7 +158,14 @@ std::vector<std::vector<uint32_t>> find_joined_bodies(const c_scene_vehicle& veh
     return groups;
 }
 
-// Returns whether the body is, or can come, between two others that press on it through joints.
+// Returns whether the two halves of a joint slide along each other.
+bool is_slider(c_scene_vehicle_component_dynamic_base& half, c_scene_vehicle_component_dynamic_base& other_half)
+{
+    const c_scene_vehicle_component_multibody *const a = half.as_multibody(), *const b = other_half.as_multibody();
+    return a && b && (a->is_slider() || b->is_slider()); // only the primary half's definition has the type
+}
+
+// Returns whether the body is, or can come, between two others or two sliders that press on it through joints.
 bool passes_torque_on(const c_scene_vehicle_body& body)
 {
     const c_scene_vehicle_body* neighbor = nullptr;
@@ -169,7 +177,7 @@ bool passes_torque_on(const c_scene_vehicle_body& body)
             has_more = true;
         else if (other && !component->as_winch() && !other->as_winch())
         {
-            has_more |= neighbor && other->body != neighbor;
+            has_more |= neighbor && (other->body != neighbor || is_slider(*component, *other));
             neighbor = other->body;
         }
     }
