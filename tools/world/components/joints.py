@@ -95,10 +95,11 @@ def make():
         spring.add_cylinder((0, height, 0), 1, 0.1, 0.025, DARK)
     make_joint("multibody_suspension", "Suspension", "A spring that pushes its two halves apart. A load of 1 t presses "
                "it in by 10 cm.", SPRING, [], tags="spring,shock absorber", **stroke | {"mesh": spring})
-    make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps crude oil from the Well Head below it while a piston, for "
-               "example, moves its head up and down. The refinery buys the oil.",
+    make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps crude oil from the Well Head below it while something moves "
+               "its head up and down. For example, put a Piston's head against it, and join the two heads with the Merge "
+               "tool. The refinery on the map buys the oil.",
                PUMPJACK, [node_out(FLUID, "Oil", "Lets the oil out.", DOWN, RIGHT)], tags="oil rig",
-               links=couplings(coupling("oil_rig", DOWN, DOWN, "pumpjack", 1)), **stroke)
+               links=couplings(coupling("oil_rig", DOWN, DOWN, "pumpjack", 1)), pump_pressure=20, **stroke)
 
     make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,

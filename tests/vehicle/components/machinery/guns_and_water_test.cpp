@@ -12,6 +12,7 @@
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/solid_rocket.h"
 #include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -349,6 +350,45 @@ TEST_F(connected_machines, well_reaches_the_oil_below_the_sea_floor_once_its_rod
         run(600);
         EXPECT_EQ(pump() > 0.1f, is_over_oil) << rod.get_position().y;
         EXPECT_EQ(shows("Rod doesn't reach oil"), !is_over_oil);
+    }
+}
+
+TEST_F(connected_machines, piston_fills_a_barges_tank_from_a_well_once_its_head_is_merged_with_the_pumpjacks)
+{
+    constexpr mm_vec3i pumpjack, piston = {0, 7, 0}, tank = {2, -1, 0}, battery = {-4, 0, -5};
+    for (const bool is_merged : {false, true})
+    {
+        vehicle_design design;
+        design.add("oil_rig_well_head", {0, -2, 0})
+            .add("oil_rig_pumpjack_a", pumpjack)
+            .add("fluid_tank_small", tank, R"(fluid_type="5" fill_fraction="0")")
+            .turn("0,1,0,-1,0,0,0,0,1")
+            .add("multibody_piston_a", piston, R"(gear_ratio="2" input_velocity="1")")
+            .turn(upside_down)
+            .add("battery_large", battery)
+            .link(battery, piston, e_logic_node_type::electric)
+            .shell({-9, -9, -35}, {9, -1, -1});
+        design.next_body().add("oil_rig_pumpjack_b", {0, 3, 0});
+        if (!is_merged)
+            design.next_body();
+        design.add("multibody_piston_b", {0, 4, 0}).turn(upside_down);
+        const mm_vec3d site = {is_merged ? 0.0 : 300.0, 2, 0};
+        add_oil_deposit(site, *scene.env_data, 50000, 50);
+        const c_scene_vehicle& barge = spawn(design, site);
+        const auto& pump = get_component<c_scene_vehicle_component_multibody>(barge, pumpjack);
+        const mm_string hint = "\n<3>Nothing moves its head: merge it with a piston's";
+        EXPECT_EQ(pump.get_tooltip_text({}, 1), pump.get_name() + (is_merged ? mm_string() : hint));
+        for (int stroke = 0; stroke < 8; ++stroke)
+        {
+            set_input(barge, piston, stroke % 2 ? 1.0f : -1.0f);
+            tick(160);
+            if (is_merged)
+            {
+                EXPECT_NEAR(pump.stroke_position, stroke % 2 ? -0.5f : 0.5f, 0.05f) << stroke;
+            }
+        }
+        const float oil = get_component<c_scene_vehicle_component_water>(barge, tank).contents.vol[fluid_oil];
+        EXPECT_EQ(oil > 12, is_merged) << oil; // The unmerged head sinks once.
     }
 }
 

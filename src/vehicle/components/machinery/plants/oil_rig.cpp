@@ -320,7 +320,9 @@ mm_string c_scene_vehicle_component_oil_rig::get_tooltip_text(const mm_vec3& poi
     mm_string text = c_machinery_component::get_tooltip_text(point, detail);
     const std::optional<c_vehicle_build_services>& services = body->vehicle->services;
     if (get_kind() == e_oil_rig_kind::drill && services && !find_tapped_deposit(*services))
-        propulsion::append_fault(text, drill_data ? "Rod doesn't reach oil" : "No drill rod");
+        propulsion::append_fault(text, drill_data     ? "Rod doesn't reach oil"
+                                       : read_bool(0) ? "No drill rod"
+                                                      : "Grip is off");
     return text;
 }
 

@@ -452,9 +452,16 @@ static bool blocks_turning(const c_scene_vehicle_body& base, const c_scene_vehic
 
 std::vector<mm_string> c_scene_vehicle_component_multibody::list_build_faults() const
 {
-    if (has_flag(flag_pumpjack) && fluid_slot.node && !fluid_slot.is_connected())
-        return {"Oil not connected"};
     const c_scene_vehicle_component_multibody* const head = get_secondary();
+    if (has_flag(flag_pumpjack))
+    {
+        std::vector<mm_string> faults;
+        if (fluid_slot.node && !fluid_slot.is_connected())
+            faults.push_back("Oil not connected");
+        if (head && head->body && head->body->components.size() == 1)
+            faults.push_back("Nothing moves its head: merge it with a piston's");
+        return faults;
+    }
     if (is_hinge() && head && body && body != head->body &&
         blocks_turning(*body, *head, definition->settings->constraint_axis))
         return {"Needs room to turn: remove the parts beside its moving half"};
