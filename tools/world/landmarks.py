@@ -1,6 +1,6 @@
 """The default addon: three places on the open sea with a few drifting crates each, and islands' names on the map."""
 
-from world.lib.economy import BOAT_YARD_COST, FOUND_CRATE_LEAST, FOUND_CRATE_MOST, OIL_RIG_COST
+from world.lib.economy import BOAT_YARD_COST, CRUDE_OIL_PRICE, FOUND_CRATE_LEAST, FOUND_CRATE_MOST, OIL_RIG_COST
 from world.lib.output import write
 
 LANDMARKS_SCRIPT = """\
@@ -24,7 +24,13 @@ local ISLANDS = {
     {tile = "island_33_tile_04", icon = STATION, name = "Long Bay Station (charges vehicles)"},
     {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction (charges vehicles)"},
 }
-local HOUSE = 11 -- an icon of map objects
+local HOUSE, CAR, SHIP = 11, 12, 16 -- icons of map objects
+-- What the fog doesn't hide. x and z are from the island's middle, beside the marks of other addons.
+local MARKS = {
+    island_36_oil_refinery = {icon = SHIP, x = -10, z = -90, name = "Refinery", text = "It pays $""" + str(CRUDE_OIL_PRICE) + """ for 10 liters of " ..
+        "crude oil. Connect a tanker's hose to the station at its dock."},
+    island_harbor_station = {icon = CAR, x = 0, z = 200, name = "Railway", text = "The workbench of Harbor Station is for trains."},
+}
 local PROPERTIES = {
     {tile = "island12", name = "Boat Yard", cost = """ + str(BOAT_YARD_COST) + """},
     {tile = "oil_rig_playerbase", name = "Oil Rig", cost = """ + str(OIL_RIG_COST) + """},
@@ -161,6 +167,10 @@ local function name_islands(peer)
         if exists then
             local x, _, z = matrix.position(place)
             server.addMapLabel(peer, g_savedata.names, island.icon, island.name, x, z)
+            local mark = MARKS[island.tile]
+            if mark then
+                server.addMapObject(peer, g_savedata.names, 0, mark.icon, x + mark.x, z + mark.z, 0, 0, 0, 0, mark.name, 0, mark.text)
+            end
         end
     end
 end
@@ -185,7 +195,7 @@ function onPlayerLeave(account, name, peer)
     bedtimes[peer], sleepers[peer], advised_builders[peer], advised_guests[peer] = nil, nil, nil, nil
 end
 
--- The fog on the map hides both until somebody has been there.
+-- The fog on the map hides oil deposits until somebody has been there.
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command ~= "?help" then return end
     local own = server.getPlayerPos(peer)

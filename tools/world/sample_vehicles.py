@@ -858,7 +858,7 @@ def build_train():
     locomotive."""
     train = Vehicle("Train",
                     "An electric locomotive with a wagon for two passengers. It is strong enough for three wagons, and "
-                    "needs a workbench at a railway, such as the one of Harbor Station. It goes 30 km on full batteries, "
+                    "needs a workbench at a railway, which the map shows. It goes 30 km on full batteries, "
                     "and the railway's stops charge it. Two locomotives couple nose to nose only if both drivers switch on "
                     "Couple ahead.", RAILS)
     seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (needs rails)"],

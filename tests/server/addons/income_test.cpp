@@ -625,17 +625,19 @@ TEST_F(income_slow, map_shows_islands_for_sale_until_somebody_buys_them)
     run("onPlayerJoin(1, 'Ada', 1)");
     session.run(5);
     const auto marks = player.get_events<c_server_to_client_event_add_map_object>();
-    ASSERT_EQ(marks.size(), 1u) << "players own the start island";
-    EXPECT_EQ(marks[0]->label, "Oil Rig for Sale");
-    const c_pseudo_data_tile* const rig = scene.tiles->find_tile_at(marks[0]->position);
+    ASSERT_EQ(marks.size(), 3u) << "players own the start island";
+    EXPECT_EQ(marks[0]->label, "Refinery");
+    EXPECT_EQ(marks[1]->label, "Railway");
+    EXPECT_EQ(marks[2]->label, "Oil Rig for Sale");
+    const c_pseudo_data_tile* const rig = scene.tiles->find_tile_at(marks[2]->position);
     ASSERT_TRUE(rig && rig->is_purchasable);
-    EXPECT_THAT(marks[0]->hover_label.view(), testing::HasSubstr("$" + std::to_string(rig->purchase_cost) + "."));
+    EXPECT_THAT(marks[2]->hover_label.view(), testing::HasSubstr("$" + std::to_string(rig->purchase_cost) + "."));
     // A loaded world's numbers have a decimal point.
-    const mm_string text = marks[0]->hover_label;
+    const mm_string text = marks[2]->hover_label;
     run("g_savedata.offers[1].cost = g_savedata.offers[1].cost + 0.0 onPlayerJoin(1, 'Ada', 1)");
     session.run(5);
     EXPECT_EQ(player.get_events<c_server_to_client_event_add_map_object>().back()->hover_label, text);
-    const uint32_t mark = marks[0]->map_object_id;
+    const uint32_t mark = marks[2]->map_object_id;
     const auto count_removals = [&]
     {
         return std::ranges::count_if(player.get_events<c_server_to_client_event_remove_map_object>(),

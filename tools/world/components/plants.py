@@ -170,7 +170,7 @@ def make_rockets_and_trains():
     mount = block() # which joins the axle to the car above it
     for z in (-0.5, 0.5):
         mount.add_box((-0.12, -0.125, z - 0.05), (0.12, 0.5, z + 0.05), DARK)
-    component("train_wheels", "Train Wheel Set", "Rides on rails. Mount it upside down below the body, "
+    component("train_wheels", "Train Wheel Set", "Rides on rails. The map shows the nearest railway. Mount it upside down below the body, "
               "whose middle must be above the track.", type=36, tags="railway,locomotive,bogie",
               category=PROPULSION, mass=60, value=400, wheel_radius=0.3, wheel_suspension_height=0.75,
               force_emitter_max_force=20000, mesh=mount, meshes={"mesh_0": wheels},

@@ -10,8 +10,8 @@ Each income is meant to pay for it in one to two hours of one player's work:
 | cargo by speedboat and train | three crates over 4 km by sea and 11 km by rail at 16 m/s, and back; 6 minutes of loading | 1.4 | 40,000 | 1.0 |
 | iron ore | a truckload of 100 lumps: 60 seconds of driving, 23 of drilling | 43 | 30,000 | 1.3 |
 | gold and uranium ore | 400 lumps from 16 km away, by a truck on a ship at 8 m/s, which the map brings back | 1.4 | 50,000 | 0.8 |
-| oil of one well | 30,000 liters: 33 minutes of pumping, 9 at sea, 20 for the sale, 3 for the hoses | 0.9 | 22,000 | 1.8 |
-| oil of two wells | the same with half the pumping | 1.2 | 30,000 | 1.3 |
+| oil of one well | 30,000 liters: 28 minutes of pumping, 9 at sea, 20 for the sale, 3 for the hoses | 1.0 | 24,000 | 1.7 |
+| oil of two wells | the same with half the pumping | 1.3 | 31,000 | 1.3 |
 
 The boats' and the train's speeds, the drill's, the well's and the prices are those that tests/server/industry and the
 tests of the example vehicles measure; the time for loading and waiting, and the voyage for gold, are estimates. A crate
@@ -90,4 +90,4 @@ MATERIAL_NAMES = ("iron ore", "aluminium ore", "gold ore", "gold-rich dirt", "ur
 FOUND_CRATE_LEAST = 1000
 FOUND_CRATE_MOST = 2000
 CRUDE_OIL_PRICE = 8  # for 10 liters, at the refinery
-WELL_OUTPUT = 15  # liters per second of one pumpjack, with strokes of 1 m that take 2.2 seconds each way
+WELL_OUTPUT = 18  # liters per second of one pumpjack, with strokes of 1 m that take 2.2 seconds each way
