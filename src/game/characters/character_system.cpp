@@ -233,11 +233,16 @@ void count_in_player_sensors(const c_scene& scene, const c_scene_object_characte
 void update_incapacitation_timer(const c_character_context& context, c_scene_object_character& character)
 {
     c_pseudo_object& record = *character.record;
-    if (record.pseudo_health <= 0 && context.scene.logic_step_count % character.get_ticks_per_revival_tick() != 0)
+    const bool is_counting_down = record.pseudo_health <= 0;
+    if (is_counting_down && context.scene.logic_step_count % get_revival_tick_interval(context.scene, character) != 0)
         return;
     const int32_t before = clamped(record.pseudo_incapacitated_ticks, 0, c_pseudo_object::unharmed_ticks);
+    // A player's own process decides when their time is up: the others see the helpers' places with a delay.
+    const int32_t least = character.is_player() && !character.is_simulated_here() ? min(before, 1) : 0;
     record.pseudo_incapacitated_ticks =
-        clamped(before + (record.pseudo_health > 0 ? 1 : -1), 0, c_pseudo_object::unharmed_ticks);
+        clamped(before + (is_counting_down ? -1 : 1), least, c_pseudo_object::unharmed_ticks);
+    if (is_counting_down && character.is_local && before > 0 && record.pseudo_incapacitated_ticks % 60 == 0)
+        send_character_health(context, character);
     if (before == 0 || record.pseudo_incapacitated_ticks != 0 || !character.is_simulated_here() ||
         context.local_player.respawn_requested)
         return;

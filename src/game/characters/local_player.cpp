@@ -135,7 +135,7 @@ static void update_incapacitation(const c_character_context& context, c_scene_ob
     }
     set_local_death_screen(context, character, true);
 
-    const int32_t seconds = ticks * character.get_ticks_per_revival_tick() / 60;
+    const int32_t seconds = ticks * get_revival_tick_interval(context.scene, character) / 60;
     post_event(context.logic_to_game, c_event_logic_to_game_set_incapacitated_timer{record.pseudo_damaged, seconds});
     // A violent death may leave less time than the fade takes.
     if (ticks == fade_ticks || (!was_shown && ticks < fade_ticks))

@@ -384,6 +384,22 @@ void send_character_health(const c_character_context& context, const c_scene_obj
             health.oxygen, health.temperature);
 }
 
+int32_t get_revival_tick_interval(const c_scene& scene, const c_scene_object_character& patient)
+{
+    constexpr double helper_distance = 5; // meters
+    constexpr int32_t interval_with_helper = 10;
+
+    const auto is_helper = [&](const c_pseudo_object* object)
+    {
+        const c_scene_object_character* const other = object->get_character();
+        return other && other != &patient && other->is_player() && object->pseudo_health > 0 &&
+               vec3d_distance(other->get_position(), patient.get_position()) < helper_distance;
+    };
+    return patient.is_player() && std::ranges::any_of(scene.dynamics->live_objects, is_helper)
+               ? interval_with_helper
+               : patient.get_ticks_per_revival_tick();
+}
+
 void collapse_character(const c_character_context& context, c_scene_object_character& character)
 {
     if (character.is_ragdoll || !can_collapse(character))

@@ -36,6 +36,10 @@ void update_unreported_survival(const c_character_context& context, c_scene_obje
 // Sends the character's health values: to the clients on the server, and to the server on a client.
 void send_character_health(const c_character_context& context, const c_scene_object_character& character);
 
+// Returns how many ticks take one off the time left for a revival. It is longer while somebody carries the player or
+// they lie in a bed, and also while another player who could help is near.
+int32_t get_revival_tick_interval(const c_scene& scene, const c_scene_object_character& patient);
+
 // Frees a character without health and lets it fall, unless it is carried or lies on a stretcher.
 void collapse_character(const c_character_context& context, c_scene_object_character& character);
 

@@ -4,6 +4,7 @@
 #include "game/characters/attachments.h"
 #include "game/characters/following.h"
 #include "game/characters/local_player.h"
+#include "game/characters/survival.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/prompt_composer.h"
@@ -44,7 +45,8 @@ void c_prompt_composer::append_health(const c_pseudo_object& patient)
     if (patient.pseudo_incapacitated_ticks < 1)
         return text.append(word(e_text::deceased) + "\n");
     const c_scene_object_character* const body = patient.get_character();
-    const int32_t seconds = patient.pseudo_incapacitated_ticks * (body ? body->get_ticks_per_revival_tick() : 1) / 60;
+    const int32_t seconds =
+        patient.pseudo_incapacitated_ticks * (body ? get_revival_tick_interval(context.scene, *body) : 1) / 60;
     mm_string line = word(e_text::incapacitated) + ": ";
     if (seconds >= 60)
         line += mm_string::from_int(seconds / 60, "%dm ");
@@ -52,17 +54,37 @@ void c_prompt_composer::append_health(const c_pseudo_object& patient)
     text += patient.pseudo_damaged ? "<3>" + line + "<1>" : line;
 }
 
+// Says what revives an incapacitated character or creature, and how a player gets more time for it.
+mm_string c_prompt_composer::describe_revival(const c_pseudo_object& patient) const
+{
+    const auto revives = [](const c_item_data& item)
+    { return item.item == c_item_data::inventory_equipment_defibrillator && item.uses > 0; };
+    if (const mm_string to_select = describe_item_to_select(revives, "use"); !to_select.empty())
+        return to_select;
+    const c_scene_object_character* const body = patient.get_character();
+    const bool is_short_of_time = body && body->is_player() && !body->is_seated();
+    return hint("Needs a " + get_item_display_name(c_item_data::inventory_equipment_defibrillator) +
+                (is_short_of_time ? "\nCarry them to gain time" : ""));
+}
+
 bool c_prompt_composer::append_care(const c_pseudo_object& patient)
 {
     const bool is_alive = patient.pseudo_health > 0;
-    const bool can_revive = held.item == c_item_data::inventory_equipment_defibrillator && !is_alive &&
-                            patient.pseudo_incapacitated_ticks > 0;
+    const bool is_revivable = !is_alive && patient.pseudo_incapacitated_ticks > 0;
+    const bool holds_defibrillator = held.item == c_item_data::inventory_equipment_defibrillator;
+    const bool can_revive = holds_defibrillator && is_revivable;
     const bool can_heal = held.item == c_item_data::inventory_equipment_first_aid && is_alive &&
                           patient.pseudo_health < patient.pseudo_max_health;
-    if (held.uses <= 0 || held.is_surpressed || (!can_revive && !can_heal))
+    const bool can_care = held.uses > 0 && !held.is_surpressed && (can_revive || can_heal);
+    if (!can_care && (!is_revivable || holds_defibrillator))
         return false;
     if (shows_hints && !text.empty() && !text.view().ends_with('\n') && !text.view().ends_with("<1>"))
         text += '\n';
+    if (!can_care)
+    {
+        text += describe_revival(patient);
+        return false;
+    }
     text += hint(equipment_key + word(can_revive ? e_text::revive : e_text::apply_first_aid));
     return true;
 }

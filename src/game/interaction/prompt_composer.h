@@ -76,6 +76,7 @@ private:
     void describe_object(c_scene_object& object);
     void append_health(const c_pseudo_object& patient);
     void offer_covered_entrance();
+    mm_string describe_revival(const c_pseudo_object& patient) const;
     bool append_care(const c_pseudo_object& patient); // returns whether the held item helps
     void describe_character(const c_scene_object_character& other);
     void describe_interactable(const c_scene_object_interactable& interactable);

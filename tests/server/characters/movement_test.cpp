@@ -127,6 +127,32 @@ TEST_F(walking, friends_have_time_to_carry_an_incapacitated_player_but_not_forev
         client->application.on_logic_to_game_event = nullptr;
 }
 
+TEST_F(walking, a_conscious_player_nearby_gives_an_incapacitated_one_more_time)
+{
+    const uint32_t id = id_of(ada);
+    const int32_t& ticks = own(ada).record->pseudo_incapacitated_ticks;
+    teleport(bob, own(ada).get_position() + mm_vec3d{3, 0, 0});
+    own(ada).direct_damage = 1000;
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, id).is_ragdoll; }, 60));
+    const auto expect_loss = [&](int32_t lost, uint32_t duration)
+    {
+        const int32_t start = ticks;
+        session.run(duration);
+        EXPECT_NEAR(ticks, start - lost, 2);
+        for (simulated_machine* const machine : machines)
+            EXPECT_NEAR(copy_on(*machine, id).record->pseudo_incapacitated_ticks, ticks, 20);
+    };
+    expect_loss(60, 600);
+    teleport(bob, own(ada).get_position() + mm_vec3d{8, 0, 0});
+    session.run(30);
+    expect_loss(60, 60);
+    teleport(bob, own(ada).get_position() + mm_vec3d{3, 0, 0});
+    session.run(30);
+    own(bob).direct_damage = 1000;
+    ASSERT_TRUE(session.run_until([&] { return copy_on(ada, id_of(bob)).is_ragdoll; }, 60));
+    expect_loss(30, 30);
+}
+
 TEST_F(walking, who_dies_in_a_bed_does_not_sleep)
 {
     const c_game_state_simulation& simulation = *ada.application.simulation;

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "audio/audio_environment_manager.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/particles/water_trails.h"
@@ -781,22 +783,26 @@ TEST_F(interaction, a_player_chooses_to_sleep_in_a_bed)
     EXPECT_TRUE(session.run_until([&] { return is_asleep; }, 60));
 }
 
-TEST_F(interaction_slow, defibrillator_revives_an_incapacitated_player)
+TEST_F(interaction_slow, prompt_of_an_incapacitated_player_names_the_defibrillator_that_revives_them)
 {
     const c_character_inventory& items = own(ada).record->inventory;
-    ada.ask<c_client_to_server_request_sync_item_slot>(1,
-                                                       make_full_item(c_item_data::inventory_equipment_defibrillator));
+    take_in_hand(c_item_data::inventory_equipment_first_aid);
     teleport(bob, origin + mm_vec3d{0, 1, 1.5});
-    ASSERT_TRUE(step_until([&]
-                           { return items.get_active_item().item == c_item_data::inventory_equipment_defibrillator; },
-                           [&] { player.key(action_equipment_cycle_next, true, 10); }, 20));
     const uint32_t patient = id_of(bob);
     const auto get_lag = [&] { return vec3d_distance(copy_on(ada, patient).get_position(), own(bob).get_position()); };
     ASSERT_TRUE(session.run_until([&] { return get_lag() < 0.1; }, 60)) << "others are seen with a delay";
     own(bob).direct_damage = 150;
     ASSERT_TRUE(session.run_until([&] { return own(bob).is_death_screen && copy_on(ada, patient).is_ragdoll; }, 60));
 
-    player.look_at(copy_on(ada, patient).get_position());
+    const auto look = [&] { return player.look_at(copy_on(ada, patient).get_position()); };
+    using testing::EndsWith;
+    EXPECT_THAT(look(), EndsWith("\nNeeds a Defibrillator\nCarry them to gain time"));
+    ada.ask<c_client_to_server_request_sync_item_slot>(c_character_inventory::large_slot,
+                                                       make_full_item(c_item_data::inventory_equipment_defibrillator));
+    session.run(10);
+    EXPECT_THAT(look(), EndsWith("\nSelect Defibrillator to use it"));
+    take_in_hand(c_item_data::inventory_equipment_defibrillator);
+    EXPECT_THAT(look(), EndsWith("\n" + player.label(action_equipment_use) + " Revive"));
     player.tap(action_equipment_use);
     for (simulated_machine* const machine : machines)
     {
@@ -889,7 +895,7 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     copy_on(session.server, survivor).direct_damage = 150;
     ASSERT_TRUE(session.run_until([&] { return copy_on(ada, survivor).is_ragdoll; }, 120));
     const std::string prompt = look();
-    EXPECT_TRUE(prompt.ends_with("\nHold " + player.keys + "Pick Up Character\n")) << prompt;
+    EXPECT_TRUE(prompt.ends_with("\nHold " + player.keys + "Pick Up Character\nNeeds a Defibrillator")) << prompt;
     EXPECT_EQ(prompt.find("Follow"), prompt.npos) << prompt;
     player.tap(action_interact_right);
     EXPECT_FALSE(copy_on(session.server, survivor).is_following());
