@@ -170,6 +170,8 @@ constexpr std::string_view general_exceptions[] = {
     "/scene/dynamics/pseudodata/object.isdiscard",
     // the local player's own appearance, and the colors of ropes, which a server doesn't draw
     "/scene/gamedata/charactervisualdata", "/scene/ropes/activeropes/r/color",
+    // counted by each machine from when it has loaded the vehicle
+    "/loaded/vehiclestate/b.floodwater",
     // the turn of a wheel
     "/loaded/vehiclestate/b/c/body",
     // what the solver recomputes for a winch's cable
