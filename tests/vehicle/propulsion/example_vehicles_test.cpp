@@ -647,11 +647,18 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         EXPECT_GT(vec3d_distance(place_of(*vehicle), approach), way_to_runway);
         ASSERT_TRUE(run_until([&] { return speed_of(*vehicle) < 0.5f; }, 1800)) << speed_of(*vehicle);
         EXPECT_LT(vec3d_distance(place_of(*vehicle), approach), way_to_runway + runway);
-        // It backs away from what it has run into.
+        // It backs away from what it has run into, and stays slow however long the pilot holds the key.
         const mm_vec3d stop = place_of(*vehicle), ahead = object_of(*vehicle).transform.columns[2].xyz;
+        float top_speed = 0;
         hold({descend});
-        EXPECT_TRUE(run_until([&] { return vec3d_dot(place_of(*vehicle) - stop, ahead) < -5; }, 600));
-        EXPECT_LT(speed_of(*vehicle), 3);
+        EXPECT_TRUE(run_until(
+            [&]
+            {
+                top_speed = std::max(top_speed, speed_of(*vehicle));
+                return vec3d_dot(place_of(*vehicle) - stop, ahead) < -30;
+            },
+            1800));
+        EXPECT_LT(top_speed, 3);
         stand_up();
         tick(300);
         EXPECT_LT(speed_of(*vehicle), 0.1f) << "parked";
