@@ -1,14 +1,17 @@
-"""The default addon: three places on the open sea with a few drifting crates each, and islands' names on the map."""
+"""The default addon: drifting crates at three places on the open sea, islands' names on the map, and a bed at the boat yard."""
 
 from world.lib.economy import BOAT_YARD_COST, CRUDE_OIL_PRICE, FOUND_CRATE_LEAST, FOUND_CRATE_MOST, OIL_RIG_COST
 from world.lib.output import write
+from world.lib.vehicle import Vehicle
+
+BED = 5  # component id
 
 LANDMARKS_SCRIPT = """\
 -- Marks the drifting crates on the map until somebody collects them. Counts the visits of each player, and names the
 -- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there.
 -- Marks the islands for sale with their price until somebody buys them, which the map itself does only outside the fog. Also
 -- tells players who can't build yet how to get the right, players in the dark what helps, and players who are awake that
--- somebody has gone to bed.
+-- somebody has gone to bed. Puts a bed into the boat yard's house, for players who can't build one.
 local EVERYONE, CRATE, LOOT = -1, 2, 24
 local PLACES = 3 -- with drifting crates, each a kilometer farther from where players begin
 local NIGHTFALL, DAWN = 19, 4 -- o'clock
@@ -78,6 +81,14 @@ local function mark_offers(peer)
     end
 end
 
+-- Worlds of earlier versions get the bed, too, and so do those whose administrator has removed it.
+local function keep_bed()
+    local _, exists = server.getVehiclePos(g_savedata.bed or 0)
+    if exists then return end
+    local bed = server.spawnAddonComponent(matrix.translation(0, 0, 0), server.getAddonIndex(), 1, 0)
+    g_savedata.bed = bed and bed.id
+end
+
 local function can_build(is_admin, is_auth)
     return (is_admin or is_auth) and server.getGameSettings().vehicle_spawning
 end
@@ -90,20 +101,21 @@ local function advise_players_in_the_dark()
     for _, player in pairs(server.getPlayers()) do
         if can_build(player.admin, player.auth) then
             if not advised_builders[player.id] then
-                server.notify(player.id, "Nightfall", 'In a bed you can sleep until sunrise. To build one, search the ' ..
-                    'parts for "bed". For a light to carry, search for "flashlight".', 7)
+                server.notify(player.id, "Nightfall", 'In a bed you can sleep until sunrise. One is in the house at the ' ..
+                    'boat yard. To build one, search the parts for "bed". For a light to carry, search for "flashlight".', 7)
             end
             advised_builders[player.id] = true
         elseif player.id ~= 0 and not advised_guests[player.id] then
             advised_guests[player.id] = true
-            server.notify(player.id, "Night", "Lamps mark the boat yard and its dock. At the helm of the rescue boat, the " ..
-                "key 1 switches on the lights.", 7)
+            server.notify(player.id, "Night", "You can sleep until sunrise in the bed of the boat yard's house. Lamps mark " ..
+                "the yard and its dock. At the helm of the rescue boat, the key 1 switches on the lights.", 7)
         end
     end
 end
 
 function onTick()
     ticks = ticks + 1
+    if ticks % 3600 == 0 then keep_bed() end
     if ticks % 60 ~= 0 then return end
     local hour = server.getTime().hour
     if hour >= NIGHTFALL or hour < DAWN then advise_players_in_the_dark() end
@@ -147,6 +159,7 @@ end
 
 function onCreate(is_world_create)
     if is_world_create then place_crates() end
+    keep_bed()
     if not g_savedata.crates then -- In a world of an earlier version, the crates are worth nothing.
         g_savedata.crates = {}
         for _, place in ipairs(server.getZones("landmark,cargo")) do
@@ -240,10 +253,23 @@ def make():
     components += [component(2 + i, crate, x, z, 0.5) for i, (x, z) in enumerate([(-12, 5), (3, -9), (17, 14)])]
     playlist = ('<?xml version="1.0" encoding="UTF-8"?>\n'
                 '<playlist name="Landmarks">\n'
-                f'\t<locations location_id_counter="1" component_id_counter="{len(components)}">\n'
+                f'\t<locations location_id_counter="2" component_id_counter="{BED}">\n'
                 '\t\t<locations>\n'
                 '\t\t\t<l id="1" name="Lost cargo">\n'
                 f'\t\t\t\t<components>\n{"".join(components)}\t\t\t\t</components>\n'
+                '\t\t\t</l>\n'
+                '\t\t\t<l id="2" name="House bed" tile="data/tiles/island12.xml">\n'
+                '\t\t\t\t<components>\n'
+                f'\t\t\t\t\t<c id="{BED}" component_type="3" display_name="House bed" vehicle_is_static="true" '
+                'vehicle_is_invulnerable="true">\n'
+                '\t\t\t\t\t\t<spawn_local_offset x="-16.4" y="2.16" z="19.5"/>\n'
+                '\t\t\t\t\t\t<spawn_bounds><min x="-0.4" y="-0.2" z="-0.9"/><max x="0.4" y="0.5" z="1.2"/></spawn_bounds>\n'
+                '\t\t\t\t\t</c>\n'
+                '\t\t\t\t</components>\n'
                 '\t\t\t</l>\n\t\t</locations>\n\t</locations>\n</playlist>\n')
     write("data/missions/default_landmarks/playlist.xml", playlist.encode())
     write("data/missions/default_landmarks/script.lua", LANDMARKS_SCRIPT.encode())
+    bed = Vehicle()
+    bed.fill([(x, 0, z) for x in (-1, 1) for z in (-3, 4)], color="6B4A2F")
+    bed.add("seat_bed", (0, 1, 0), bc="6B4A2F", bc2="2F5D8A")
+    write(f"data/missions/default_landmarks/vehicle_{BED}.xml", bed.to_text())

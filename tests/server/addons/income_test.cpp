@@ -485,6 +485,23 @@ TEST_F(income_slow, new_crates_replace_the_marks_of_an_old_world)
     EXPECT_FALSE(scene.cargo[0]->show_zone_on_map);
 }
 
+// Players who can't build had no bed for the night.
+TEST_F(income_slow, boat_yards_house_always_has_one_bed)
+{
+    addon.script.path = "rom/data/missions/default_landmarks";
+    scene.missions_global->load_addons(files, {addon.script.path});
+    start("default_landmarks");
+    run("g_savedata.bed = nil onCreate(false) bed = g_savedata.bed onCreate(false)"); // a world of an earlier version
+    const char* const is_usable = "matrix.distance(getVehiclePos(g_savedata.bed), at(-16.4, 2.4, 19.5)) < 1 and "
+                                  "exists(getVehicleSeat(g_savedata.bed, 0, 1, 0))";
+    ASSERT_TRUE(wait_for(is_usable));
+    EXPECT_EQ(evaluate("g_savedata.bed == bed"), "true");
+    run("despawnVehicle(bed, true)");
+    session.run(3700);
+    EXPECT_EQ(evaluate("exists(getVehiclePos(bed))"), "false");
+    EXPECT_TRUE(wait_for(is_usable));
+}
+
 TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
 {
     start("default_landmarks");

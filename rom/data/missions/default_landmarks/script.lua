@@ -2,7 +2,7 @@
 -- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there.
 -- Marks the islands for sale with their price until somebody buys them, which the map itself does only outside the fog. Also
 -- tells players who can't build yet how to get the right, players in the dark what helps, and players who are awake that
--- somebody has gone to bed.
+-- somebody has gone to bed. Puts a bed into the boat yard's house, for players who can't build one.
 local EVERYONE, CRATE, LOOT = -1, 2, 24
 local PLACES = 3 -- with drifting crates, each a kilometer farther from where players begin
 local NIGHTFALL, DAWN = 19, 4 -- o'clock
@@ -72,6 +72,14 @@ local function mark_offers(peer)
     end
 end
 
+-- Worlds of earlier versions get the bed, too, and so do those whose administrator has removed it.
+local function keep_bed()
+    local _, exists = server.getVehiclePos(g_savedata.bed or 0)
+    if exists then return end
+    local bed = server.spawnAddonComponent(matrix.translation(0, 0, 0), server.getAddonIndex(), 1, 0)
+    g_savedata.bed = bed and bed.id
+end
+
 local function can_build(is_admin, is_auth)
     return (is_admin or is_auth) and server.getGameSettings().vehicle_spawning
 end
@@ -84,20 +92,21 @@ local function advise_players_in_the_dark()
     for _, player in pairs(server.getPlayers()) do
         if can_build(player.admin, player.auth) then
             if not advised_builders[player.id] then
-                server.notify(player.id, "Nightfall", 'In a bed you can sleep until sunrise. To build one, search the ' ..
-                    'parts for "bed". For a light to carry, search for "flashlight".', 7)
+                server.notify(player.id, "Nightfall", 'In a bed you can sleep until sunrise. One is in the house at the ' ..
+                    'boat yard. To build one, search the parts for "bed". For a light to carry, search for "flashlight".', 7)
             end
             advised_builders[player.id] = true
         elseif player.id ~= 0 and not advised_guests[player.id] then
             advised_guests[player.id] = true
-            server.notify(player.id, "Night", "Lamps mark the boat yard and its dock. At the helm of the rescue boat, the " ..
-                "key 1 switches on the lights.", 7)
+            server.notify(player.id, "Night", "You can sleep until sunrise in the bed of the boat yard's house. Lamps mark " ..
+                "the yard and its dock. At the helm of the rescue boat, the key 1 switches on the lights.", 7)
         end
     end
 end
 
 function onTick()
     ticks = ticks + 1
+    if ticks % 3600 == 0 then keep_bed() end
     if ticks % 60 ~= 0 then return end
     local hour = server.getTime().hour
     if hour >= NIGHTFALL or hour < DAWN then advise_players_in_the_dark() end
@@ -141,6 +150,7 @@ end
 
 function onCreate(is_world_create)
     if is_world_create then place_crates() end
+    keep_bed()
     if not g_savedata.crates then -- In a world of an earlier version, the crates are worth nothing.
         g_savedata.crates = {}
         for _, place in ipairs(server.getZones("landmark,cargo")) do
