@@ -193,6 +193,7 @@ TEST_F(interaction, drags_a_lever)
     const auto look_above_center = [&](double height) {
         player.look_at(lever.get_world_position() + mm_vec3d{0, height, 0});
     };
+    EXPECT_THAT(look_at(mm_vec3i()), testing::EndsWith("\nHold and look where to put it"));
     look_above_center(0);
     player.key(action_interact_right, true, 15);
     EXPECT_NEAR(lever.values[0], 0.5, 0.1);

@@ -134,7 +134,7 @@ def make_buttons():
     button("button_toggle", "Toggle Button", "Switches on or off with each press.", 3, state,
            Mesh().add_box((-0.06, 0.08, -0.06), (0.06, 0.12, 0.06), PAINT_2))
     column = span((0, -1, 0), (0, 1, 0))
-    button("button_lever", "Lever", "A handle that slides up and down.", 2,
+    button("button_lever", "Lever", "A handle that slides up and down. Hold its key and look where it should go.", 2,
            [node_out(NUMBER, "Position", "From 0 at the bottom to 1 at the top. It stays where it was put.")],
            Mesh().add_cylinder((0, 0, 0.1), 0, 0.025, 0.18, PAINT_2), column,
            Mesh().add_box((-0.125, -0.375, -0.125), (0.125, 0.375, 0.07), PAINT),

@@ -106,10 +106,13 @@ bool c_scene_vehicle_component_button::is_in_upper_half(const mm_vec3& point) co
     return point.x * static_cast<float>(definition->get_mirror_signs().x) > rocker_pivot.x;
 }
 
-// Either key presses the half of a rocker that the crosshair points at, so the text names that half.
+// Both keys do the same. Either presses the half of a rocker that the crosshair points at, so the text names that half,
+// and moves a lever's handle to the crosshair.
 mm_string c_scene_vehicle_component_button::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     const mm_string text = c_crew_component::get_tooltip_text(point, detail);
+    if (get_button_type() == e_button_type::lever)
+        return text + "\nHold and look where to put it";
     if (get_button_type() != e_button_type::rocker)
         return text;
     const bool is_upper = is_pressed ? is_upper_half : is_in_upper_half(point);
