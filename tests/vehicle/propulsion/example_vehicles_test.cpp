@@ -43,6 +43,11 @@ struct example_vehicles : testing::Test, vehicle_rig
             seat->character = nullptr;
     }
 
+    void unload()
+    {
+        remove(*vehicle);
+        seat = nullptr;
+    }
     void load(const std::string& path, const mm_vec3& position)
     {
         std::stringstream text;
@@ -171,8 +176,7 @@ TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
         stand_up();
         tick(1200);
         EXPECT_LT(speed_of(*vehicle), 0.3f) << "parked";
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -323,8 +327,7 @@ TEST_F(example_vehicles, boats_reach_the_next_islands_and_return)
         each_part<c_scene_vehicle_component_electric>(
             [](auto& part) { EXPECT_TRUE(!part.is_battery() || part.get_charge() > 0.95f); });
         expect_sound();
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -339,8 +342,7 @@ TEST_F(example_vehicles, boats_stay_where_a_short_push_of_the_engine_took_them)
         hold({});
         tick(1800);
         EXPECT_GT(vec3d_distance(place_of(*vehicle), start), 1.5) << name;
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -377,8 +379,7 @@ TEST_F(example_vehicles, boats_fill_the_tank_of_another_boat_through_a_hose)
         EXPECT_TRUE(run_until([&] { return tank->contents.vol[fluid_diesel] > 30; }, 3600))
             << name << ": " << tank->contents.vol[fluid_diesel];
         outlet->reset();
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -521,8 +522,7 @@ TEST_F(example_vehicles, helicopter_lifts_off_within_a_second_after_a_wait_with_
         hold({climb});
         EXPECT_TRUE(run_until([&] { return place_of(*vehicle).y > start.y + 1; }, 60)) << wind;
         hold({});
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -663,8 +663,7 @@ TEST_F(example_vehicles, plane_flies_a_circuit_and_lands_in_any_wind)
         tick(300);
         EXPECT_LT(speed_of(*vehicle), 0.1f) << "parked";
         expect_sound();
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -744,8 +743,7 @@ TEST_F(example_vehicles, plane_stops_on_the_runway_for_pilots_who_aim_at_its_sta
             EXPECT_LT(place_of(*vehicle).z, threshold + runway);
             expect_sound();
             stand_up();
-            remove(*vehicle);
-            seat = nullptr;
+            unload();
         }
 }
 
@@ -784,8 +782,7 @@ TEST_F(example_vehicles, levers_that_stay_answer_at_once_from_their_end)
         hold({back_to_end});
         tick(3600);
         EXPECT_LT(measure_reaction(away), first + 60);
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -895,8 +892,7 @@ TEST_F(submarine_exit, rises_from_any_depth_before_the_hatch_opens)
         EXPECT_FALSE(hatch->open);
         EXPECT_GT(place_of(*vehicle).y, -3.1) << "afloat";
         EXPECT_EQ(get_cabin(*vehicle).fill, 0);
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -952,7 +948,7 @@ TEST_F(submarine_exit, opens_for_two_seconds_in_waves_with_a_wet_cabin_and_no_po
         if (!opens(1200))
             press();
         EXPECT_TRUE(opens(1200));
-        remove(*vehicle);
+        unload();
     }
 }
 
@@ -976,8 +972,7 @@ TEST_F(submarine_exit, opens_under_water_without_power_until_somebody_closes_it)
         EXPECT_TRUE(run_until([&] { return !hatch->open; }, 120));
         press();
         EXPECT_TRUE(run_until([&] { return hatch->open; }, 600)) << "again";
-        remove(*vehicle);
-        seat = nullptr;
+        unload();
     }
 }
 
@@ -1072,7 +1067,6 @@ TEST_F(example_vehicles, boats_stay_upright_at_full_rudder_in_a_fresh_breeze)
                 least_height = std::min(least_height, object_of(*vehicle).transform.columns[1].xyz.y);
             }
             EXPECT_GT(least_height, 0.3);
-            remove(*vehicle);
-            seat = nullptr;
+            unload();
         }
 }
