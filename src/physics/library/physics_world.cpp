@@ -196,10 +196,20 @@ void mm_collision_dispatcher::collide_large_pair(btBroadphasePair& pair, const b
         spent += static_cast<uint64_t>(last_cost) * nanoseconds_per_unit;
         return defaultNearCallback(pair, *this, info);
     }
-    const uint64_t start = get_thread_time_nanoseconds();
-    defaultNearCallback(pair, *this, info);
-    const uint64_t cost = get_thread_time_nanoseconds() - start;
-    spent += cost;
+    const auto collide = [&]
+    {
+        const uint64_t start = get_thread_time_nanoseconds();
+        defaultNearCallback(pair, *this, info);
+        const uint64_t cost = get_thread_time_nanoseconds() - start;
+        spent += cost;
+        return cost;
+    };
+    // A busy machine sometimes counts what others do as this thread's time. The pair's contacts would then be left out
+    // for long enough that a boat on a beach sinks into the ground.
+    constexpr uint64_t doubtful_cost = max_large_pair_time / 4, doubtful_rise = 4;
+    uint64_t cost = collide();
+    if (cost > doubtful_cost && cost > doubtful_rise * nanoseconds_per_unit * static_cast<uint64_t>(last_cost))
+        cost = std::min(cost, collide());
     last_cost = static_cast<int>(std::min<uint64_t>(1 + cost / nanoseconds_per_unit, INT32_MAX));
 }
 
