@@ -29,6 +29,7 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <algorithm>
 #include <iterator>

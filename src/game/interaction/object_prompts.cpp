@@ -13,6 +13,7 @@
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "serialisation/characters/character_visual_data.h"
+#include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"

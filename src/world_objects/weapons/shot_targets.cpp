@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "characters/character.h"
+#include "environment/expiring_records.h"
 #include "network/network_peer.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
