@@ -196,10 +196,8 @@ void c_scene_object_character::start_ragdoll(mm_physics_scene& physics)
     is_ragdoll = true;
     if (!is_driven) // a driven character lies where its own process reports it
     {
-        c_bone_matrices local, model;
-        get_skeleton().evaluate_pose(animation.previous_clip, animation.clip, animation.previous_phase, animation.phase,
-                                     animation.blend, local);
-        get_skeleton().compute_bone_matrices(local, nullptr, model);
+        c_bone_matrices model;
+        compute_pose(model);
         if (ragdoll.build(physics, get_skeleton(), model, get_transform(), user_record))
             ragdoll.set_velocity(physics, capsule->linear_velocity);
     }
@@ -214,6 +212,40 @@ void c_scene_object_character::end_ragdoll(mm_physics_scene& physics)
     update_collision_flags(physics);
     if (!is_driven) // otherwise its own process reports when it stands
         set_position(physics, get_position() + mm_vec3d{0, half_height, 0});
+}
+
+void c_scene_object_character::compute_pose(c_bone_matrices& model) const
+{
+    c_bone_matrices local;
+    get_skeleton().evaluate_pose(animation.previous_clip, animation.clip, animation.previous_phase, animation.phase,
+                                 animation.blend, local);
+    get_skeleton().compute_bone_matrices(local, nullptr, model);
+}
+
+bool c_scene_object_character::is_lying_in_pose() const
+{
+    return ragdoll.empty() && (is_ragdoll || is_lying_in_seat || is_held()) && !get_skeleton().bones.empty();
+}
+
+std::optional<double> c_scene_object_character::raycast_pose(const mm_ray& segment) const
+{
+    c_bone_matrices model;
+    compute_pose(model);
+    std::optional<double> nearest;
+    for (size_t i = 0; i < get_skeleton().bones.size(); ++i)
+    {
+        const c_skeleton_bone& bone = get_skeleton().bones[i];
+        if (!bone.is_physical)
+            continue;
+        const double width = max(bone.radius, c_ragdoll::min_radius), reach = bone.length / 2 + width;
+        const mm_mat4d placement = get_transform() * mat4d_init_from_mat4(model[i]) * bone.capsule_frame;
+        mm_ray_hit hit;
+        if (!ray_hit_oriented_box({placement, {{-width, -reach, -width}, {width, reach, width}}}, segment, hit))
+            continue;
+        const double distance = vec3d_distance(segment.from, hit.point);
+        nearest = min(nearest.value_or(distance), distance);
+    }
+    return nearest;
 }
 
 mm_mat4d c_scene_object_character::get_capsule_transform(bool crouched) const

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "audio/audio_loop_emitter.h"
 #include "audio/audio_toggle_sound.h"
@@ -159,6 +160,10 @@ public:
     mm_physics_scene_object* get_body() const;
     // Returns whether a contact with that physics object hits the character.
     bool is_hit(const mm_physics_scene_object* object) const { return object == get_body() && !is_ragdoll; }
+    // Returns whether the character is shown lying while its capsule stands, so that a ray has to test the pose.
+    bool is_lying_in_pose() const;
+    // Returns the distance at which the segment enters a limb of the present pose.
+    std::optional<double> raycast_pose(const mm_ray& segment) const;
 
     // ---- The tick ----
 
@@ -217,6 +222,7 @@ public:
     void load_outfit_models(c_skeleton_library& library); // for the record's outfit
     void load_part(c_skeleton_library& library, e_character_part part);
     const c_skeletal_animation& get_skeleton() const;
+    void compute_pose(std::array<mm_mat4, 64>& model) const; // of the present clips, without the look direction
     // Returns null if the character doesn't wear the part, or if this process draws nothing.
     const c_skeletal_animation* get_part(e_character_part part) const { return parts[static_cast<size_t>(part)]; }
 

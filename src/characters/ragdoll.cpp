@@ -14,13 +14,11 @@ static mm_physics_scene_object_capsule* create_bone_capsule(mm_physics_scene& ph
                                                             const mm_mat4d& placement, const c_ragdoll_options& options,
                                                             bool is_driven)
 {
-    constexpr float min_radius = 0.125f;
-
     const float radius = bone.radius * options.scale, length = bone.length * options.scale;
     const float mass = 2 * pi * radius * (radius * 1.3333f + length);
     mm_physics_scene_object_capsule* const body =
-        physics.create_capsule(placement.columns[3].xyz, max(radius, min_radius), length, mass, options.group,
-                               options.mask, is_driven, /*keep_awake*/ true, /*axis*/ 2);
+        physics.create_capsule(placement.columns[3].xyz, max(radius, c_ragdoll::min_radius), length, mass,
+                               options.group, options.mask, is_driven, /*keep_awake*/ true, /*axis*/ 2);
     physics.set_transform(body, placement);
     physics.set_damping(0.1f, 0.95f, body);
     physics.set_deactivation_time(0.8f, body);

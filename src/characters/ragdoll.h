@@ -24,6 +24,8 @@ struct c_ragdoll_options
 class c_ragdoll
 {
 public:
+    static constexpr float min_radius = 0.125f; // of a limb's capsule, in meters
+
     struct link
     {
         int32_t bone = 0;

@@ -50,6 +50,7 @@ public:
     void search_vehicles();
     void search_world_objects();
     void search_physics();
+    void search_lying();
     void search_ladders();
     void store(c_interaction_state& state) const;
 
@@ -73,6 +74,7 @@ private:
     std::optional<float> hit_component(const c_vehicle_voxel_hit& hit) const;
     void offer_component(c_scene_vehicle_component_base& found, float distance, const mm_vec3d& point);
     bool offer_object(c_scene_object& found, uint32_t id, float distance, float limit);
+    bool offer_living(c_scene_object& found, uint32_t id, float distance, float limit);
     bool is_beside(const mm_oriented_box& ladder) const;
     void find_grip_on_vehicle(const c_scene_ladder_segment& segment, c_grip& best_grip) const;
     c_grip find_grip() const;
@@ -214,6 +216,7 @@ bool c_target_search::is_ignored(c_scene_object& living, const mm_physics_scene_
 {
     const c_scene_object_creature* const creature = living.as_creature();
     return &living == &character || &living == character.carried_object ||
+           (living.as_character() && living.as_character()->is_lying_in_pose()) ||
            (creature && !creature->ragdoll.empty() &&
             std::ranges::none_of(creature->ragdoll.links,
                                  [&](const c_ragdoll::link& link) { return link.body == part; }));
@@ -226,6 +229,16 @@ c_interaction_state::entrance c_target_search::find_entrance() const
     return can_take && can_board(character, *component)
                ? c_interaction_state::entrance{.component = component->get_address()}
                : c_interaction_state::entrance();
+}
+
+bool c_target_search::offer_living(c_scene_object& found, uint32_t id, float distance, float limit)
+{
+    const c_interaction_state::entrance behind = find_entrance();
+    if (!offer_object(found, id, distance, limit))
+        return false;
+    if (behind)
+        covered_entrance = behind;
+    return true;
 }
 
 // Returns the component whose own physics object was hit, such as a harness or a door leaf, or null.
@@ -257,13 +270,9 @@ void c_target_search::search_physics()
         if (kind == e_physics_user::character || kind == e_physics_user::creature)
         {
             c_scene_object* const living = context.scene.dynamics->find_live_object(owner->object_id);
-            const c_interaction_state::entrance behind = find_entrance();
             if (living && !is_ignored(*living, hit.object) &&
-                offer_object(*living, owner->object_id, distance, FLT_MAX))
-            {
-                covered_entrance = behind;
+                offer_living(*living, owner->object_id, distance, FLT_MAX))
                 return;
-            }
         }
         else if (c_scene_vehicle_component_base* const part = find_hit_component(hit))
         {
@@ -281,6 +290,20 @@ void c_target_search::search_physics()
             object = nullptr;
             return;
         }
+    }
+}
+
+// Another player who has collapsed has no ragdoll here, and people in beds and arms have none at all.
+void c_target_search::search_lying()
+{
+    for (const c_pseudo_object* const record : context.scene.dynamics->live_objects)
+    {
+        c_scene_object_character* const other = record->get_character();
+        if (!other || other == &character || other == character.carried_object || !other->is_lying_in_pose() ||
+            vec3d_distance(other->get_position(), ray.origin) > reach + 2 * c_scene_object_character::half_height)
+            continue;
+        if (const std::optional<double> distance = other->raycast_pose(segment))
+            offer_living(*other, record->id, static_cast<float>(*distance), wall_distance);
     }
 }
 
@@ -466,6 +489,7 @@ void update_interaction_prompt(const c_character_context& context)
     search.search_vehicles();
     search.search_world_objects();
     search.search_physics();
+    search.search_lying();
     search.search_ladders();
     search.store(state);
     state.update_entrance(context.scene, *character);

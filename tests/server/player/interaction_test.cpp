@@ -794,10 +794,16 @@ TEST_F(interaction_slow, prompt_of_an_incapacitated_player_names_the_defibrillat
     ASSERT_TRUE(session.run_until([&] { return get_lag() < 0.1; }, 60)) << "others are seen with a delay";
     own(bob).direct_damage = 150;
     ASSERT_TRUE(session.run_until([&] { return own(bob).is_death_screen && copy_on(ada, patient).is_ragdoll; }, 60));
+    session.run(120); // until the body lies still
 
     const auto look = [&] { return player.look_at(copy_on(ada, patient).get_position()); };
     using testing::EndsWith;
-    EXPECT_THAT(look(), EndsWith("\nNeeds a Defibrillator\nCarry them to gain time"));
+    constexpr mm_vec3d head = {0, 0, -0.65}, feet = {0.09, 0, 0.7}, above = {0, 0.6, 0}; // of a body on its back
+    for (const mm_vec3d& place : {mm_vec3d(), head, feet})
+        EXPECT_THAT(player.look_at(copy_on(ada, patient).get_transform() * place),
+                    EndsWith("\nNeeds a Defibrillator\nCarry them to gain time"))
+            << place.z;
+    EXPECT_EQ(player.look_at(copy_on(ada, patient).get_transform() * above), "");
     ada.ask<c_client_to_server_request_sync_item_slot>(c_character_inventory::large_slot,
                                                        make_full_item(c_item_data::inventory_equipment_defibrillator));
     session.run(10);
