@@ -298,7 +298,7 @@ void c_prompt_composer::offer_release(e_put_down way)
     if (carried.as_creature())
         text += get_name(*carried.as_creature());
     else if (carried.as_movable())
-        text += get_name(*record);
+        text += get_name(*record) + "\n" + word(e_text::hold) + " " + both_keys + "Throw";
     else
         text += record->network_name.empty() ? word(e_text::character) : escape_style_tags(record->network_name);
 }

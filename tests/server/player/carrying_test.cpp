@@ -60,12 +60,12 @@ TEST_F(carrying_slow, a_crate_goes_with_its_carrier_and_flies_when_thrown)
               .add("seat", {4, 0, 0})
               .add("rope_hook", {0, 0, 0})
               .add("handle", {-3, 0, 0}));
+    const std::string release = player.keys + "Release Box (Closed)\nHold " + player.keys + "Throw";
     for (const auto& [voxel, prompt] : cases)
-        EXPECT_EQ(look_at(voxel), prompt + player.keys + "Release Box (Closed)");
+        EXPECT_EQ(look_at(voxel), prompt + release);
     const uint32_t survivor = add_survivor(own(ada).get_position() + mm_vec3d{-1.5, 0.2, 0});
     session.run(60);
-    EXPECT_EQ(player.look_at(copy_on(ada, survivor).get_position()),
-              "Character\nNeeds free hands\n" + player.keys + "Release Box (Closed)");
+    EXPECT_EQ(player.look_at(copy_on(ada, survivor).get_position()), "Character\nNeeds free hands\n" + release);
     walk(origin + mm_vec3d{0, 0.8, 8});
     for (simulated_machine* const machine : machines)
         EXPECT_LT(vec3d_distance(position_on(*machine), own(ada).get_position()), 3);
