@@ -11,16 +11,16 @@
 // player; the last two are the parts list that the client claims; a file name that ends in "@" turns the vehicle
 // around), "reset ID", "despawn ID", "vehicle ID", "part ID X Y Z" (where that voxel of the first body is) and "money".
 // "type TEXT" enters a chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item
-// first (the one taken is full), "item ITEM" and "inventory". "objects" prints where loose objects are, from then on. A
-// new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread. The screen:
-// "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs EGL, which
-// nothing else loads. The inventory of the vehicle editor gets four more pictures of its parts with each one. Input:
-// "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX DY" and "wheel STEPS",
-// with positions in pixels of the screenshot. A gamepad: "pad BUTTON [down|up]" and "axis AXIS VALUE", both counted
-// from 0, and "pad unplug". "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another one or a vehicle
-// moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle
-// editor by its label or its tooltip, and prints "click TEXT: done" if it is there. The end of the input, SIGINT,
-// SIGTERM and SIGHUP do the same as "quit".
+// first (the one taken is full, and needs a free slot), "item ITEM" and "inventory". "objects" prints where loose
+// objects are, from then on. A new player stays in the wardrobe until "dress". Outside it the logic runs on the update
+// thread. The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It
+// needs EGL, which nothing else loads. The inventory of the vehicle editor gets four more pictures of its parts with
+// each one. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb [down|up]", "look DX DY" and
+// "wheel STEPS", with positions in pixels of the screenshot. A gamepad: "pad BUTTON [down|up]" and "axis AXIS VALUE",
+// both counted from 0, and "pad unplug". "motion SECONDS [NAME|VEHICLE]" prints how evenly the player, another one or a
+// vehicle moved. Without "down" or "up" a key or button is pressed and released. "click TEXT" clicks a control of the
+// vehicle editor by its label or its tooltip, and prints "click TEXT: done" if it is there. The end of the input,
+// SIGINT, SIGTERM and SIGHUP do the same as "quit".
 #include <atomic>
 #include <ctime>
 #include <fstream>
@@ -229,12 +229,28 @@ void print_vehicles(const c_vehicle_local_container& vehicles, std::set<uint32_t
                   { return !vehicles.find_vehicle(id) && std::printf("vehicle %u has gone\n", id) > 0; });
 }
 
+// Puts the item where a player who picks it up would have it.
+void take_item(const c_item_data& item, c_pseudo_object& player, mm_network_api& network)
+{
+    uint32_t slot = 0;
+    bool is_restock = false;
+    if (!player.inventory.find_slot_for_item(item, slot, is_restock))
+        return void(std::printf("no free slot for item %d\n", static_cast<int>(item.item)));
+    player.set_inventory_item(slot, item); // for the next command
+    send_record<c_client_to_server_request_sync_item_slot>(network.requests, static_cast<int32_t>(slot), item);
+}
+
 void drop_item(std::istream& words, const c_scene& scene, mm_network_api& network)
 {
-    constexpr int32_t slot = 1;
+    const auto& slots = scene.local_player->inventory.slots;
+    int32_t slot = c_character_inventory::large_slot;
+    while (slots[slot].item != c_item_data::inventory_none && slot < int32_t{c_character_inventory::last_small_slot})
+        ++slot;
     int32_t kind = 0;
     mm_mat4d transform;
     words >> kind >> transform[12] >> transform[13] >> transform[14];
+    if (slots[slot].item != c_item_data::inventory_none)
+        return void(std::printf("no free slot for item %d\n", kind));
     const c_item_data item = {.item = c_item_data::e_item(kind)};
     send_record<c_client_to_server_request_sync_item_slot>(network.requests, slot, item);
     send_record<c_client_to_server_request_discard_inventory_item>(network.requests, slot, item, scene.local_player->id,
@@ -487,14 +503,12 @@ bool act(const std::string& line, c_application_state_game& application, player_
     }
     else if (action == "drop" && application.scene->local_player)
         drop_item(words, *application.scene, network);
-    else if (action == "take")
+    else if (action == "take" && application.scene->local_player)
     {
         int32_t kind = 0;
         words >> kind;
         const c_item_data item = make_full_item(c_item_data::e_item(kind));
-        const bool is_outfit = get_item_definition(item.item).category == e_item_category::outfit;
-        const int32_t slot = is_outfit ? c_character_inventory::outfit_slot : 3;
-        send_record<c_client_to_server_request_sync_item_slot>(network.requests, slot, item);
+        take_item(item, *application.scene->local_player, network);
     }
     else if (action == "inventory" && application.scene->local_player)
     {
