@@ -449,6 +449,14 @@ void dismiss_followers(mm_physics_scene& physics, c_scene_object_character& lead
         stop_following(physics, *leader.follow.follower);
 }
 
+const c_scene_object_character* find_chain_head(const c_scene_object_character& follower)
+{
+    const c_scene_object_character* leader = follower.follow.leader;
+    while (leader && leader->is_following())
+        leader = leader->follow.leader;
+    return leader;
+}
+
 void pass_waypoint_to_follower(c_scene_object_character& character, const c_follow_waypoint& waypoint)
 {
     constexpr uint32_t max_waypoints = 1024; // 256 m of path; a follower gives up long before
@@ -553,6 +561,8 @@ void release_player_character(c_scene& scene, c_pseudo_object& record)
     if (c_scene_object_character* const character = record.get_character())
     {
         detach_character_from_all(scene, *character);
+        for (c_scene_object_character* next = character->follow.follower; next; next = next->follow.follower)
+            next->record->awaited_leader_id = record.id;
         dismiss_followers(*scene.physics, *character);
         character->visual_data.hat_mesh_override = {};
     }

@@ -87,6 +87,8 @@ void start_following(mm_physics_scene& physics, c_scene_object_character& follow
 // Takes the character out of its chain, which closes behind it.
 void stop_following(mm_physics_scene& physics, c_scene_object_character& character);
 void dismiss_followers(mm_physics_scene& physics, c_scene_object_character& leader);
+// Returns the player at the head of the follower's chain, or null.
+const c_scene_object_character* find_chain_head(const c_scene_object_character& follower);
 // Appends a waypoint to the path of the character's follower, if it has one.
 void pass_waypoint_to_follower(c_scene_object_character& character, const c_follow_waypoint& waypoint);
 

@@ -378,6 +378,7 @@ void c_character_system::update_character(const c_character_context& context, c_
     apply_character_attachment_state(context, character);
     if (character.is_player())
         record_path(context.scene, character);
+    rejoin_leader(context, character);
     follow_waypoints(context, character);
     update_walk(character);
     count_in_player_sensors(context.scene, character);

@@ -22,6 +22,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint)
 {
@@ -147,14 +148,6 @@ static bool has_reached_waypoint(const c_scene_object_character& character, doub
     default:
         return to_waypoint < 0.5 || (character.is_swimming() && is_below_or_above(character, waypoint));
     }
-}
-
-const c_scene_object_character* find_chain_head(const c_scene_object_character& follower)
-{
-    const c_scene_object_character* leader = follower.follow.leader;
-    while (leader && leader->is_following())
-        leader = leader->follow.leader;
-    return leader;
 }
 
 void send_stop_following(mm_network_api& network, const c_scene_object_character& follower)
@@ -534,6 +527,25 @@ static mm_vec3 get_climbing_velocity(const c_scene_object_character& character)
         return character.velocity;
     const mm_vec3d offset = character.get_position() - object->transform.columns[3].xyz;
     return character.velocity - object->get_point_velocity(vec3_init_from_vec3d(offset));
+}
+
+void rejoin_leader(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr double max_distance = 20; // meters
+    c_pseudo_object& record = *character.record;
+    if (!g_is_server || record.awaited_leader_id == 0)
+        return;
+    const bool waits = character.char_type == e_char_type::npc && character.action_state == e_character_action::free &&
+                       record.pseudo_health > 0 && character.walk.ticks_left == 0;
+    const c_scene_object_character* const leader = context.scene.dynamics->find_character(record.awaited_leader_id);
+    const bool has_returned = leader && leader->is_player() && leader->record->pseudo_health > 0 &&
+                              vec3d_distance(leader->get_position(), character.get_position()) < max_distance;
+    if (waits && !has_returned)
+        return;
+    if (waits)
+        context.network.send_to_all<c_server_to_client_event_character_follow_character>(
+            leader->peer_id, record.awaited_leader_id, record.id);
+    record.awaited_leader_id = 0;
 }
 
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character)

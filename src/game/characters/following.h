@@ -14,9 +14,9 @@ void record_path(const c_scene& scene, c_scene_object_character& leader);
 // Sends a character straight to a point, on foot.
 void start_walk(c_scene_object_character& character, const mm_vec3d& target);
 void update_walk(c_scene_object_character& character);
-// Returns the player at the head of the follower's chain, or null.
-const c_scene_object_character* find_chain_head(const c_scene_object_character& follower);
 // Has the follower stop on all machines.
 void send_stop_following(mm_network_api& network, const c_scene_object_character& follower);
+// Has a character go on following a player who has returned, or whose world has been restarted. Server only.
+void rejoin_leader(const c_character_context& context, c_scene_object_character& character);
 // Steers a follower for one tick. Does nothing for a character that isn't following.
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character);

@@ -105,6 +105,12 @@ void c_pseudo_object::serialize(mm_archive& archive)
         archive.serialize("is_ai", is_ai);
         archive.serialize("survivor_discovered", survivor_discovered);
     }
+    if (is_character && !archive.is_binary()) // clients receive the chain as events
+    {
+        uint32_t leader_id = get_leader_to_save();
+        archive.serialize("awaited_leader_id", leader_id);
+        awaited_leader_id = archive.is_writing() ? awaited_leader_id : leader_id;
+    }
     if (is_animal)
     {
         archive.serialize("animal_type", animal_type);

@@ -97,6 +97,7 @@ public:
 
     // ---- Live objects: pseudo_object_life.cpp ----
 
+    uint32_t get_leader_to_save() const;             // the player whom the character follows or awaits, or 0
     c_scene_object_character* get_character() const; // null unless it is a character with a body
     void spawn_scene_objects(c_scene& scene);
     // Detaches all holders first, permanently if the record is marked for removal. A dormant record is only detached.
@@ -173,6 +174,7 @@ public:
     bool is_parachute_active = false;
     float parachute_factor = 0;
     uint16_t char_network_peer_id = no_peer;
+    uint32_t awaited_leader_id = 0;        // server only: the player whom it followed until they left the session
     uint32_t leave_seat_tick = UINT32_MAX; // from then on, a player who has left gets up once the vehicle is parked
     uint32_t left_vehicle_id = 0;          // server only: what carried the player when they left the session
     uint64_t char_steam_id = UINT64_MAX;   // the account of its player, or of whoever placed the bomb

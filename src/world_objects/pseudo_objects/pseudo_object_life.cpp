@@ -83,6 +83,13 @@ c_scene_object_character* c_pseudo_object::get_character() const
     return live ? live->character.get() : nullptr;
 }
 
+uint32_t c_pseudo_object::get_leader_to_save() const
+{
+    const c_scene_object_character* const character = get_character();
+    const bool is_following = character && character->is_following();
+    return is_following ? find_chain_head(*character)->record->id : awaited_leader_id;
+}
+
 // The record keeps its links, so that the character is attached again when it returns.
 static void remove_character_from_world(c_scene& scene, c_scene_object_character& character)
 {

@@ -320,6 +320,32 @@ TEST_F(survivors_ashore_slow, swim_to_the_beach_onto_which_their_leader_has_jump
     expect_beside_leader(survivor);
 }
 
+TEST_F(survivors_ashore_slow, follow_a_leader_again_who_returns_or_whose_server_restarts)
+{
+    ada.ask<c_client_to_server_request_teleport>(land);
+    session.run(120);
+    const uint32_t survivor = add_follower(land + mm_vec3d{2, 0, 0});
+    session.stop_client(ada);
+    ASSERT_TRUE(session.run_until([&] { return !shared_world::copy_on(session.server, survivor).is_following(); }));
+    for (const bool restarts : {false, true})
+    {
+        if (restarts)
+        {
+            session.server.save();
+            session.restart_server();
+        }
+        simulated_machine& returned = session.start_client(11);
+        for (simulated_machine* const machine : {&session.server, &returned})
+            EXPECT_TRUE(session.run_until(
+                [&]
+                {
+                    const auto* const copy = machine->application.scene->dynamics->find_character(survivor);
+                    return copy && copy->is_following() && copy->follow.leader->is_player();
+                }))
+                << "restarts: " << restarts;
+    }
+}
+
 TEST_F(survivors, follow_or_stay_behind_on_all_machines_alike)
 {
     const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
