@@ -540,12 +540,16 @@ TEST_F(vehicle_panels, newest_autosave_comes_before_the_backups)
     EXPECT_TRUE(files[0]->path == "data/vehicles/tmp/autosave.xml");
 }
 
-TEST_F(vehicle_panels, examples_have_a_title_a_description_and_a_picture)
+TEST_F(vehicle_panels, examples_are_listed_by_name_with_a_description_and_a_picture)
 {
     click_action(action::open_load);
     EXPECT_TRUE(panels->pages->load_browsers[2]->is_visible) << "the player has no vehicles yet";
-    const auto& examples = panels->pages->load_browsers[2]->grid->get_thumbnails();
-    EXPECT_GE(examples.size(), 8u);
+    c_ui_element_file_grid& grid = *panels->pages->load_browsers[2]->grid;
+    const auto& examples = grid.get_thumbnails();
+    ASSERT_GE(examples.size(), 8u);
+    examples.back()->set_time(ui, examples[0]->get_time() + 1); // written last when the game was installed
+    grid.refresh(ui);
+    EXPECT_TRUE(std::ranges::is_sorted(examples, {}, &c_ui_element_file_thumbnail::name));
     for (c_ui_element_file_thumbnail* const example : examples)
     {
         EXPECT_TRUE(std::isupper(example->name[0])) << example->name.view();

@@ -271,6 +271,12 @@ void c_ui_element_file_grid::place_visible(mm_ui_draw_context& ui)
         settings.scroll_container->layout_children(ui);
 }
 
+// The files that come with the game are as old as its installation, in any order.
+static int64_t get_time_for_order(const c_ui_element_file_thumbnail& thumbnail)
+{
+    return thumbnail.get_picture_file().root == mm_file_root::rom ? 0 : thumbnail.get_time();
+}
+
 void c_ui_element_file_grid::refresh(mm_ui_draw_context& ui)
 {
     if (last_clicked && last_clicked->deleted)
@@ -293,8 +299,10 @@ void c_ui_element_file_grid::refresh(mm_ui_draw_context& ui)
                                      return a->is_visible;
                                  if (a->is_first != b->is_first)
                                      return a->is_first;
-                                 return grouping == e_file_grouping::a_to_z ? a->name.to_lower() < b->name.to_lower()
-                                                                            : a->get_time() > b->get_time();
+                                 const int64_t time_a = get_time_for_order(*a), time_b = get_time_for_order(*b);
+                                 return grouping == e_file_grouping::a_to_z || time_a == time_b
+                                            ? a->name.to_lower() < b->name.to_lower()
+                                            : time_a > time_b;
                              });
     place_visible(ui);
 }

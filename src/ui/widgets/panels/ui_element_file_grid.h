@@ -66,7 +66,7 @@ private:
 
 enum class e_file_grouping : uint32_t
 {
-    none = 0, // Newest first.
+    none = 0, // Newest first; files that come with the game by name.
     search = 1,
     a_to_z = 2
 };
