@@ -19,11 +19,12 @@ local ISLANDS = {
     {tile = "arctic_island_shipbreaking", icon = STATION, name = "North Junction (charges vehicles)"},
 }
 local HOUSE, CAR, SHIP = 11, 12, 16 -- icons of map objects
--- What the fog doesn't hide. x and z are from the island's middle, beside the marks of other addons.
+-- What the fog doesn't hide. x and z are from the island's middle, apart from the marks of other addons.
 local MARKS = {
     island_36_oil_refinery = {icon = SHIP, x = -10, z = -90, name = "Refinery", text = "It pays $8 for 10 liters of " ..
         "crude oil. Connect a tanker's hose to the station at its dock."},
-    island_harbor_station = {icon = CAR, x = 0, z = 200, name = "Railway", text = "The workbench of Harbor Station is for trains."},
+    island_harbor_station = {icon = CAR, x = 0, z = -400, name = "Railway", text = "This line ends at Harbor Station, 400 m to the " ..
+        "north. The workbench there is for trains."},
 }
 local PROPERTIES = {
     {tile = "island12", name = "Boat Yard", cost = 20000},
