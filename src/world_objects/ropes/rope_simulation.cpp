@@ -95,6 +95,13 @@ static void update_rope_winches(c_rope& rope)
     }
 }
 
+// Lengthens a hose or cable. Clients do so until the server takes it off.
+static void pay_out(c_rope& rope, float length)
+{
+    const float longest = g_is_server ? c_rope::default_max_length : length;
+    rope.rope_length = max(rope.rope_length, min(length, longest));
+}
+
 void c_scene_ropes::update(mm_physics_scene& physics, const c_scene_ocean& ocean,
                            const mm_ring_queue<const c_vehicle_hull*>& hulls)
 {
@@ -128,13 +135,14 @@ void c_scene_ropes::update(mm_physics_scene& physics, const c_scene_ocean& ocean
         apply_rope_buoyancy(*rope.physics_rope, physics, ocean, hulls);
         if (resources)
             update_rope_mesh(rope, *resources);
+        const float previous_distance = rope.get_distance();
         rope.update_bounds();
+        const float distance = rope.get_distance();
         if (rope.auto_spool)
-        {
-            const float distance = static_cast<float>(vec3d_distance(rope.bounds.min, rope.bounds.max));
             rope.rope_length +=
                 (min(distance + rope.spool_slack, c_rope::default_max_length) - rope.rope_length) * 0.6f;
-        }
+        if (rope.pays_out())
+            pay_out(rope, distance + 2 * (distance - previous_distance)); // enough for the next tick
         if (rope.is_winch && rope.anchor_a.hook && rope.anchor_b.hook)
         {
             rope.adopt_server_length(*rope.anchor_a.hook, *rope.anchor_b.hook);

@@ -170,6 +170,8 @@ static float get_distance_limit(float length)
 // together at hundreds of meters per second.
 static double get_reach(const c_rope& rope)
 {
+    if (rope.pays_out())
+        return max(rope.rope_length, c_rope::default_max_length);
     constexpr float stretch = 1.25f, slack = 2; // under the heaviest load, and while the rope follows its ends
     const float length = rope.auto_spool ? max(rope.rope_length, c_rope::default_max_length) : rope.rope_length;
     return get_distance_limit(length) * stretch + slack;

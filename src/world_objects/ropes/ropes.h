@@ -72,8 +72,15 @@ public:
     {
         return anchor_a.vehicle_id == vehicle_id || anchor_b.vehicle_id == vehicle_id;
     }
+    // A hose or cable between two hooks isn't for towing: it follows its ends, and comes off beyond the default
+    // maximum.
+    bool pays_out() const
+    {
+        return !is_held() && !is_winch && (rope_type == e_rope_type::hose || rope_type == e_rope_type::cable);
+    }
     bool is_within_one_vehicle() const { return anchor_a.vehicle_id == anchor_b.vehicle_id; }
     void update_bounds();
+    float get_distance() const { return static_cast<float>(vec3d_distance(bounds.min, bounds.max)); } // of the ends
     // Clients wind ropes themselves, and may have missed some of it. A hook's length differs from the rope's only if
     // the server's state of its vehicle has just arrived. Does nothing on the server.
     void adopt_server_length(const c_scene_vehicle_component_rope_hook& hook_a,

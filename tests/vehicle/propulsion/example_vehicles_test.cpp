@@ -19,6 +19,7 @@
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 #include <filesystem>
 
@@ -381,6 +382,47 @@ TEST_F(example_vehicles, boats_fill_the_tank_of_another_boat_through_a_hose)
         outlet->reset();
         unload();
     }
+}
+
+TEST_F(example_vehicles, speedboat_that_drives_off_loses_its_hose_or_cable_and_stays_upright)
+{
+    const auto find_anchor = [](const c_scene_vehicle& owner)
+    {
+        c_scene_vehicle_component_rope_hook* found = nullptr;
+        for (c_scene_vehicle_component_dynamic_base* const part : owner.bodies[0]->dynamic_components)
+            if (auto* const hook = part->as_rope_hook();
+                hook && hook->accepts(static_cast<uint32_t>(e_rope_type::hose)))
+                found = hook;
+        return found;
+    };
+    for (const e_rope_type type : {e_rope_type::hose, e_rope_type::cable})
+        for (const bool is_docked : {true, false})
+        {
+            SCOPED_TRACE(testing::Message()
+                         << static_cast<uint32_t>(type) << (is_docked ? " at a dock" : " at a boat"));
+            c_scene_vehicle& other =
+                is_docked ? spawn(vehicle_design().fill({}, {4, 8, 4}).add("rope_hook_fluid", {2, 9, 2}).make_static(),
+                                  {2993, -1, 0})
+                          : spawn(read_example_vehicle("speedboat"), propulsion::make_frame({}, {2992, -0.4f, 0}));
+            board("speedboat", {3000, -0.4f, 0});
+            ASSERT_TRUE(scene.ropes->create_rope(physics, *find_anchor(other), *find_anchor(*vehicle), type,
+                                                 /*length*/ 0, /*activate*/ true));
+            hold({forward, right});
+            double least_height = 1; // of the masts' directions
+            EXPECT_TRUE(run_until(
+                [&]
+                {
+                    scene.ropes->update(physics, *scene.ocean, container.hulls);
+                    for (const c_scene_vehicle* const boat : {&other, vehicle})
+                        least_height = std::min(least_height, object_of(*boat).transform.columns[1].xyz.y);
+                    return scene.ropes->active.empty();
+                },
+                1500));
+            EXPECT_GT(least_height, 0.85);
+            stand_up();
+            remove(other);
+            unload();
+        }
 }
 
 TEST_F(example_vehicles, helicopter_waits_hovers_flies_a_kilometer_and_back_and_lands)
