@@ -388,6 +388,28 @@ int32_t get_calling_line(lua_State* lua)
     return max(place.currentline, 0);
 }
 
+// Finds the innermost function with lines. The running one is native if it checks the time itself.
+static lua_Debug find_running_place(lua_State* lua)
+{
+    lua_Debug place = {};
+    for (int level = 0; place.currentline <= 0 && lua_getstack(lua, level, &place); ++level)
+        lua_getinfo(lua, "Sl", &place);
+    return place;
+}
+
+int32_t get_running_line(lua_State* lua)
+{
+    return max(find_running_place(lua).currentline, 0);
+}
+
+void raise_at_running_line(lua_State* lua, const mm_string& message)
+{
+    const lua_Debug place = find_running_place(lua);
+    lua_pushfstring(lua, "%s:%d: %s", place.short_src, place.currentline, message.c_str());
+    lua_error(lua);
+    std::abort(); // lua_error never returns but is not declared noreturn
+}
+
 // ---- Numbers, matrices and tables ----
 
 float read_lua_float(lua_State* lua, int32_t index)

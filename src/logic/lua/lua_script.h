@@ -189,6 +189,11 @@ mm_string find_lua_syntax_error(const mm_string& script);
 // Returns the script line that called the running function, or the current line if it has no Lua caller.
 int32_t get_calling_line(lua_State* lua);
 
+// For test_time, which also runs between two instructions of a script: returns the script line that is running, or
+// raises a Lua error there. luaL_error would then name the line that called the running function.
+int32_t get_running_line(lua_State* lua);
+[[noreturn]] void raise_at_running_line(lua_State* lua, const mm_string& message);
+
 float read_lua_float(lua_State* lua, int32_t index); // returns 0 if the value is not a number
 
 // A matrix is a table with the keys 1 to 16 in column-major order. Missing elements are those of the identity.

@@ -85,15 +85,15 @@ void c_playlist_lua_script::test_time(lua_State* lua)
     if (work_ms > busy_call_ms && !std::exchange(is_call_busy, true) && ++busy_call_count == max_busy_calls)
         log_line(
             "The addon \"%s\" slows the world: %u of its calls have taken more than %u ms, the last one at line %d.",
-            path.c_str(), max_busy_calls, busy_call_ms, get_calling_line(lua));
+            path.c_str(), max_busy_calls, busy_call_ms, get_running_line(lua));
     if (work_ms > slow_call_ms && !std::exchange(is_slow_call_logged, true))
         log_line("The addon \"%s\" has been running for more than %u ms at line %d.", path.c_str(), slow_call_ms,
-                 get_calling_line(lua));
+                 get_running_line(lua));
     if (work_ms <= max_call_time_ms)
         return;
     state = e_playlist_script_state::stopped;
-    luaL_error(lua, " max execution time exceeded (%dms) at line %d", static_cast<int>(max_call_time_ms),
-               get_calling_line(lua));
+    raise_at_running_line(lua, mm_string::from_int(max_call_time_ms, " max execution time exceeded (%ums) at line ") +
+                                   mm_string::from_int(get_running_line(lua), "%d"));
 }
 
 // Logs an error and keeps it for the players, unless the same text has occurred since the load.

@@ -254,6 +254,19 @@ TEST_F(script_host_slow, stops_an_endless_loop_though_it_causes_other_callbacks)
     EXPECT_NEAR((get_thread_time_nanoseconds() - start) / 1e9, 1.1, 0.15);
 }
 
+TEST_F(script_host_slow, names_the_line_of_an_endless_loop_not_that_of_its_call)
+{
+    for (const std::string work : {"", "('x'):rep(1000)", "table.sort({3, 2, 1})"})
+    {
+        test_addon addon(host, "local function f()\nwhile true do " + work + " end end\nfunction onTick()\nf() end");
+        addon.script.slow_call_ms = 20;
+        addon.script.max_call_time_ms = 50;
+        const captured_log log;
+        EXPECT_THAT(tick(), ElementsAre(HasSubstr("|2:  max execution time exceeded (50ms) at line 2"))) << work;
+        EXPECT_THAT(log.text(), HasSubstr("more than 20 ms at line 2.")) << work;
+    }
+}
+
 TEST_F(script_host_slow, does_not_blame_a_script_for_a_process_that_stood_still)
 {
     test_addon addon(host, "function onTick() stand_still() for i = 1, 100000 do end end");
