@@ -19,8 +19,9 @@ def make_engine(name, title, mass, value, least_length, least_width, advice=""):
     mesh = block(*box(3, 3, 3))
     for x in (-0.26, 0.26) if name == "engine_diesel" else (0.26,):  # a bank of cylinders on each side, or on one
         mesh.add_box((x - 0.08, 0.36, -0.33), (x + 0.08, 0.374, 0.33), METAL)
-    part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs fuel, a radiator, a battery to start it, "
-         f"and Fluid Ports for air and exhaust. To go backward, add a Gearbox. It flips boats shorter than {least_length} "
+    part(name, title, f"A diesel engine of {ENGINE_KW[name]:,} kW. It needs a battery to start it, and fuel and Fluid "
+         "Ports for air and exhaust, unless the world's settings make charge and fuel infinite. If heat does damage "
+         f"there, it also needs a radiator. To go backward, add a Gearbox. It flips boats shorter than {least_length} "
          f"blocks or narrower than {least_width} unless you lower its Max Power.{advice}", type=5, category=PROPULSION,
          tags="motor,diesel", mass=mass, value=value,
          flags=CAN_RENAME, cells=box(3, 3, 3),
@@ -31,7 +32,7 @@ def make_engine(name, title, mass, value, least_length, least_width, advice=""):
                 node_in(ON_OFF, "Starter", "Cranks the engine. Open the throttle first, or the engine stops again. The starter "
                         "may stay on, but without throttle it drains the battery."),
                 node_out(NUMBER, "RPS", "Revolutions per second."),
-                node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the engine takes damage."),
+                node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the engine can take damage."),
                 electric("Power for the starter."),
                 node_out(POWER, "Power", "The drive shaft. If the wheels on it stop, so does the engine, unless a Clutch parts them.",
                          (0, 0, -1), BACK),
@@ -107,7 +108,7 @@ def disc(mouth=0, top_radius=0.375, bands=(), color=METAL):
 def make_jet_module(name, title, description, kind, nodes=(), inlets=(DOWN,), outlets=(UP,), cells=box(3, 1, 3),
                     mesh=None, **arguments):
     gauges = [node_out(NUMBER, "Pressure", "Gas at the outlet."), node_out(NUMBER, "Temperature", "Heat at the outlet, not in degrees."),
-              node_out(NUMBER, "RPS", "Spool speed, in revolutions per second. Above 200 the engine takes damage.")]
+              node_out(NUMBER, "RPS", "Spool speed, in revolutions per second. Above 200 the engine can take damage.")]
     outputs = [] if kind == 5 else gauges[::2] if kind == 0 else gauges
     audible_ranges = {1: 100, 2: 500, 3: 300, 4: 800}  # of the modules that make a sound
     part(name, title, description, type=34, category=JET_ENGINES, mass=2 * len(cells), value=60 * len(cells),

@@ -39,7 +39,7 @@ def make_steam_plant():
          extra=couplings(*(coupling("heat", DOWN, cell) for cell in span((-1, 0, -1), (1, 0, 1)))),
          nodes=[node_in(FLUID, "Water", "Takes water in.", (0, 0, -1), BACK),
                 node_out(FLUID, "Steam", "Lets steam out.", (0, 2, 1), FRONT),
-                node_out(NUMBER, "Temperature", "Degrees Celsius. Above 350 the boiler takes damage."),
+                node_out(NUMBER, "Temperature", "Degrees Celsius. Above 350 the boiler can take damage."),
                 node_out(NUMBER, "Water", "In liters.", (0, 1, 0)), node_out(NUMBER, "Steam", "In liters.", (0, 2, 0))])
     part("steam_condenser", "Condenser", "Turns steam back into water, for the boiler.", 1, 12, 150,
          cells=span(ORIGIN, (0, 1, 1)), nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=BACK),
@@ -93,8 +93,8 @@ def make_steam_plant():
 
 def make_reactor():
     column = span((0, -2, 0), ORIGIN)
-    outputs = [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 1000 the rod takes damage and starts "
-                        "fires, until there is water above it."),
+    outputs = [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 1000 the rod can take damage and "
+                        "start fires, until there is water above it."),
                node_out(NUMBER, "Fuel", "The fuel level, from 0 to 1.", (0, -1, 0))]
     release = node_in(ON_OFF, "Release", "Lets go of the part that it is locked to.")
     control = node_in(NUMBER, "Control", "From 0, full power, to 1, shut down.", (0, -2, 0))
@@ -127,7 +127,7 @@ def make_modular_engine():
          engine_max_force=20, mesh=housing([ORIGIN]), rows="z")
     part("cylinder", "Cylinder", f"Burns fuel and air for up to {CYLINDER_KW} kW. Intakes, an exhaust and a Coolant "
          "Port go on its sides and its top.", 1, 80, [coupling("cylinder", DOWN), *manifold],
-         [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the cylinder takes damage.")], mass=8,
+         [node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the cylinder can take damage.")], mass=8,
          engine_max_force=CYLINDER_FORCE,
          engine_frictionless_force=20, mesh=housing([ORIGIN], 1))
     part("manifold", "Manifold", "Joins cylinders, intakes, exhausts and Coolant Ports, so that they share what they "
