@@ -81,7 +81,7 @@ void c_ui_microprocessor_editor_panel::init(mm_ui_draw_context& ui)
         dialog.set_open(true, true);
         return &dialog;
     };
-    add_dialog(e_microprocessor_screen::confirm_new, "NEW MICROCONTROLLER", "Unsaved changes will be lost.",
+    add_dialog(e_microprocessor_screen::confirm_new, "NEW MICROCONTROLLER", "Unsaved changes are kept: LOAD, Backups.",
                mc_action_confirm_new);
     add_dialog(e_microprocessor_screen::confirm_update, "UPDATE MICROCONTROLLER",
                "The placed microcontroller will be replaced by this design.", mc_action_confirm_update);
