@@ -41,10 +41,10 @@ public:
     c_ui_element_editbox *name_box = nullptr, *description_box = nullptr;
     c_ui_element_slider *width_slider = nullptr, *length_slider = nullptr;
     c_ui_element_composite_ext* symbol_grid = nullptr;
+    c_ui_element_scroll_container* node_list = nullptr;
 
 private:
     c_microprocessor_definition& definition;
-    c_ui_element_scroll_container* node_list = nullptr;
     c_ui_element_composite_ext* footprint = nullptr;
     mm_string shown_name, shown_description;
     float shown_width = 0, shown_length = 0;

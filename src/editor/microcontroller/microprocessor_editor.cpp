@@ -12,6 +12,7 @@
 #include "platform/text/capitals.h"
 #include "render/base/ui/ui.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
+#include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
@@ -62,6 +63,8 @@ void c_microprocessor_editor::update(uint32_t now_ms)
     time_ms = now_ms;
     ui->update(now_ms);
     panel->design_view->commit();
+    if (!is_left_held) // A drag is one step.
+        record_design();
     apply_properties();
     update_view();
     update_hover();
@@ -105,7 +108,7 @@ void c_microprocessor_editor::set_screen(e_microprocessor_screen next)
 {
     if (next == screen)
         return;
-    panel->design_view->commit();
+    record_design();
     if (screen == e_microprocessor_screen::logic)
     {
         set_chooser_open(false);
@@ -154,9 +157,9 @@ bool c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
     close_inspector();
     clear_pointer_state();
     graph.selection.clear();
-    graph.clear_history();
     definition.copy_from(source);
     graph.relink();
+    graph.clear_history();
     panel->design_view->rebuild(ui->context);
     panel->name_box->set_text(ui->context, ""); // It has the file name of the previous one.
     show_whole_graph();
@@ -295,8 +298,30 @@ void c_microprocessor_editor::step_history(bool is_redo)
         return;
     const uint32_t shown = inspected;
     close_inspector(); // Its rows may show old values, and it records changes.
+    record_design();
+    last_text_box = nullptr;
+    c_ui_vehicle_editor_microprocessor_design_view& view = *panel->design_view;
+    const bool replaces_nodes = graph.is_design_step(is_redo);
+    if (replaces_nodes)
+        view.clear(ui->context);
     is_redo ? graph.redo() : graph.undo();
+    if (replaces_nodes)
+    {
+        view.rebuild(ui->context);
+        view.node_list->scroll_to(view.node_list->get_scroll());
+    }
     inspect_component(shown);
+}
+
+// Typing in one box is one step.
+void c_microprocessor_editor::record_design()
+{
+    panel->design_view->commit();
+    if (screen != e_microprocessor_screen::design)
+        return;
+    const auto* const text_box = dynamic_cast<const mm_ui_element_editbox*>(ui->context.focus_element);
+    if (graph.record_design(/*extends_last*/ text_box && text_box == last_text_box))
+        last_text_box = text_box;
 }
 
 void c_microprocessor_editor::paste(mm_vec2 position)
@@ -374,6 +399,7 @@ bool c_microprocessor_editor::handle_graph_action(uint32_t action)
 bool c_microprocessor_editor::handle_design_action(uint32_t action)
 {
     c_ui_vehicle_editor_microprocessor_design_view& view = *panel->design_view;
+    record_design(); // a text that the player has just typed
     switch (action)
     {
     case mc_action_add_node:
@@ -391,7 +417,6 @@ bool c_microprocessor_editor::handle_design_action(uint32_t action)
         break;
     case mc_action_node_type:
     case mc_action_node_mode:
-        view.commit();
         for (const auto& widgets : view.nodes)
         {
             c_logic_node_definition& node = widgets.node->node;
@@ -406,13 +431,14 @@ bool c_microprocessor_editor::handle_design_action(uint32_t action)
                 continue;
             std::erase(graph.selection, widgets.node->component_id);
             definition.create_node_bridge(*widgets.node);
-            graph.clear_history();
+            graph.clear_graph_history();
         }
         break;
     default:
         return false;
     }
     graph.relink();
+    graph.record_design(/*extends_last*/ false);
     return true;
 }
 

@@ -84,6 +84,7 @@ private:
     void toggle_chooser();
     void set_chooser_open(bool open);
     void step_history(bool is_redo);
+    void record_design();
     void paste(mm_vec2 position);
     bool handle_graph_action(uint32_t action);
     bool handle_design_action(uint32_t action);
@@ -132,6 +133,7 @@ private:
     mm_string file_to_delete;
     mm_string saved_design; // as it was last saved, backed up, loaded or begun
     mm_string recovery_design;
+    const mm_ui_element* last_text_box = nullptr; // The one whose text the last step of the DESIGN screen changed.
     bool show_property_panel_on_select = true;
 
     mm_vec2 screen_pointer, pointer; // `pointer` is in graph units.

@@ -53,6 +53,11 @@ std::vector<c_graph_node> get_graph_nodes(const c_microprocessor_component_base&
     return nodes;
 }
 
+c_node_graph::c_node_graph(c_microprocessor_definition& definition)
+    : definition(definition), recorded_design(write_design())
+{
+}
+
 std::vector<c_microprocessor_component_base*> c_node_graph::get_boxes() const
 {
     std::vector<c_microprocessor_component_base*> boxes;
@@ -239,6 +244,19 @@ bool c_node_graph::record_change(bool extends_last)
     return true;
 }
 
+bool c_node_graph::record_design(bool extends_last)
+{
+    if (write_design() == recorded_design)
+        return false;
+    if (extends_last && can_undo() && history[history_position - 1].kind == edit_record::design_change)
+    {
+        recorded_design = std::move(history[history_position - 1].design);
+        --history_position;
+    }
+    push({.kind = edit_record::design_change, .design = std::move(recorded_design)});
+    return true;
+}
+
 void c_node_graph::copy_selection(bool cut)
 {
     clipboard = take_snapshots(selection);
@@ -316,6 +334,26 @@ void c_node_graph::push(edit_record record)
     history.push_back(std::move(record));
     ++history_position;
     relink();
+    recorded_design = write_design();
+}
+
+mm_buffer c_node_graph::write_design() const
+{
+    return write_binary([&](mm_archive& archive) { definition.serialize(archive, snapshot_context); });
+}
+
+void c_node_graph::exchange_design(mm_buffer& stored)
+{
+    mm_buffer current = write_design();
+    for (const c_microprocessor_component_base* const box : get_boxes())
+        if (before_removal)
+            before_removal(box->id);
+    definition.reset();
+    mm_archive archive(e_archive_format::binary, false);
+    archive.load_buffer(stored);
+    definition.serialize(archive, snapshot_context);
+    std::erase_if(selection, [&](uint32_t id) { return !definition.find_component(id); });
+    stored = std::move(current);
 }
 
 void c_node_graph::apply(edit_record& record, bool is_redo)
@@ -326,6 +364,8 @@ void c_node_graph::apply(edit_record& record, bool is_redo)
         store_link(record.links[is_redo]);
     else if (record.kind == edit_record::change)
         replace(record.snapshots[is_redo]);
+    else if (record.kind == edit_record::design_change)
+        exchange_design(record.design);
     else if ((record.kind == edit_record::place) == is_redo)
         put_back(record);
     else
@@ -333,6 +373,7 @@ void c_node_graph::apply(edit_record& record, bool is_redo)
     if (record.kind == edit_record::place && !is_redo)
         selection.clear();
     relink();
+    recorded_design = write_design();
 }
 
 void c_node_graph::undo()
@@ -351,4 +392,19 @@ void c_node_graph::clear_history()
 {
     history.clear();
     history_position = 0;
+    recorded_design = write_design();
+}
+
+void c_node_graph::clear_graph_history()
+{
+    history.resize(history_position);
+    const auto is_graph_step = [](const edit_record& record) { return record.kind != edit_record::design_change; };
+    history.erase(history.begin(), std::ranges::find_if(history.rbegin(), history.rend(), is_graph_step).base());
+    history_position = history.size();
+}
+
+bool c_node_graph::is_design_step(bool is_redo) const
+{
+    return (is_redo ? can_redo() : can_undo()) &&
+           history[is_redo ? history_position : history_position - 1].kind == edit_record::design_change;
 }

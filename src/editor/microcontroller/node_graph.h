@@ -1,4 +1,5 @@
-// The program of a microcontroller as an editable graph: its geometry, selection, clipboard and undo history.
+// The program of a microcontroller as an editable graph: its geometry, selection, clipboard and undo history. The
+// latter also has the steps of the DESIGN screen.
 //
 // Components are named by id, because undo and redo delete and recreate them. One grid cell is 0.25 units.
 #pragma once
@@ -33,7 +34,7 @@ std::vector<c_graph_node> get_graph_nodes(const c_microprocessor_component_base&
 class c_node_graph
 {
 public:
-    explicit c_node_graph(c_microprocessor_definition& definition) : definition(definition) {}
+    explicit c_node_graph(c_microprocessor_definition& definition);
 
     std::vector<c_microprocessor_component_base*> get_boxes() const; // Components, then bridges, in drawing order.
     const c_microprocessor_definition_node* find_bridge_node(uint32_t component_id) const;
@@ -48,6 +49,9 @@ public:
     // Records what has changed in the watched component since the last edit. `extends_last` makes one step of this and
     // the last change, if that was of the same component. Returns false if nothing has changed.
     bool record_change(bool extends_last);
+    // Records what the DESIGN screen has changed since the last step: nodes, texts, size or symbol. `extends_last`
+    // makes one step of this and the last one of that screen. Returns false if nothing has changed.
+    bool record_design(bool extends_last);
     void copy_selection(bool cut);
     void paste(mm_vec2 position); // Selects the pasted components. They lie below what is already there.
     bool can_paste() const { return !clipboard.empty(); }
@@ -59,6 +63,8 @@ public:
     void undo();
     void redo();
     void clear_history();
+    void clear_graph_history(); // Keeps the steps that the DESIGN screen has recorded since the last edit of the graph.
+    bool is_design_step(bool is_redo) const; // Returns whether the next step replaces the definition's nodes.
 
     void watch(uint32_t id);                                     // Call before the player edits its properties.
     void move(const std::vector<uint32_t>& ids, mm_vec2 offset); // Records nothing.
@@ -85,13 +91,15 @@ private:
             removal,
             move,
             link_change,
-            change
+            change,
+            design_change
         } kind;
         std::vector<uint32_t> ids = {};
         // Filled while the components are out of the graph, or a changed component before and after.
         std::vector<snapshot> snapshots = {};
         std::vector<c_microprocessor_link> links = {}; // The links from them, or a changed link before and after.
         mm_vec2 offset = {};
+        mm_buffer design = {}; // the whole definition on the other side of the step
     };
 
     std::vector<snapshot> take_snapshots(const std::vector<uint32_t>& ids) const;
@@ -101,6 +109,8 @@ private:
     void take_out(edit_record& record);
     void put_back(const edit_record& record);
     void store_link(const c_microprocessor_link& link);
+    mm_buffer write_design() const;
+    void exchange_design(mm_buffer& stored);
     void apply(edit_record& record, bool is_redo);
     void push(edit_record record);
     // Returns how far down the components have to move to cover no others.
@@ -110,6 +120,7 @@ private:
     std::vector<edit_record> history;
     size_t history_position = 0;   // The records below it are done.
     std::vector<snapshot> watched; // at most one
+    mm_buffer recorded_design;     // the whole definition after the last step
     std::vector<snapshot> clipboard;
     mm_vec2 clipboard_center;
 };

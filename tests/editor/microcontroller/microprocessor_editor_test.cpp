@@ -338,6 +338,70 @@ TEST_F(microprocessor_editor, changes_of_properties_and_scripts_can_be_undone)
     EXPECT_EQ(get_script(), "x = 1");
 }
 
+TEST_F(microprocessor_editor, design_screen_can_undo_every_change)
+{
+    click_text("ADD NODE");
+    design.nodes[0]->bridge->position = {-3, 0};
+    place_linked_gates();
+    drag_graph({-2, 0.125f}, {-1, 0.125f});
+    const link_list links = get_links(design);
+    ASSERT_EQ(links[0].second, design.nodes[0]->component_id);
+    click_text("DESIGN");
+    const auto& view = *editor.panel->design_view;
+    const auto get_design = [&] { return write_microprocessor(design); };
+    const auto choose = [&](auto& list, auto value, uint32_t action)
+    {
+        list.set_value(ui, value);
+        editor.handle_ui_action(action);
+    };
+    const auto type_name = [&](const mm_ui_element& box)
+    {
+        click_on(box);
+        for (const char letter : {'a', 'b', 'c'})
+        {
+            root.handle_char(static_cast<uint8_t>(letter));
+            tick();
+        }
+    };
+    const mm_vec2 symbol = get_pointer_over(root, *view.symbol_grid);
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"delete a node", [&] { click_action(mc_action_delete_node); }},
+        {"add a node", [&] { click_text("ADD NODE"); }},
+        {"name", [&] { type_name(*view.name_box); }},
+        {"width", [&] { click_on(*view.width_slider); }},
+        {"symbol",
+         [&] {
+             stroke(symbol, symbol + mm_vec2{0.1f, 0});
+         }},
+        {"node's place",
+         [&] {
+             stroke(get_pointer_over(root, *view.nodes[0].button), {-0.3f, 0.4f});
+         }},
+        {"type", [&] { choose(*view.nodes[0].type, e_logic_node_type::number, mc_action_node_type); }},
+        {"type back", [&] { choose(*view.nodes[0].type, e_logic_node_type::on_off, mc_action_node_type); }},
+        {"mode", [&] { choose(*view.nodes[0].mode, e_logic_node_mode::output, mc_action_node_mode); }}};
+    std::vector<mm_string> designs = {get_design()};
+    for (const auto& [name, change] : changes)
+    {
+        change();
+        tick(2);
+        EXPECT_NE(get_design(), designs.back()) << name;
+        designs.push_back(get_design());
+    }
+    for (size_t i = std::size(changes); i-- > 0;)
+    {
+        click_text("UNDO");
+        EXPECT_EQ(get_design(), designs[i]) << changes[i].first;
+    }
+    EXPECT_EQ(get_links(design), links);
+    EXPECT_EQ(view.nodes.size(), 1u);
+    for (size_t i = 0; i < std::size(changes); ++i)
+    {
+        click_text("REDO");
+        EXPECT_EQ(get_design(), designs[i + 1]) << changes[i].first;
+    }
+}
+
 TEST_F(microprocessor_editor, escape_drops_what_is_selected_before_it_opens_the_menu)
 {
     place_linked_gates();
