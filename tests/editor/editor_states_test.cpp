@@ -1,14 +1,17 @@
 // The editors' game states in a process without a display.
 #include "editor/character/character_editor_state.h"
 #include "editor/editor_world.h"
+#include "editor/microcontroller/microprocessor_editor.h"
 #include "editor/mission/mission_editor_state.h"
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
+#include "logic/microprocessor/vehicle_microprocessor.h"
 #include "platform/input/input_action.h"
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
+#include "support/vehicle_rig.h"
 
 namespace
 {
@@ -118,6 +121,46 @@ TEST_F(vehicle_editor_state, microcontroller_editor_leaves_no_camera_key_held)
     state.on_key(context, forward, 0);
     state.handle_ui_action(context, static_cast<uint32_t>(e_editor_action::close_microcontroller_editor));
     EXPECT_FALSE(state.editor->camera.move_keys[0]);
+}
+
+TEST_F(vehicle_editor_state, leaving_the_microcontroller_editor_loses_no_changes_to_a_placed_one)
+{
+    using enum e_editor_action;
+    const struct
+    {
+        const char* way;
+        const char* name;
+        std::vector<e_editor_action> actions; // The second answers a question. Without any, the player dies.
+        const char* placed_name;
+    } cases[] = {{"exit without changes", "Old", {close_microcontroller_editor}, "Old"},
+                 {"update", "New", {close_microcontroller_editor, apply_microcontroller}, "New"},
+                 {"no update", "New", {close_microcontroller_editor, close_microcontroller_editor}, "Old"},
+                 {"death", "New", {}, "New"}};
+    for (const auto& [way, name, actions, placed_name] : cases)
+    {
+        SCOPED_TRACE(way);
+        const std::string xml =
+            vehicle_design()
+                .add("microprocessor", {}, "", "<microprocessor_definition name='Old' width='2' length='2'/>")
+                .to_xml();
+        state.editor->enter({"bench", {}, {8, 8, 8}}, mm_buffer(xml.data(), static_cast<uint32_t>(xml.size())));
+        const auto get_placed = [&]() -> c_editor_component&
+        { return *state.editor->document.vehicle->find_component_at_voxel({}); };
+        state.editor->set_tool(e_editor_tool::select);
+        state.editor->selected_component = editing::get_cell(get_placed());
+        state.handle_ui_action(context, static_cast<uint32_t>(confirm_microcontroller));
+        state.microcontroller->definition.name = name;
+        for (const e_editor_action action : actions)
+        {
+            EXPECT_EQ(state.editor->tool, e_editor_tool::microcontroller);
+            state.handle_ui_action(context, static_cast<uint32_t>(action));
+        }
+        if (actions.empty())
+            state.leave(context);
+        else
+            EXPECT_EQ(state.editor->tool, e_editor_tool::select);
+        EXPECT_EQ(get_placed().as_microprocessor()->design.name, placed_name);
+    }
 }
 
 TEST_F(editor_states, survive_every_input_and_action_without_graphics)

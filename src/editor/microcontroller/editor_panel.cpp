@@ -85,6 +85,13 @@ void c_ui_microprocessor_editor_panel::init(mm_ui_draw_context& ui)
                mc_action_confirm_new);
     add_dialog(e_microprocessor_screen::confirm_update, "UPDATE MICROCONTROLLER",
                "The placed microcontroller will be replaced by this design.", mc_action_confirm_update);
+    c_ui_element_confirm_cancel_dialog& leave_dialog =
+        *add_dialog(e_microprocessor_screen::confirm_leave, "UPDATE MICROCONTROLLER",
+                    "The placed microcontroller doesn't have your changes yet. Do you want to update it?",
+                    mc_action_confirm_update);
+    leave_dialog.cancel_button->click_action = mc_action_leave; // Escape goes back.
+    leave_dialog.cancel_button->set_tooltip(ui, "Exit without updating", e_ui_side::below);
+    leave_dialog.confirm_button->set_tooltip(ui, "Update and exit", e_ui_side::below);
     delete_dialog = add_dialog(e_microprocessor_screen::confirm_delete, "DELETE MICROCONTROLLER",
                                "This file will be deleted permanently.", mc_action_confirm_delete_file);
     overwrite_dialog = add_dialog(e_microprocessor_screen::confirm_overwrite, "OVERWRITE MICROCONTROLLER",

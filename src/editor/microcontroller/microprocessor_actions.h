@@ -57,6 +57,7 @@ enum class e_microprocessor_screen : uint32_t
     confirm_overwrite = 6,
     save_as = 7,
     confirm_update = 12,
+    confirm_leave = 13,
     logic = 19,
     script = 20
 };

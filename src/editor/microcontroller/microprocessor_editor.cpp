@@ -167,6 +167,19 @@ bool c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
     return true;
 }
 
+void c_microprocessor_editor::edit_placed(c_microprocessor_definition* placed)
+{
+    is_editing_placed = placed && edit_copy_of(*placed);
+    if (is_editing_placed)
+        placed_design = write_microprocessor(definition);
+}
+
+bool c_microprocessor_editor::has_changed_placed()
+{
+    panel->design_view->commit();
+    return is_editing_placed && write_current_design() != placed_design;
+}
+
 // ---- The inspector ----
 
 void c_microprocessor_editor::inspect_component(uint32_t id)
@@ -246,6 +259,11 @@ bool c_microprocessor_editor::handle_ui_action(uint32_t action)
     case mc_action_request_update:
         if (is_editing_placed)
             set_screen(e_microprocessor_screen::confirm_update);
+        return true;
+    case mc_action_leave:
+        if (screen == e_microprocessor_screen::confirm_leave || !has_changed_placed())
+            return false;
+        set_screen(e_microprocessor_screen::confirm_leave);
         return true;
     case mc_action_dismiss_message:
         ui->clear_interaction();

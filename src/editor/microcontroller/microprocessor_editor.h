@@ -45,7 +45,10 @@ public:
     // message, keeps the design and returns false.
     bool edit_copy_of(c_microprocessor_definition& source);
     [[nodiscard]] bool back_up_changes(); // Does nothing if there are none since the last save or backup.
-    void restore_recovery_copy();         // Makes the unsaved design of a program that has died the newest backup.
+    // Edits a copy of a placed microcontroller's design. Null goes on with the last design.
+    void edit_placed(c_microprocessor_definition* placed);
+    bool has_changed_placed();    // Returns whether the design differs from that of the placed microcontroller.
+    void restore_recovery_copy(); // Makes the unsaved design of a program that has died the newest backup.
     [[nodiscard]] bool save(const mm_string& name);
     [[nodiscard]] bool load(mm_file_root root,
                             const mm_string& path); // Shows a message and keeps the design on failure.
@@ -54,7 +57,7 @@ public:
 
     c_microprocessor_definition definition;
     c_node_graph graph{definition};
-    bool is_editing_placed = false; // Set by the owner, which then handles mc_action_confirm_update.
+    bool is_editing_placed = false; // Then the owner handles mc_action_confirm_update.
     c_ui_microprocessor_editor_panel* panel = nullptr;
     e_microprocessor_screen screen = e_microprocessor_screen::inactive;
     uint32_t inspected = 0; // The component whose properties are open.
@@ -133,6 +136,7 @@ private:
     mm_string file_to_delete;
     mm_string saved_design; // as it was last saved, backed up, loaded or begun
     mm_string recovery_design;
+    mm_string placed_design;                      // as it is on the vehicle
     const mm_ui_element* last_text_box = nullptr; // The one whose text the last step of the DESIGN screen changed.
     bool show_property_panel_on_select = true;
 

@@ -186,6 +186,7 @@ public:
     void set_page(e_editor_page new_page);
     // Gives the selected microcontroller an edited design, and shows the outcome.
     void apply_microcontroller(c_microprocessor_definition& design);
+    bool autosave(); // Shows a message on failure.
 
     bool is_building_tool() const;                      // place, erase or paint
     bool is_pressed() const { return is_tool_pressed; } // the left button started an edit
@@ -254,7 +255,6 @@ private:
     void show_save_failure(const mm_string& name, bool is_valid_name);
     void show_load_failure();
     void export_mesh(const mm_string& name, bool reports_success);
-    bool autosave(); // shows a message on failure
     void write_recovery_copy();
     void request_spawn(const mm_vec3d& offset);
     void spawn();

@@ -157,9 +157,13 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
     if (!ui)
         return;
     awaited.reset();
+    const bool is_updating = is_editing_microcontroller() && microcontroller->has_changed_placed();
     microcontroller->leave();
     if (!microcontroller->back_up_changes())
         log_line("The unsaved changes to the microcontroller could not be backed up.");
+    // The player can't be asked any more. The first autosave keeps the vehicle without the changes.
+    if (is_updating && editor->autosave())
+        editor->apply_microcontroller(microcontroller->definition);
     editor->leave();
     const bool is_interrupted = !editor->wants_to_leave; // the player has died or been moved
     const mm_string notice = !is_interrupted                              ? editor->describe_missing_vehicle()
@@ -331,7 +335,7 @@ void c_game_state_vehicle_editor::open_microcontroller_editor(c_microprocessor_d
     editor->release_input(); // The microcontroller editor also receives the releases of what is held now.
     editor->set_tool(e_editor_tool::microcontroller);
     microcontroller->enter(*ui);
-    microcontroller->is_editing_placed = placed && microcontroller->edit_copy_of(*placed);
+    microcontroller->edit_placed(placed);
 }
 
 // Opens the editor for the selected microcontroller or for stored ones, and returns from it.
@@ -477,9 +481,14 @@ void c_game_state_vehicle_editor::on_gamepad_buttons(const c_game_state_context&
     const bool was_typing = ui && ui->context.is_text_entry_active;
     if (!ui || ui->handle_gamepad_buttons(flags, gamepad.id, button, action))
         return;
+    if (!(flags & ui_gamepad_back) || action != press_action)
+        return;
     // Back closes the page or panel that Escape would close, or ends typing. Otherwise it leaves.
-    if (flags & ui_gamepad_back && action == press_action && !ui->handle_key(key_escape, press_action) && !was_typing)
-        ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::exit));
+    const bool is_taken = is_editing_microcontroller() ? microcontroller->on_key(key_escape, press_action)
+                                                       : ui->handle_key(key_escape, press_action);
+    if (!is_taken && !was_typing)
+        ui->context.actions.push_back(static_cast<uint32_t>(
+            is_editing_microcontroller() ? e_editor_action::close_microcontroller_editor : e_editor_action::exit));
 }
 
 void c_game_state_vehicle_editor::release_input()
