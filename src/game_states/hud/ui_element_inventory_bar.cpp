@@ -238,8 +238,8 @@ void c_ui_element_inventory_bar::write_hint(mm_ui_draw_context& ui)
         // In a seat, the wheel may move the camera instead.
         const bool has_wheel = hint_place == e_item_hint_place::above_slots && !is_hint_for_gamepad;
         name += (name.empty() ? "" : "\n") +
-                expand_action_placeholders(has_wheel ? "[$[action_equipment_cycle_next] or wheel] Next item"
-                                                     : "[$[action_equipment_cycle_next]] Next item");
+                expand_action_placeholders(has_wheel ? "[$[action_equipment_cycle_next] or wheel] Next slot"
+                                                     : "[$[action_equipment_cycle_next]] Next slot");
     }
     name_text->set_text(ui, name);
     // The sprite fills 0.7 of its height, so its transparent rim grows with the capsule.

@@ -487,7 +487,7 @@ TEST_F(in_game, players_with_empty_hands_see_how_to_select_an_item)
     {
         const std::vector<c_ui_element_text*> texts = find_visible<c_ui_element_text>(*view().hud->inventory_bar);
         return std::ranges::any_of(texts, [](const c_ui_element_text* text)
-                                   { return text->text.view().find("Next item") != std::string_view::npos; });
+                                   { return text->text.view().find("Next slot") != std::string_view::npos; });
     };
     c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = 0};
     apply(event);
