@@ -162,7 +162,8 @@ TEST_F(server_functions, vehicles)
     EXPECT_FALSE(record.on_map);
     ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
     check({{"d = getVehicleData(v)", "d.voxels, d.mass, #d.components.seats, #d.characters", "4.0 4.0 0 0"},
-           {"", "matrix.distance(getVehiclePos(v, 3, 0, 0), (getVehiclePos(v, 0, 0, 0))) * 100 // 25 > 1.9", "true"}});
+           {"", "matrix.distance(getVehiclePos(v, 3, 0, 0), (getVehiclePos(v, 0, 0, 0))) * 100 // 25 > 1.9", "true"},
+           {"", "matrix.distance(getVehiclePos(v, 99, 0, 0), (getVehiclePos(v)))", "0.0"}});
     ASSERT_EQ(scene.env_data->transponders.size(), 1u);
     EXPECT_NEAR(scene.env_data->transponders[0]->position.x, 20, 2);
     run("setVehicleTransponder(v, false)");
