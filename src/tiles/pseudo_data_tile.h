@@ -56,6 +56,7 @@ public:
         uint32_t vehicle_id = 0;   // of the static vehicle that holds the tank; 0 until one is found
         bool is_sign_free = false; // the vehicle's tooltip gives a price of 0
         bool is_leaking = false;   // the tank has a hole, and the tooltip says so
+        bool has_hose = false;     // one lies nearby, and the tooltip says so
     };
 
     // A mesh that is drawn from afar, while the tile isn't loaded.

@@ -25,6 +25,7 @@
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "wildlife/creatures/creature.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
 
 // Returns whether the part opens and closes, and only its inputs can make it. Others of its kind have a handle.
@@ -370,6 +371,14 @@ mm_string c_prompt_composer::describe_missing_line(const c_scene_vehicle_compone
     const mm_string lines =
         hook.is_winch() ? name(e_rope_type::rope) + ", " + name(e_rope_type::hose) + " or " + name(e_rope_type::cable)
                         : name(static_cast<e_rope_type>(hook.get_kind()));
+    for (const c_pseudo_object* const object : context.scene.dynamics->live_objects)
+    {
+        constexpr double reach = 5; // meters
+        if (object->type == e_dynamic_object_type::item && fits(object->item) &&
+            vec3d_distance(object->get_position(), character.get_position()) < reach)
+            return hint("Attach the " + get_name(object->item) + " that lies " +
+                        describe_way_to(object->get_position()));
+    }
     const auto is_stocked = [&](c_scene_vehicle_component_dynamic_base& part)
     { return part.as_inventory() && fits(part.as_inventory()->item_data); };
     return hint("Attach a " + lines + " from an equipment locker" + describe_way_to_part(is_stocked));

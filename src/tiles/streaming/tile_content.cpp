@@ -187,9 +187,11 @@ static mm_string describe_price(const c_pseudo_data_tile::fuel_station_record& s
 // Returns the tooltip of the station in its present state.
 static mm_string describe_station(const c_pseudo_data_tile::fuel_station_record& station)
 {
-    return describe_price(station) + (station.is_leaking
-                                          ? "\n<3>Leaks. Repair it with a welding torch, also along its foot"
-                                          : "\nConnect a pipe, or a hose from an equipment locker\nUphill, add a pump");
+    if (station.is_leaking)
+        return describe_price(station) + "\n<3>Leaks. Repair it with a welding torch, also along its foot";
+    return describe_price(station) + "\nConnect a pipe, or " +
+           (station.has_hose ? "the hose that lies nearby" : "a hose from an equipment locker") +
+           "\nUphill, add a pump";
 }
 
 // Returns whether the tooltip is the station's, in whatever state it was. Earlier versions gave other advice below the
@@ -231,15 +233,32 @@ void c_pseudo_data_tile::find_fuel_station_vehicles(c_scene& scene)
     }
 }
 
-// Corrects the tooltip after the rule for prices or the state of the tank has changed, unless an addon has replaced it.
+static bool has_hose_nearby(const c_scene& scene, const mm_vec3d& position)
+{
+    constexpr double max_distance = 5; // meters
+    return std::ranges::any_of(scene.dynamics->live_objects,
+                               [&](const c_pseudo_object* object)
+                               {
+                                   return object->type == e_dynamic_object_type::item &&
+                                          object->item.item == c_item_data::inventory_equipment_hose &&
+                                          !object->is_marked_for_removal() &&
+                                          vec3d_distance(object->get_position(), position) < max_distance;
+                               });
+}
+
+// Corrects the tooltip after something that it states has changed, unless an addon has replaced it.
 static void update_sign(const c_scene& scene, mm_network_api& network, c_pseudo_data_tile::fuel_station_record& station,
                         bool is_leaking)
 {
+    constexpr uint32_t ticks_per_search = 60;
     const bool is_free = get_game_mode_settings().infinite_fuel;
-    if (station.is_sign_free == is_free && station.is_leaking == is_leaking)
+    const bool has_hose =
+        scene.logic_step_count % ticks_per_search == 0 ? has_hose_nearby(scene, station.position) : station.has_hose;
+    if (station.is_sign_free == is_free && station.is_leaking == is_leaking && station.has_hose == has_hose)
         return;
     station.is_sign_free = is_free;
     station.is_leaking = is_leaking;
+    station.has_hose = has_hose;
     const c_vehicle_record* const vehicle = scene.vehicles->find_record(station.vehicle_id);
     if (vehicle && is_own_sign(station, vehicle->custom_tooltip))
         network.send_to_all<c_server_to_client_event_set_vehicle_tooltip>(station.vehicle_id,

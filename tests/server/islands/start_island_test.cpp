@@ -287,6 +287,25 @@ TEST_F(start_island_slow, fuel_station_shows_the_price_that_the_rules_leave)
     }
 }
 
+TEST_F(start_island_slow, fuel_station_names_a_hose_only_while_one_lies_nearby)
+{
+    enter(10);
+    const c_pseudo_data_tile::fuel_station_record& station = server.tiles->find_tile_at({})->fuel_stations.at(0);
+    ASSERT_TRUE(session.run_until_loaded(station.vehicle_id));
+    const auto shows = [&](const char* text)
+    {
+        const mm_string& sign = server.vehicles->find_record(station.vehicle_id)->custom_tooltip;
+        return session.run_until([&] { return sign.view().find(text) != std::string_view::npos; }, 100);
+    };
+    EXPECT_TRUE(shows("a hose from an equipment locker"));
+    c_pseudo_object* const hose = server.dynamics->spawn_object(
+        make_rigid_transform(station.position + mm_vec3d{2, 1, 1}, {}), e_dynamic_object_type::item);
+    hose->item.item = c_item_data::inventory_equipment_hose;
+    EXPECT_TRUE(shows("the hose that lies nearby"));
+    hose->mark_for_removal();
+    EXPECT_TRUE(shows("a hose from an equipment locker"));
+}
+
 TEST_F(start_island_slow, nobody_pays_for_what_a_station_with_a_hole_loses)
 {
     session.server.settings.mode.infinite_fuel = false;

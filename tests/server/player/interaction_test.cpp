@@ -271,6 +271,15 @@ TEST_F(interaction, anchor_of_a_hose_is_occupied_for_the_next_one)
     }
 }
 
+TEST_F(interaction, prompt_of_an_anchor_leads_to_a_rope_on_the_ground)
+{
+    constexpr mm_vec3i hook = {};
+    build(vehicle_design().add("rope_hook", hook));
+    take_in_hand(c_item_data::inventory_equipment_rope);
+    player.tap(action_equipment_drop);
+    EXPECT_THAT(look_at(hook), testing::MatchesRegex("Attach the Rope that lies [0-9]+ m .*\nRope Anchor"));
+}
+
 TEST_F(interaction, prompt_of_an_anchor_says_what_it_takes_and_what_keeps_it_from_being_untied)
 {
     constexpr mm_vec3i hook = {-3, 0, 0}, other = {3, 0, 0}, winch = {0, 0, 3};
