@@ -359,11 +359,12 @@ TEST(driver_alerts, name_a_flooded_hull_until_the_water_is_out)
         if (row.has_hatch)
             get_component<c_scene_vehicle_component_door>(vehicle, frame).open_input.value = row.is_open;
         const std::string advice = row.floor == port ? "\n<0>Pump the water out."
-                                   : row.is_open     ? "\n<0>Close the doors."
-                                                     : "";
+                                   : row.is_open     ? "\n<0>Close the doors. It has no bilge pump."
+                                                     : "\n<0>It has no bilge pump.";
         EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded" + advice : "");
         vehicle.is_editable = true;
-        const std::string way_out = (row.floor == port ? advice + "\nOr the" : "\n<0>The") + " map can bring it back.";
+        const std::string way_out = row.floor == port ? advice + "\nOr the map can bring it back."
+                                                      : "\n<0>It has no bilge pump, but the map can bring it back dry.";
         EXPECT_EQ(get_alerts(row.fill), row.is_flooded ? "<3>Hull\n<3>Flooded" + way_out : "");
     }
 }

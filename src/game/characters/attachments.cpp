@@ -350,9 +350,9 @@ static mm_string compose_flood_alert(const c_scene_vehicle& vehicle)
     }
     const mm_string text = "Hull\n<3>Flooded";
     if (!can_pump && vehicle.can_be_returned())
-        return text + "\n<0>The map can bring it back.";
+        return text + "\n<0>It has no bilge pump, but the map can bring it back dry.";
     if (!can_pump)
-        return text + (has_open_door ? "\n<0>Close the doors." : "");
+        return text + (has_open_door ? "\n<0>Close the doors. It" : "\n<0>It") + " has no bilge pump.";
     return text + (has_open_door ? "\n<0>Close the doors, then pump the water out." : "\n<0>Pump the water out.") +
            (!is_torn && vehicle.can_be_returned() ? "\nOr the map can bring it back."
                                                   : ""); // as a torn hull's alert says
