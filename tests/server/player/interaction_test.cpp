@@ -108,6 +108,17 @@ TEST_F(interaction, prompt_names_damage_until_it_is_repaired)
     }
 }
 
+TEST_F(interaction, torch_shows_how_damaged_a_block_still_is)
+{
+    constexpr mm_vec3i block = {};
+    build(vehicle_design().add("01_block", block));
+    get_component<c_scene_vehicle_component_base>(*ada.application.scene->local_vehicles->find_vehicle(id), block)
+        .set_damage(28);
+    EXPECT_EQ(look_at(block), "");
+    take_in_hand(c_item_data::inventory_equipment_underwater_welding_torch);
+    EXPECT_EQ(look_at(block), "<3>Damaged: 56%");
+}
+
 TEST_F(interaction, prompt_of_a_door_that_no_hand_opens_names_what_does)
 {
     constexpr mm_vec3i hatch = {0, 0, 0}, hatch_frame = {2, 0, 0}, hatch_corner = {-2, 0, -2}, button = {0, 0, 8},
