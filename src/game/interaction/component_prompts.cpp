@@ -95,7 +95,7 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
         if (holds_torch && component.damage != 0) // A repair takes up to half a minute.
             append_line(mm_string::from_int(
                 static_cast<int32_t>(component.damage * 100 / c_scene_vehicle_component_base::max_damage),
-                "<3>Damaged: %d%%"));
+                "Damaged: %d%%"));
     }
     else if (!dynamic->accepts_use_at(state.target_point))
     {

@@ -116,7 +116,7 @@ TEST_F(interaction, torch_shows_how_damaged_a_block_still_is)
         .set_damage(28);
     EXPECT_EQ(look_at(block), "");
     take_in_hand(c_item_data::inventory_equipment_underwater_welding_torch);
-    EXPECT_EQ(look_at(block), "<3>Damaged: 56%");
+    EXPECT_EQ(look_at(block), "Damaged: 56%");
 }
 
 TEST_F(interaction, prompt_of_a_door_that_no_hand_opens_names_what_does)
