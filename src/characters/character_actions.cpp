@@ -23,6 +23,14 @@ bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_characte
     return raycast_solid_past(physics, ray, &character.user_record, hit);
 }
 
+bool raycast_past_people(mm_physics_scene& physics, const mm_ray& ray, mm_raycast_hit& hit)
+{
+    return raycast_body(
+        physics, ray,
+        [](const mm_physics_scene_object& body) { return body.owner && body.owner->kind == e_physics_user::character; },
+        hit);
+}
+
 c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& component)
 {
     const c_physics_user_record& body = component.body->physics_user;
@@ -83,7 +91,7 @@ static mm_vec3d find_first_hold(mm_physics_scene& physics, const c_scene_object_
         return place;
     const mm_vec3d hold = find_place_on_ladder(segment, {place.x, top - arm_height, place.z});
     mm_raycast_hit hit;
-    return cast_character_ray(physics, character, {place, hold + soles}, hit) ? place : hold;
+    return raycast_past_people(physics, {place, hold + soles}, hit) ? place : hold;
 }
 
 constexpr int32_t climber_overlap_group = INT32_MAX; // those of vehicles count up from 1

@@ -17,6 +17,8 @@ struct mm_raycast_hit;
 // Finds the nearest solid hit that isn't the character itself.
 bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_character& character, const mm_ray& ray,
                         mm_raycast_hit& hit);
+// Finds what is solid along the ray, except for people, through whom a climber passes.
+bool raycast_past_people(mm_physics_scene& physics, const mm_ray& ray, mm_raycast_hit& hit);
 
 // Returns the places on a floor where a character can stand, at this horizontal distance and with a free way there. The
 // floor is at most `max_drop` below the position.

@@ -240,6 +240,46 @@ TEST_F(shared_world, survivor_follows_up_a_tower_of_13_meters)
         session.run_until([&] { return copy_on(session.server, survivor).get_position().y > place.y + 13; }, 900));
 }
 
+// A tower of 13 m in whose platform's edge a ladder ends.
+struct tower : shared_world
+{
+    static constexpr mm_vec3d place = {origin.x, origin.y + 0.13, origin.z + 30};
+    static constexpr mm_vec3d top = place + mm_vec3d{0, 14.1, -4};
+
+    tower()
+    {
+        vehicle_design design;
+        design.fill({-12, 0, -60}, {12, 0, 20}).fill({-6, 1, -16}, {6, 52, 20}).fill({-6, 52, -19}, {6, 52, -17});
+        for (int y = 1; y <= 52; ++y)
+            design.add("ladder", {0, y, -21}).turn("1,0,0,0,0,-1,0,1,0");
+        id = session.place_vehicle(make_rigid_transform(place, {}), design.make_static().to_xml());
+        EXPECT_TRUE(session.run_until_loaded(id));
+    }
+    void take_ladder()
+    {
+        const int y = own(ada).get_position().y > place.y + 7 ? 50 : 2;
+        ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, {0, y, -21}}, -1);
+        ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
+    }
+
+    uint32_t id = 0;
+};
+
+TEST_F(tower, players_take_the_ladder_from_the_top_above_another_climber)
+{
+    teleport(ada, top);
+    take_ladder();
+    hold(ada, {character_button_down});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().y < top.y - 2; }, 300));
+    hold(ada, {});
+    teleport(bob, top);
+    face(bob, place + mm_vec3d{0, 0, -100});
+    bob.ask<c_client_to_server_request_attach_to_ladder>(id_of(bob), c_component_address{id, 0, {0, 50, -21}}, -1);
+    session.run(60);
+    EXPECT_TRUE(own(bob).is_on_ladder());
+    EXPECT_LT(own(bob).get_position().y, top.y - 1);
+}
+
 TEST_F(aboard, survivor_who_falls_overboard_swims_around_the_hull_to_the_ladder)
 {
     board(ada);
