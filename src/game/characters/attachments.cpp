@@ -723,7 +723,7 @@ void detach_characters_from_vehicle(const c_character_context& context, uint32_t
         if (character->ladder.on_vehicle.vehicle_id == vehicle_id)
             leave_ladder(context.scene, *character, {0, 10, 0});
         detach_character_from_vehicle(context.physics, *character, vehicle_id);
-        if (was_attached)
+        if (was_attached && !character->is_following()) // a follower on a ladder goes on from where they fall
             detach_character_from_all(context.scene, *character);
     }
 }

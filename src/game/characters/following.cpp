@@ -73,6 +73,8 @@ double get_level_distance(const mm_vec3d& a, const mm_vec3d& b)
     return std::hypot(a.x - b.x, a.z - b.z);
 }
 
+static constexpr uint32_t blocked_ticks = 30;       // without getting on
+static constexpr double headroom = 2;               // meters from a climber to the next one
 static constexpr double max_distance_to_leader = 8; // meters
 static constexpr double max_gap = 60;               // meters that a follower who has fallen behind may catch up
 
@@ -84,12 +86,38 @@ static bool wants_to_move(const c_scene_object_character& character, double to_l
     switch (follow.waypoints[0].type)
     {
     case c_follow_waypoint::mount_ladder:
-        return to_waypoint > 0.5 || to_leader > 2;
+        return to_waypoint > 0.5 || to_leader > headroom;
     case c_follow_waypoint::leave_ladder:
         return true;
     default:
         return follow.waypoints.size() > 4 || to_leader > 1.5;
     }
+}
+
+// Returns where the follower walks, swims or climbs next. A ladder can be taken at any height, also from its foot by
+// somebody who has fallen from its top.
+static mm_vec3d get_target(const c_scene_object_character& character)
+{
+    const c_follow_state& follow = character.follow;
+    if (follow.waypoints.empty())
+        return follow.leader->get_position();
+    const c_follow_waypoint& waypoint = follow.waypoints[0];
+    return waypoint.type == c_follow_waypoint::mount_ladder && waypoint.ladder.segment->object
+               ? find_place_on_ladder(*waypoint.ladder.segment, character.get_position())
+               : waypoint.position;
+}
+
+// Returns whether the next step towards the target leads off a deck or a platform.
+static bool is_at_edge(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3d& target)
+{
+    constexpr double stride = 0.5, max_drop = 0.5; // meters
+    const mm_vec3d offset = target - character.get_position();
+    const mm_vec3d ahead = character.get_position() + vec3d_normalized(mm_vec3d{offset.x, 0, offset.z}) *
+                                                          min(stride, std::hypot(offset.x, offset.z));
+    mm_raycast_hit hit;
+    return character.is_grounded &&
+           !raycast_past_people(physics,
+                                {ahead, ahead - mm_vec3d{0, c_scene_object_character::half_height + max_drop, 0}}, hit);
 }
 
 static bool is_below_or_above(const c_scene_object_character& character, const c_follow_waypoint& waypoint)
@@ -138,10 +166,13 @@ static bool has_reached_waypoint(const c_scene_object_character& character, doub
     switch (waypoint.type)
     {
     case c_follow_waypoint::mount_ladder:
-        return to_waypoint < 1.5 && to_leader > 2;
+        return to_waypoint < 1.5 && to_leader > headroom;
     case c_follow_waypoint::leave_ladder:
-        return to_waypoint < 0.25 || !character.is_on_ladder(); // it left at the ladder's end
-    case c_follow_waypoint::jump:                               // recorded when the leader was in the air already
+        // It left at the ladder's end, or its leader stands below and is in the way.
+        return to_waypoint < 0.25 || !character.is_on_ladder() ||
+               (character.is_on_somebody && character.follow.stuck_ticks > blocked_ticks &&
+                waypoint.position.y < character.get_position().y);
+    case c_follow_waypoint::jump: // recorded when the leader was in the air already
     case c_follow_waypoint::jump_on_vehicle:
         return is_below_or_above(character, waypoint) &&
                ((character.is_grounded && has_leader_landed(character)) || character.is_swimming());
@@ -338,13 +369,13 @@ static bool is_out_of_step(const c_scene_object_character& character)
 
 static void take_waypoint(const c_character_context& context, c_scene_object_character& character)
 {
-    constexpr uint32_t blocked_ticks = 30;
     const c_follow_waypoint waypoint = character.follow.waypoints.pop_front();
     if (character.follow.stuck_ticks > blocked_ticks && character.follow.follower) // makes way for the next one
         character.follow.follower->follow.stuck_ticks = 0;
     character.follow.stuck_ticks = 0;
     pass_waypoint_to_follower(character, waypoint);
-    if (waypoint.type == c_follow_waypoint::mount_ladder && !character.is_on_ladder())
+    if (waypoint.type == c_follow_waypoint::mount_ladder && !character.is_on_ladder() &&
+        waypoint.ladder.segment->object)
     {
         character.record->attach_state.scene_ladder = waypoint.ladder.on_tile;
         character.record->attach_state.vehicle_ladder = waypoint.ladder.on_vehicle;
@@ -550,7 +581,7 @@ void rejoin_leader(const c_character_context& context, c_scene_object_character&
 
 void follow_waypoints(const c_character_context& context, c_scene_object_character& character)
 {
-    constexpr uint32_t max_stuck_ticks = 240, blocked_ticks = 30;
+    constexpr uint32_t max_stuck_ticks = 240;
 
     c_follow_state& follow = character.follow;
     if (!character.is_following())
@@ -559,7 +590,7 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
         update_waypoint_position(context.scene, waypoint);
     const bool has_path = !follow.waypoints.empty();
     const mm_vec3d offset = follow.leader->get_position() - character.get_position();
-    const mm_vec3d target = has_path ? follow.waypoints[0].position : follow.leader->get_position();
+    const mm_vec3d target = get_target(character);
     const double to_leader = vec3d_length(offset);
     const double to_waypoint = has_path ? vec3d_distance(target, character.get_position()) : DBL_MAX;
     if (follow.stuck_ticks > max_stuck_ticks && !waits_in_line(character, to_leader))
@@ -568,22 +599,25 @@ void follow_waypoints(const c_character_context& context, c_scene_object_charact
         follow.stuck_ticks = 0;
     if (waits_for_seated_leader(character, to_leader))
         return;
-    const bool moves = wants_to_move(character, to_leader, to_waypoint);
-    const bool waits_for_ladder = has_path && follow.waypoints[0].type == c_follow_waypoint::mount_ladder;
-    // Without a path, on a long swim to the next waypoint and on a long ladder, only the speed shows whether the
-    // follower gets on.
+    const bool needs_ladder = has_path && follow.waypoints[0].type == c_follow_waypoint::mount_ladder;
+    const bool waits_for_ladder = needs_ladder && to_leader <= headroom;
+    const bool moves = wants_to_move(character, to_leader, to_waypoint) &&
+                       !(waits_for_ladder && is_at_edge(context.physics, character, target));
+    // Without a path, on a long way to the next waypoint and on a long ladder, only the speed shows whether the
+    // follower gets on. The way to a ladder may lead around a hull.
     constexpr float slowest = 0.5f; // m/s
     const mm_vec3 way = vec3_init_from_vec3d(target - character.get_position());
     const mm_vec3 heading = vec3_normalized({way.x, 0, way.z});
     const bool gets_on = !has_path ? vec3_length(character.velocity) > slowest
                          : character.is_on_ladder()
                              ? vec3_dot(get_climbing_velocity(character), vec3_normalized(way)) > slowest
-                             : character.is_swimming() && vec3_dot(character.velocity, heading) > slowest;
+                         : needs_ladder ? vec3_length(character.velocity - character.ground_velocity) > slowest
+                                        : character.is_swimming() && vec3_dot(character.velocity, heading) > slowest;
     follow.stuck_ticks = moves && !waits_for_ladder && !gets_on ? follow.stuck_ticks + 1 : 0;
 
     if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance_to_leader)
         follow.approach = false;
-    else if (waits_for_ladder ? to_waypoint > max_swim : !follow.approach || to_leader > max_gap)
+    else if (needs_ladder ? to_waypoint > max_swim : !follow.approach || to_leader > max_gap)
         return give_up(context, character, /*is_stuck*/ follow.stuck_ticks > blocked_ticks && to_leader <= max_gap);
 
     if (character.is_on_somebody && !character.is_on_ladder())

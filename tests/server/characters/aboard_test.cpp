@@ -1,7 +1,10 @@
+#include <set>
+
 #include "environment/ocean/scene_ocean.h"
 #include "game/characters/local_player.h"
 #include "physics/physics_scene_object.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
 #include "support/test_addon.h"
@@ -244,7 +247,7 @@ TEST_F(shared_world, survivor_follows_up_a_tower_of_13_meters)
 struct tower : shared_world
 {
     static constexpr mm_vec3d place = {origin.x, origin.y + 0.13, origin.z + 30};
-    static constexpr mm_vec3d top = place + mm_vec3d{0, 14.1, -4};
+    static constexpr mm_vec3d foot = place + mm_vec3d{0, 1, -6.5}, top = place + mm_vec3d{0, 14.1, -4};
 
     tower()
     {
@@ -261,9 +264,116 @@ struct tower : shared_world
         ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, {0, y, -21}}, -1);
         ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
     }
+    void leave_ladder()
+    {
+        ada.ask<c_client_to_server_request_detach_from_ladder>(id_of(ada), mm_vec3{0, 10, 0});
+        ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 60));
+    }
+    uint32_t add_follower(const mm_vec3d& position)
+    {
+        const uint32_t survivor = add_survivor(position);
+        ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+        session.run(60);
+        return survivor;
+    }
+    bool comes_after(uint32_t survivor)
+    {
+        return session.run_until(
+            [&]
+            {
+                const c_scene_object_character& copy = copy_on(session.server, survivor);
+                return copy.is_following() && !copy.is_on_ladder() &&
+                       vec3d_distance(copy.get_position(), own(ada).get_position()) < 3.5;
+            },
+            1500);
+    }
 
     uint32_t id = 0;
 };
+
+TEST_F(tower, survivors_climb_down_after_their_leader)
+{
+    for (const double height : {1.2, 4.0}) // from which the leader jumps
+    {
+        SCOPED_TRACE(height);
+        teleport(ada, top);
+        const uint32_t second = add_follower(top + mm_vec3d{0.5, 0, 2}), first = add_follower(top + mm_vec3d{0, 0, 1});
+        std::set<uint32_t> climbers, fallen;
+        take_ladder();
+        hold(ada, {character_button_down});
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                for (const uint32_t survivor : {first, second})
+                {
+                    const c_scene_object_character& copy = copy_on(session.server, survivor);
+                    if (copy.is_on_ladder())
+                        climbers.insert(survivor);
+                    else if (climbers.contains(survivor) || copy.get_position().y < top.y - 1)
+                        fallen.insert(survivor);
+                }
+                return own(ada).get_position().y < place.y + height;
+            },
+            900));
+        hold(ada, {});
+        EXPECT_EQ(fallen, std::set<uint32_t>());
+        leave_ladder();
+        EXPECT_TRUE(comes_after(first));
+        EXPECT_TRUE(comes_after(second));
+        for (const uint32_t survivor : {first, second})
+            ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), survivor);
+        session.run(20);
+    }
+}
+
+TEST_F(tower, a_survivor_who_cannot_get_to_the_ladder_is_left_behind)
+{
+    uint32_t notes = 0;
+    ada.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        const auto* const note = event.get_if<c_event_logic_to_game_notification>();
+        notes += note && note->text.view().starts_with("Left behind: there is no way to you");
+    };
+    teleport(ada, top);
+    const uint32_t survivor = add_follower(top + mm_vec3d{0, 0, 1});
+    const mm_vec3d cell = foot + mm_vec3d{2, 0, -3};
+    take_ladder();
+    for (simulated_machine* const machine : machines)
+    {
+        mm_physics_scene& physics = *scene_of(*machine).physics;
+        for (const mm_vec3d& side : {mm_vec3d{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}})
+            physics.create_box(cell + side, {0.5f, 3, 0.5f}, 0, 0, 0, false, false);
+        copy_on(*machine, survivor).set_position(physics, cell);
+    }
+    EXPECT_TRUE(session.run_until([&] { return notes != 0; }, 600));
+    EXPECT_FALSE(copy_on(session.server, survivor).is_following());
+}
+
+TEST_F(tower, survivors_rejoin_a_leader_whose_ladder_is_removed)
+{
+    teleport(ada, foot);
+    const uint32_t second = add_follower(foot + mm_vec3d{2.5, 0, 0}), first = add_follower(foot + mm_vec3d{1, 0, 0});
+    take_ladder();
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, first).is_on_ladder(); }, 300));
+    hold(ada, {});
+    EXPECT_FALSE(copy_on(session.server, second).is_on_ladder());
+    despawn_vehicle(server, *server.vehicles->find_record(id), 0);
+    session.run(120);
+    face(ada, foot + mm_vec3d{0, 0, -100});
+    hold(ada, {character_button_up});
+    EXPECT_TRUE(session.run_until([&] { return own(ada).get_position().z < foot.z - 10; }, 300));
+    hold(ada, {});
+    for (const uint32_t survivor : {first, second})
+    {
+        EXPECT_TRUE(comes_after(survivor));
+        for (simulated_machine* const machine : machines)
+        {
+            EXPECT_TRUE(copy_on(*machine, survivor).is_following());
+            EXPECT_FALSE(copy_on(*machine, survivor).record->attach_state.vehicle_ladder.is_attached);
+        }
+    }
+}
 
 TEST_F(tower, players_take_the_ladder_from_the_top_above_another_climber)
 {
@@ -278,6 +388,24 @@ TEST_F(tower, players_take_the_ladder_from_the_top_above_another_climber)
     session.run(60);
     EXPECT_TRUE(own(bob).is_on_ladder());
     EXPECT_LT(own(bob).get_position().y, top.y - 1);
+}
+
+TEST_F(tower, a_survivor_who_has_fallen_down_rejoins_the_leader_from_there)
+{
+    teleport(ada, top);
+    const uint32_t survivor = add_follower(top + mm_vec3d{0, 0, 1});
+    take_ladder();
+    for (simulated_machine* const machine : machines)
+        copy_on(*machine, survivor).set_position(*scene_of(*machine).physics, foot + mm_vec3d{1, 0, 0});
+    hold(ada, {character_button_down});
+    EXPECT_TRUE(session.run_until([&] { return own(ada).get_position().y < place.y + 1.2; }, 900));
+    hold(ada, {});
+    leave_ladder();
+    face(ada, place + mm_vec3d{0, 0, -100});
+    hold(ada, {character_button_up});
+    EXPECT_TRUE(session.run_until([&] { return own(ada).get_position().z < place.z - 13; }, 300));
+    hold(ada, {});
+    EXPECT_TRUE(comes_after(survivor));
 }
 
 TEST_F(aboard, survivor_who_falls_overboard_swims_around_the_hull_to_the_ladder)
