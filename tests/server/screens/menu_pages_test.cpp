@@ -98,6 +98,50 @@ TEST_F(menu_pages, settings_take_effect_when_applied)
     EXPECT_EQ(view.result_text->text, "");
 }
 
+TEST_F(menu_pages, axis_binding_takes_the_next_movement_unless_the_player_leaves_it)
+{
+    c_ui_main_menu_settings_view& view = *pause_menu.settings_view;
+    const auto& actions = get_input_action_table().actions;
+    const c_ui_key_row& row = *view.key_rows[action_axis_ui_navigate_x];
+    const auto open_controls = [&]
+    {
+        post(pause_action_settings);
+        view.tab_bar->select(view.controls_tab);
+        wait();
+    };
+    const auto move_stick = [&]
+    {
+        platform.input.joysticks[0].axes[1] = 1;
+        wait();
+        platform.input.joysticks[0].axes[1] = 0;
+    };
+    const auto strike_action = [&](e_input_action action) { strike_pad(actions[action].pad_button); };
+    const std::tuple<const char*, std::function<void()>, e_pause_menu_state> ways_out[] = {
+        {"back", [&] { strike_action(action_ui_back); }, e_pause_menu_state::settings},
+        {"another tab", [&] { strike_action(action_ui_tab_right); }, e_pause_menu_state::settings},
+        {"pause", [&] { strike_action(action_pause); }, e_pause_menu_state::settings},
+        {"escape", [&] { strike(key_escape); }, e_pause_menu_state::settings},
+        {"a click", [&] { click(*view.tab_bar->tabs[view.general_tab]); }, e_pause_menu_state::settings},
+        {"leaving the page", [&] { post(pause_action_back); }, e_pause_menu_state::main_page}};
+    for (const auto& [name, leave, page] : ways_out)
+    {
+        SCOPED_TRACE(name);
+        open_controls();
+        click(*row.pad_button);
+        wait();
+        leave();
+        wait();
+        EXPECT_EQ(pause_menu.get_state(), page);
+        open_controls();
+        move_stick();
+        EXPECT_EQ(row.action.pad_axis, 0);
+    }
+    click(*row.pad_button);
+    wait();
+    move_stick();
+    EXPECT_EQ(row.action.pad_axis, 1);
+}
+
 TEST_F(menu_pages, escape_cancels_the_question_of_the_settings)
 {
     const c_ui_main_menu_settings_view& view = *pause_menu.settings_view;

@@ -153,7 +153,7 @@ void c_ui_key_row::init(mm_ui_draw_context& ui)
     {
         key_button->button->callback = [this](mm_ui_draw_context&) { action.invert_axis = !action.invert_axis; };
         pad_button->button->callback = [this](mm_ui_draw_context& context)
-        { resting_axes = resting_axes.empty() ? read_all_axes(context.platform) : std::vector<float>(); };
+        { resting_axes = is_listening() ? std::vector<float>() : read_all_axes(context.platform); };
         return;
     }
     clear_key_button = add_clear(name_width);
@@ -176,13 +176,29 @@ void c_ui_key_row::listen_for_axis(const mm_platform_api& platform)
     }
 }
 
+// While the row waits for an axis, any button only cancels that.
+bool c_ui_key_row::handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action)
+{
+    if (is_listening())
+    {
+        ui.set_focus(nullptr);
+        ui.set_hover(ui.hover_element); // Highlights the cell again.
+    }
+    return is_listening();
+}
+
 void c_ui_key_row::update(mm_ui_draw_context& ui)
 {
-    if (!resting_axes.empty())
+    if (ui.focus_element != pad_button->button) // The player went elsewhere, or closed the page.
+        resting_axes.clear();
+    if (is_listening())
+    {
+        ui.navigation_scope = this;
         listen_for_axis(ui.platform);
+    }
     key_button->label->set_text(ui, action.is_axis ? (action.invert_axis ? "[x] " : "[ ] ") +
                                                          get_localized_text(e_text::invert_axis)
                                                    : action.get_key_or_mouse_binding_text());
-    pad_button->label->set_text(ui, resting_axes.empty() ? action.get_pad_binding_text() : mm_string("..."));
+    pad_button->label->set_text(ui, is_listening() ? mm_string("...") : action.get_pad_binding_text());
     c_ui_screen_part::update(ui);
 }

@@ -48,8 +48,11 @@ public:
     {
     }
 
+    bool is_listening() const { return !resting_axes.empty(); } // For an axis, until the pad button loses the focus.
+
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
+    bool handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action) override;
 
     mm_input_action& action;
     // For an axis, the key button toggles inversion, and the pad button waits for a stick to move.
@@ -59,5 +62,5 @@ public:
 private:
     void listen_for_axis(const mm_platform_api& platform);
 
-    std::vector<float> resting_axes; // Of all controllers; empty unless the row waits for an axis.
+    std::vector<float> resting_axes; // Of all controllers; empty unless the row listens.
 };

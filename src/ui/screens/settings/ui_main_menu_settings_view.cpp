@@ -417,7 +417,8 @@ bool c_ui_main_menu_settings_view::close_dialog()
 
 bool c_ui_main_menu_settings_view::is_modal() const
 {
-    return dialog->is_open() || key_target->is_capturing();
+    return dialog->is_open() || key_target->is_capturing() ||
+           std::ranges::any_of(key_rows, &c_ui_key_row::is_listening);
 }
 
 // ---- Values ----
