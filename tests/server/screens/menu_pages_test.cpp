@@ -66,6 +66,13 @@ TEST_F(menu_pages, settings_take_effect_when_applied)
     EXPECT_TRUE(view.is_open());
     wait();
 
+    click(*view.key_rows[action_up]->pad_button); // This can take any button, so only time cancels it.
+    wait(300);
+    EXPECT_TRUE(view.key_target->is_capturing());
+    wait(400);
+    EXPECT_FALSE(view.key_target->is_capturing());
+    EXPECT_EQ(view.key_rows[action_up]->action.pad_button, no_pad_button);
+
     // The key belongs to another action, so it has to be pressed twice.
     click(*view.key_rows[action_up]->key_button);
     wait();

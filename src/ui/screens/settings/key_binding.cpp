@@ -9,6 +9,7 @@
 namespace
 {
 constexpr int32_t profiler_key = 48; // F1
+constexpr uint32_t updates_per_second = 60, pad_capture_updates = 10 * updates_per_second;
 } // namespace
 
 // ---- Capturing ----
@@ -22,7 +23,20 @@ void c_ui_key_target::init(mm_ui_draw_context& ui)
     prompt_text = &add<c_ui_element_text>(ui, {}, line, centre, "", ui_look::plain(centre, ui_color::orange));
     add<c_ui_element_text>(ui, {0, -0.125f}, line, centre, get_localized_text(e_text::press_escape_to_cancel),
                            ui_look::plain(centre));
+    pad_hint_text = &add<c_ui_element_text>(ui, {0, -0.2f}, line, centre, "", ui_look::plain(centre));
     set_visible(ui, 0);
+}
+
+// A player without a keyboard must get out, too. Every pad button can be bound, so only time ends that capture.
+void c_ui_key_target::update_pad_hint(mm_ui_draw_context& ui)
+{
+    const mm_input_action& back = get_input_action_table().actions[action_ui_back];
+    if (is_pad && --updates_left == 0)
+        captured = nullptr;
+    const uint32_t seconds_left = (updates_left + updates_per_second - 1) / updates_per_second;
+    pad_hint_text->set_text(ui, is_pad              ? "(or wait " + mm_string::from_int(seconds_left, "%d s)")
+                                : g_is_gamepad_used ? "(or " + back.get_pad_binding_text() + ")"
+                                                    : mm_string());
 }
 
 void c_ui_key_target::update(mm_ui_draw_context& ui)
@@ -30,7 +44,10 @@ void c_ui_key_target::update(mm_ui_draw_context& ui)
     if (is_capturing() != (ui.focus_element == this))
         ui.set_focus(is_capturing() ? this : nullptr);
     if (is_capturing())
+    {
         ui.navigation_scope = this;
+        update_pad_hint(ui);
+    }
     fade.is_shown = is_capturing();
     set_visible(ui, fade.advance());
     c_ui_screen_part::update(ui);
@@ -42,6 +59,7 @@ void c_ui_key_target::begin_capture(mm_ui_draw_context& ui, mm_input_action& act
         return;
     captured = &action;
     is_pad = is_for_pad;
+    updates_left = pad_capture_updates;
     pending_key = no_key;
     pending_mouse_button = no_mouse_button;
     pending_pad_button = no_pad_button;
@@ -57,6 +75,7 @@ bool c_ui_key_target::confirm(mm_ui_draw_context& ui, const mm_input_action* hol
 {
     if (!holder || holder == captured || std::exchange(pending, input) == input)
         return true;
+    updates_left = pad_capture_updates;
     const mm_string binding = is_pad ? holder->get_pad_binding_text() : holder->get_key_or_mouse_binding_text();
     status_text->set_color(ui, ui_color::error);
     status_text->set_text(
@@ -107,7 +126,7 @@ void c_ui_key_target::handle_mouse_button(mm_ui_draw_context& ui, int32_t button
 bool c_ui_key_target::handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action)
 {
     if (!is_pad && action != press_action && ui.gamepad_flags & ui_gamepad_back)
-        captured = nullptr; // A player without a keyboard must get out, too.
+        captured = nullptr;
     if (!captured || !is_pad || action == press_action)
         return true;
     mm_input_action* const holder = table.find_by_pad_button(pad, button, captured->group);

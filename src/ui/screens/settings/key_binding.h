@@ -30,13 +30,15 @@ private:
     // Returns true if the input may be bound: it is free, or the player has repeated it after the warning.
     bool confirm(mm_ui_draw_context& ui, const mm_input_action* holder, int32_t& pending, int32_t input);
     void bind_key_or_mouse(mm_input_action* holder, int32_t key, int32_t mouse_button);
+    void update_pad_hint(mm_ui_draw_context& ui);
 
     mm_input_action_table& table;
     mm_input_action* captured = nullptr;
     bool is_pad = false;
     int32_t pending_key = no_key, pending_mouse_button = no_mouse_button, pending_pad_button = no_pad_button;
+    uint32_t updates_left = 0; // Until the capture of a pad button ends by itself.
     c_ui_fade fade;
-    c_ui_element_text* prompt_text = nullptr;
+    c_ui_element_text *prompt_text = nullptr, *pad_hint_text = nullptr;
 };
 
 // One action with its bindings. The labels follow the action.
