@@ -195,17 +195,14 @@ void mm_ui::hover_navigated()
     const std::vector<mm_ui_navigation_entry> entries = collect_entries();
     const auto is_choice = [&](const mm_ui_element* element)
     { return element && element->is_navigation_target() && find_entry(entries, element); };
+    const mm_ui_element* const scope = context.navigation_scope;
+    mm_ui_element* const hovered = context.hover_element;
+    if (hovered && (scope ? !is_inside(*scope, *hovered) : entries.empty()))
+        context.preferred_hover = hovered; // Select it again when the dialog closes or its menu returns.
     if (entries.empty())
-    {
-        if (context.hover_element)
-            context.preferred_hover = context.hover_element; // Select it again when its menu returns.
         return context.set_hover(nullptr);
-    }
-    if (mm_ui_element* const scope = context.navigation_scope;
-        scope && context.hover_element && !is_inside(*scope, *context.hover_element))
-        context.preferred_hover = context.hover_element; // Select it again when the dialog closes.
     mm_ui_element* next = entries[0].element;
-    if (!context.navigation_scope && is_choice(context.preferred_hover))
+    if (!scope && is_choice(context.preferred_hover))
         next = std::exchange(context.preferred_hover, nullptr);
     if (!is_choice(context.hover_element))
         context.set_hover(next);

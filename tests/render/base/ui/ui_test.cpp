@@ -187,15 +187,15 @@ TEST(ui, selects_a_button_again_when_its_dialog_closes)
     mm_ui_draw_context& context = root.ui.context;
     auto& dialog = root.ui.add_child(
         context, std::make_unique<mm_ui_element_composite>(mm_vec2(), mm_vec2{1, 1}, e_ui_anchor::centre));
-    const button_element& answer = dialog.add_child(
+    button_element& answer = dialog.add_child(
         context, std::make_unique<button_element>(mm_vec2(), mm_vec2{0.2f, 0.2f}, e_ui_anchor::centre));
     context.is_navigating = true;
     context.set_hover(&opener);
     context.navigation_scope = &dialog;
     root.ui.update(200);
     EXPECT_TRUE(answer.is_hovered);
-    context.navigation_scope = nullptr;
-    dialog.is_visible = false;
-    root.ui.update(300);
+    dialog.is_visible = answer.is_visible = false;
+    root.ui.update(300); // The dialog is still the scope.
+    root.ui.update(400);
     EXPECT_TRUE(opener.is_hovered);
 }
