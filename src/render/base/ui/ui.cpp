@@ -208,6 +208,27 @@ void mm_ui::hover_navigated()
         context.set_hover(next);
 }
 
+// Cuts an entry to what the lists around it show. Returns false if nothing is left. Lists that contain the current
+// element don't count, because they scroll to whatever is chosen.
+static bool cut_to_lists(mm_ui_navigation_entry& entry, const mm_ui_element& current, mm_vec2 origin)
+{
+    if (!entry.element)
+        return true;
+    mm_vec2 min = entry.centre - entry.half_size, max = entry.centre + entry.half_size;
+    for (const mm_ui_element_composite* list = entry.element->parent; list && !is_inside(*list, current);
+         list = list->parent)
+    {
+        if (!list->clips_children())
+            continue;
+        const mm_vec2 corner = origin + list->get_absolute_position();
+        min = {std::max(min.x, corner.x), std::max(min.y, corner.y)};
+        max = {std::min(max.x, corner.x + list->size.x), std::min(max.y, corner.y + list->size.y)};
+    }
+    entry.centre = (min + max) * 0.5f;
+    entry.half_size = (max - min) * 0.5f;
+    return min.x < max.x && min.y < max.y;
+}
+
 static float dot(mm_vec2 a, mm_vec2 b)
 {
     return a.x * b.x + a.y * b.y;
@@ -277,7 +298,14 @@ bool mm_ui::handle_gamepad_axes(mm_vec2 stick)
         return false;
     is_stick_rearmed = false;
 
-    const std::vector<mm_ui_navigation_entry> entries = collect_entries();
+    if (!context.hover_element)
+        return false;
+    std::vector<mm_ui_navigation_entry> entries;
+    for (mm_ui_navigation_entry entry : collect_entries())
+    {
+        if (cut_to_lists(entry, *context.hover_element, size * -0.5f))
+            entries.push_back(entry);
+    }
     const mm_ui_navigation_entry* const current = find_entry(entries, context.hover_element);
     if (!current)
         return false;

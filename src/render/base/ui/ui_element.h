@@ -139,6 +139,7 @@ public:
 
     mm_vec2 get_child_offset(const mm_ui_element& child) const;
     virtual mm_vec2 get_content_offset() const { return {}; } // shifts all children
+    virtual bool clips_children() const { return false; }     // to the element's rectangle
 
     void release(mm_ui_draw_context& ui) override; // deletes all children
     void update(mm_ui_draw_context& ui) override;

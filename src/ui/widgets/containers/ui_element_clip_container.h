@@ -10,6 +10,7 @@ public:
 
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
     mm_ui_element* find_element_at(mm_vec2 point) override;
+    bool clips_children() const override { return true; }
 };
 
 // Draw a widget's children clipped to its rectangle, or ignoring all clip rectangles.

@@ -288,6 +288,19 @@ TEST_F(controls, a_list_scrolls_by_wheel_bar_and_controller)
     EXPECT_EQ(list.hovered_item, rows[6]);
     EXPECT_NEAR(get_scroll(), 0.75f, 1e-5f);
 
+    // The stick doesn't move to rows that are scrolled out of sight beside other widgets.
+    auto& below =
+        page->add<c_ui_element_rectangle_button>(ui, {0.3f, -0.7f}, {0.1f, 0.1f}, centre, 0u, c_button_colors(), false);
+    const auto& beside = page->add<c_ui_element_rectangle_button>(ui, {-0.4f, -0.7f}, {0.1f, 0.1f}, centre, 0u,
+                                                                  c_button_colors(), false);
+    ui.set_hover(&below);
+    root.handle_gamepad_axes({});
+    root.handle_gamepad_axes({-1, 0});
+    EXPECT_TRUE(beside.is_hovered);
+    root.handle_gamepad_axes({});
+    root.handle_gamepad_axes({0, -1});
+    EXPECT_EQ(list.hovered_item, rows[6]);
+
     list.remove_content(ui, *rows[6]);
     list.remove_content(ui, *rows[5]);
     EXPECT_FALSE(list.hovered_item || list.clicked_item);
