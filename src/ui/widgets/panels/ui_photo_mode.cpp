@@ -10,6 +10,8 @@
 #include "render/scene/tonemap_settings.h"
 #include "ui/widgets/ui_helpers.h"
 
+#include <array>
+
 static constexpr float photo_panel_x = 0.8f;
 
 // Adds a child without becoming its listener.
@@ -273,11 +275,18 @@ void c_ui_photo_mode::rebuild_hint(mm_ui_draw_context& ui)
                                 "[$[action_photo_reset]]",
                                 "[$[action_photo_hide]]",
                                 "[$[action_photo_pause]]"};
-    const size_t count = std::size(keys) - (g_is_server ? 0 : 1); // Clients can't pause the world.
+    constexpr uint32_t rotate = 0, move = 1, crane_up = 2, crane_down = 3, reset_view = 4, hide = 5, pause = 6;
+    // While the panel is shown, a gamepad's stick works the panel and not the camera.
+    const auto order = is_hint_for_gamepad ? std::array{crane_up, crane_down, reset_view, pause, hide, rotate, move}
+                                           : std::array{rotate, move, crane_up, crane_down, reset_view, hide, pause};
     mm_string line;
-    for (uint32_t i = 0; i < count; ++i)
-        line += (i == 0 ? "" : "    ") + expand_action_placeholders(keys[i]) + " " +
-                get_localized_text(e_text::rotate_camera + i);
+    for (const uint32_t i : order)
+    {
+        if (i == pause && !g_is_server) // Clients can't pause the world.
+            continue;
+        line += line.empty() ? "" : is_hint_for_gamepad && i == rotate ? ", then " : "    ";
+        line += expand_action_placeholders(keys[i]) + " " + get_localized_text(e_text::rotate_camera + i);
+    }
     hint_text->set_text(ui, line);
     hint_background->set_size(ui, {hint_text->geometry.widest_line + 0.06f, hint_text->geometry.total_height + 0.036f});
     is_hint_dirty = false;

@@ -1,3 +1,6 @@
+#include "platform/input/input_action.h"
+#include "platform/text/localization.h"
+#include "render/base/ui/ui_element_graphic.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
@@ -72,6 +75,21 @@ TEST_F(large_panels, photo_mode_labels_every_minute_of_the_day)
         ASSERT_EQ(time.handle.get_label(),
                   mm_string::from_int(shown / 60, "%02d") + ":" + mm_string::from_int(shown % 60, "%02d"));
     }
+}
+
+TEST_F(large_panels, photo_mode_names_a_gamepads_sticks_after_the_button_that_frees_them)
+{
+    fill_localization_table(platform.file_system);
+    auto& photo = root.add_child(ui, std::make_unique<c_ui_photo_mode>());
+    g_is_gamepad_used = true;
+    photo.rebuild_hint(ui);
+    g_is_gamepad_used = false;
+    const std::string hint = photo.hint_text->get_text().c_str();
+    const auto find = [&](e_input_action action)
+    { return hint.find(get_input_action_table().actions[action].get_pad_binding_text().c_str()); };
+    ASSERT_NE(find(action_axis_view_x), std::string::npos);
+    EXPECT_LT(find(action_photo_hide), find(action_axis_view_x));
+    EXPECT_LT(find(action_photo_hide), find(action_axis_move_x));
 }
 
 TEST_F(large_panels, emote_wheel_opens_selects_and_fades_out)
