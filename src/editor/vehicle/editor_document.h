@@ -9,6 +9,7 @@
 struct c_edit_grid
 {
     mm_vec3d get_position() const { return mat4d_get_translation(transform); }
+    bool is_at_sea() const { return get_position().y < size.y / 2; }
 
     mm_string id;
     mm_mat4d transform;

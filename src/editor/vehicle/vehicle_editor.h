@@ -126,6 +126,7 @@ struct c_editor_workbench
 {
     mm_string name; // with its place, such as "Land Workbench on this island"
     mm_vec3 size;   // meters
+    bool is_at_sea = false;
 };
 
 // What the editor needs to know about the session and the player's settings. Its owner keeps it up to date.
@@ -250,6 +251,7 @@ private:
     bool handle_file_action(e_editor_action action);
     void replace_vehicle(std::unique_ptr<c_scene_vehicle> replacement);
     void new_vehicle(const mm_buffer& design);
+    mm_string describe_size_limit(c_scene_vehicle& candidate) const;
     void load();
     void save(const mm_string& name);
     void show_save_failure(const mm_string& name, bool is_valid_name);

@@ -278,6 +278,29 @@ void c_vehicle_editor::name_loaded_vehicle()
     is_from_world = is_named_by_server = true;
 }
 
+// Names a workbench that is large enough: if there is one, the nearest of the same kind, at the sea or on land.
+mm_string c_vehicle_editor::describe_size_limit(c_scene_vehicle& candidate) const
+{
+    const bool is_at_sea = document.edit_grid.is_at_sea();
+    const c_editor_workbench* larger = nullptr;
+    for (const c_editor_workbench& workbench : surroundings.workbenches)
+        if (c_editor_document::fits_in(candidate, workbench.size) &&
+            (!larger || (larger->is_at_sea != is_at_sea && workbench.is_at_sea == is_at_sea)))
+            larger = &workbench;
+    const bool asks_for_island = !larger && !get_game_mode_settings().unlock_all_islands;
+    const mm_vec3& size = document.edit_grid.size;
+    const auto meters = [](float length) { return mm_string::from_float(length, "%g") + " m "; };
+    mm_string text =
+        get_localized_text(asks_for_island ? e_text::vehicle_too_large_buy_island : e_text::vehicle_too_large) +
+        "\n\nA vehicle here can be up to " + meters(size.x) + "wide, " + meters(size.y) + "high and " + meters(size.z) +
+        "long.";
+    if (larger)
+        text += larger->is_at_sea == is_at_sea ? " You can load it at the " + larger->name + "."
+                                               : " The " + larger->name + " is large enough, but it is " +
+                                                     (is_at_sea ? "on land." : "at the sea.");
+    return text;
+}
+
 void c_vehicle_editor::load()
 {
     c_component_count_list overlapping, missing;
@@ -286,12 +309,7 @@ void c_vehicle_editor::load()
         return show_load_failure();
     if (document.is_too_large(*loaded))
     {
-        const auto is_large_enough = [&](const c_editor_workbench& workbench)
-        { return c_editor_document::fits_in(*loaded, workbench.size); };
-        const auto larger = std::ranges::find_if(surroundings.workbenches, is_large_enough);
-        if (larger != surroundings.workbenches.end())
-            message =
-                get_localized_text(e_text::vehicle_too_large) + "\n\nYou can load it at the " + larger->name + ".";
+        message = describe_size_limit(*loaded);
         return set_page(e_editor_page::load_error);
     }
     if (!pages_use_grid && !autosave()) // after reading, because the loaded file may be the autosave

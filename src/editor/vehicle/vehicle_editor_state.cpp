@@ -130,8 +130,10 @@ static std::vector<c_editor_workbench> list_workbenches(const c_scene& scene, co
         for (const c_scene_object_interactable& bench : entry->definition.interactables)
             for (const c_scene_object_edit_grid& area : entry->definition.edit_areas)
                 if (bench.interact_type == c_scene_object_interactable::workbench && bench.target_object_id == area.id)
-                    by_distance.emplace(tile == own_tile ? 0 : distance,
-                                        c_editor_workbench{bench.label + place, area.size});
+                    by_distance.emplace(
+                        tile == own_tile ? 0 : distance,
+                        c_editor_workbench{bench.label + place, area.size,
+                                           c_edit_grid{area.id, area.transform, area.size}.is_at_sea()});
     }
     std::vector<c_editor_workbench> workbenches;
     for (const auto& [distance, workbench] : by_distance)

@@ -697,6 +697,14 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
         editor.handle_action(action::load);
         EXPECT_EQ(std::string_view(editor.message).find("Hangar") != std::string_view::npos, is_named) << size;
     }
+    mat4d_get_translation(editor.document.edit_grid.transform) = {0, 20, 0};
+    for (const auto& [is_at_sea, advice] : {std::pair(true, "The Hangar is large enough, but it is at the sea."),
+                                            {false, "You can load it at the Yard."}})
+    {
+        editor.surroundings.workbenches = {{"Hangar", {10, 10, 10}, true}, {"Yard", {10, 10, 10}, is_at_sea}};
+        editor.handle_action(action::load);
+        EXPECT_NE(std::string_view(editor.message).find(advice), std::string_view::npos) << editor.message.c_str();
+    }
     editor.document.edit_grid.size = {10, 10, 10};
     editor.handle_action(action::load);
     EXPECT_EQ(count(), 33u);

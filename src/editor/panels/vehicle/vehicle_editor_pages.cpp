@@ -218,8 +218,7 @@ void c_ui_vehicle_editor_pages::show_message(mm_ui_draw_context& ui, e_editor_pa
     const auto found = std::ranges::find(message_pages, page, [](const auto& row) { return row.page; });
     if (found == std::end(message_pages))
         return;
-    const bool asks_for_island = page == load_error && !get_game_mode_settings().unlock_all_islands;
-    mm_string message = get_localized_text(asks_for_island ? e_text::vehicle_too_large_buy_island : found->message);
+    mm_string message = get_localized_text(found->message);
     if (page == missing_components)
         message += take_list(editor.missing_components);
     else if (page == overlapping_components)
