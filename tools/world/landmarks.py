@@ -193,6 +193,7 @@ local bedtimes, sleepers = {}, {} -- by peer
 function onPlayerSit(peer, vehicle, seat_name)
     if seat_name ~= BED then return end
     sleepers[peer] = true
+    advised_builders[peer], advised_guests[peer] = true, true -- They know what helps in the dark.
     if bedtimes[peer] and ticks - bedtimes[peer] < REMINDER_PAUSE then return end
     bedtimes[peer] = ticks
     for _, player in pairs(server.getPlayers()) do

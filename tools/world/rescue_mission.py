@@ -346,13 +346,18 @@ local function has_first_aid_kit(character)
     return false
 end
 
+local last_health = {} -- by peer
+
 -- Health doesn't return by itself, and nothing else tells players what heals. Those who drown have to surface first.
 local function advise_injured_players()
     for _, player in pairs(server.getPlayers()) do
         local character, exists = server.getPlayerCharacterID(player.id)
         local data = exists and server.getObjectData(character)
         local is_under_water = server.getPlayerPos(player.id)[14] < -DIVING_DEPTH
-        if data and data.hp > 0 and data.hp < LOW_HEALTH and not is_under_water and not advised[player.id] then
+        local health = data and data.hp or 0
+        local is_healing = health > (last_health[player.id] or 0) -- or has just joined
+        last_health[player.id] = health
+        if health > 0 and health < LOW_HEALTH and not is_healing and not is_under_water and not advised[player.id] then
             advised[player.id] = true
             server.notify(player.id, "Injured", (has_first_aid_kit(character) and
                 "Use the first aid kit that you carry. If it is empty, your boat may have another one." or
@@ -362,7 +367,7 @@ local function advise_injured_players()
     end
 end
 
-function onPlayerLeave(account, name, peer) advised[peer] = nil end
+function onPlayerLeave(account, name, peer) advised[peer], last_health[peer] = nil, nil end
 
 function onTick()
     ticks = ticks + 1

@@ -566,6 +566,11 @@ TEST_F(income_slow, players_read_once_what_helps_in_the_dark)
     EXPECT_EQ(run_at(22, false), "Night ");
     EXPECT_EQ(run_at(23, true), "Night Nightfall ");
     EXPECT_EQ(run_at(2, true), "Night Nightfall ");
+    run("onPlayerLeave(1, 'Ada', 1)");
+    EXPECT_EQ(run_at(2, true), "Night Nightfall Nightfall ") << "after joining again";
+    run("onPlayerLeave(1, 'Ada', 1) onPlayerSit(1, 1, 'Bed')");
+    EXPECT_EQ(run_at(2, true), "Night Nightfall Nightfall ") << "in a bed";
+    EXPECT_EQ(run_at(2, false), "Night Nightfall Nightfall ") << "in a bed";
 }
 
 TEST_F(income_slow, injured_players_read_once_what_heals)
@@ -602,6 +607,15 @@ TEST_F(income_slow, injured_players_read_once_what_heals)
         ", false, 4) onPlayerLeave('', '', 1)"); // who reads it again then
     session.run(130);
     EXPECT_TRUE(names_own_kit());
+
+    run("onPlayerLeave('', '', 1)");
+    const int notes = count_notes();
+    for (int health = 22; health < 40; health += 2) // as in a medical bed
+    {
+        run("setCharacterData(getPlayerCharacterID(1), " + std::to_string(health) + ", true, false)");
+        session.run(60);
+    }
+    EXPECT_EQ(count_notes(), notes) << "while healing";
 }
 
 TEST_F(income_slow, players_who_are_awake_read_once_that_somebody_is_in_bed)
