@@ -214,5 +214,7 @@ void c_game_state_character_editor::on_gamepad_buttons(const c_game_state_contex
                                                        const mm_joystick_state& gamepad, int32_t button, int32_t action)
 {
     const uint32_t flags = c_input_control{.pad = gamepad.id, .pad_button = button}.get_ui_gamepad_flags();
-    ui->handle_gamepad_buttons(flags, gamepad.id, button, action);
+    if (!ui->handle_gamepad_buttons(flags, gamepad.id, button, action) && action == press_action &&
+        flags & ui_gamepad_back)
+        ui->handle_key(key_escape, press_action); // Closes the color picker.
 }

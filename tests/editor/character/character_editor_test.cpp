@@ -87,11 +87,10 @@ TEST_F(character_editor, complete_sends_and_stores_the_edited_look)
 
 TEST_F(character_editor, gamepad_starts_at_the_pages_and_returns_to_the_color_button)
 {
-    const uint32_t select = get_input_action_table().actions[action_ui_select].pad_button;
     const mm_joystick_state gamepad;
-    const auto step = [&](int32_t action)
+    const auto step = [&](int32_t action, e_input_action button = action_ui_select)
     {
-        editor.on_gamepad_buttons(context, gamepad, static_cast<int32_t>(select), action);
+        editor.on_gamepad_buttons(context, gamepad, get_input_action_table().actions[button].pad_button, action);
         editor.ui->update(now += 100);
         editor.dispatch_ui_actions(context, editor.ui->context.actions);
         editor.ui->update(now += 100);
@@ -103,12 +102,17 @@ TEST_F(character_editor, gamepad_starts_at_the_pages_and_returns_to_the_color_bu
     ASSERT_TRUE(editor.ui->context.hover_element);
     EXPECT_EQ(editor.ui->context.hover_element->parent, creator.category_selector);
 
-    act(actions.skin_color);
-    editor.ui->context.set_hover(creator.color_picker->apply_button);
-    step(1);
-    step(0);
-    EXPECT_FALSE(creator.color_picker->is_visible);
-    EXPECT_EQ(editor.ui->context.hover_element, creator.skin_color_button->button);
+    for (const e_input_action button : {action_ui_select, action_ui_back})
+    {
+        act(actions.skin_color);
+        editor.ui->update(now += 100);
+        EXPECT_TRUE(creator.color_picker->is_visible);
+        editor.ui->context.set_hover(creator.color_picker->apply_button);
+        step(1, button);
+        step(0, button);
+        EXPECT_FALSE(creator.color_picker->is_visible);
+        EXPECT_EQ(editor.ui->context.hover_element, creator.skin_color_button->button);
+    }
 }
 
 TEST_F(character_editor, a_new_shirt_color_leaves_the_other_clothes_as_they_were)
