@@ -128,6 +128,7 @@ void c_input_router::on_gamepad_axes(const mm_joystick_state& gamepad)
         g_is_gamepad_used = true;
         notice_ignored_gamepad(/*is_navigating*/ !is_deflected(view_stick));
     }
+    menus.ui->set_scroll_stick(view_stick.y);
     const bool is_handled =
         menus.ui->handle_gamepad_axes(stick) ||
         menus.mission_map->handle_gamepad_axes(get_stick(action_axis_move_x, action_axis_move_y), view_stick);

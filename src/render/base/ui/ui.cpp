@@ -59,6 +59,7 @@ void mm_ui::update(uint32_t now_ms)
     last_update_ms += std::max(step_ms, elapsed - step_ms);
     if (context.hover_element && !context.is_navigating)
         hover_pointed(); // A scrolled list moves on below the pointer.
+    step_with_scroll_stick();
 }
 
 void mm_ui::render()
@@ -212,8 +213,6 @@ void mm_ui::hover_navigated()
 // element don't count, because they scroll to whatever is chosen.
 static bool cut_to_lists(mm_ui_navigation_entry& entry, const mm_ui_element& current, mm_vec2 origin)
 {
-    if (!entry.element)
-        return true;
     mm_vec2 min = entry.centre - entry.half_size, max = entry.centre + entry.half_size;
     for (const mm_ui_element_composite* list = entry.element->parent; list && !is_inside(*list, current);
          list = list->parent)
@@ -280,6 +279,47 @@ static const mm_ui_navigation_entry* find_next_entry(const std::vector<mm_ui_nav
     return next;
 }
 
+// Hovers the next element in a direction and inside a container. Returns false if there is none.
+bool mm_ui::step_hover(mm_vec2 direction, const mm_ui_element& container)
+{
+    if (!context.hover_element)
+        return false;
+    std::vector<mm_ui_navigation_entry> entries;
+    for (mm_ui_navigation_entry entry : collect_entries())
+    {
+        if (entry.element && is_inside(container, *entry.element) &&
+            cut_to_lists(entry, *context.hover_element, size * -0.5f))
+            entries.push_back(entry);
+    }
+    const mm_ui_navigation_entry* const current = find_entry(entries, context.hover_element);
+    if (!current)
+        return false;
+    const mm_ui_navigation_entry* const next = find_next_entry(entries, *current, direction);
+    if (!next)
+        return false;
+    if (next->element != context.hover_element)
+        context.set_hover(next->element);
+    return true;
+}
+
+void mm_ui::step_with_scroll_stick()
+{
+    constexpr float min_deflection = 0.5f;
+    constexpr uint32_t updates_per_step = 6;
+    if (std::abs(scroll_stick) < min_deflection || is_select_held || context.is_text_entry_active)
+        updates_to_step = 0;
+    else if (context.hover_element && updates_to_step-- == 0)
+    {
+        context.is_navigating = true;
+        updates_to_step = updates_per_step - 1;
+        // The widgets around a list may come nearer than its next row, because the list lags behind.
+        const mm_ui_element_composite* list = context.hover_element->parent;
+        while (list->parent && !list->clips_children())
+            list = list->parent;
+        step_hover({0, scroll_stick > 0 ? -1.0f : 1.0f}, *list);
+    }
+}
+
 bool mm_ui::handle_gamepad_axes(mm_vec2 stick)
 {
     static constexpr mm_vec2 directions[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
@@ -298,25 +338,8 @@ bool mm_ui::handle_gamepad_axes(mm_vec2 stick)
         return false;
     is_stick_rearmed = false;
 
-    if (!context.hover_element)
-        return false;
-    std::vector<mm_ui_navigation_entry> entries;
-    for (mm_ui_navigation_entry entry : collect_entries())
-    {
-        if (cut_to_lists(entry, *context.hover_element, size * -0.5f))
-            entries.push_back(entry);
-    }
-    const mm_ui_navigation_entry* const current = find_entry(entries, context.hover_element);
-    if (!current)
-        return false;
     const float quarters = std::atan2(stick.x, stick.y) * 2 / pi; // clockwise, from the top
-    const mm_vec2 direction = directions[static_cast<uint32_t>(quarters + 4.5f) % 4];
-    const mm_ui_navigation_entry* const next = find_next_entry(entries, *current, direction);
-    if (!next)
-        return false;
-    if (next->element != context.hover_element)
-        context.set_hover(next->element);
-    return true;
+    return step_hover(directions[static_cast<uint32_t>(quarters + 4.5f) % 4], *this);
 }
 
 mm_ui_element* mm_ui::get_tab_target()

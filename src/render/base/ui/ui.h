@@ -58,6 +58,8 @@ public:
     bool handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_steps);
     bool handle_mouse_button(mm_vec2 pointer, int32_t button, int32_t action);
     bool handle_gamepad_axes(mm_vec2 stick);
+    // While this second stick is held up (-1) or down (1), the hover runs through the list that it is in.
+    void set_scroll_stick(float position) { scroll_stick = position; }
     bool handle_gamepad_buttons(uint32_t flags, int32_t pad, int32_t button, int32_t action);
 
     // These pass the event to the focused element, which consumes every character.
@@ -81,11 +83,15 @@ private:
     void fit_to_screen();
     void hover_navigated();
     void hover_pointed();
+    bool step_hover(mm_vec2 direction, const mm_ui_element& container);
+    void step_with_scroll_stick();
     bool press(const mm_ui_element* pointed, const mm_vec2* point); // `point` is null for a gamepad press.
     bool release_press(const mm_ui_element* pointed, const mm_vec2* point);
 
     mm_vec2 last_point; // below the mouse pointer
     bool is_select_held = false;
     bool is_stick_rearmed = true; // The stick has returned to its center since the last step.
+    float scroll_stick = 0;
+    uint32_t updates_to_step = 0; // with the scroll stick
     uint32_t last_update_ms = 0;
 };

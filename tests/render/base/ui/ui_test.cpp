@@ -157,6 +157,29 @@ TEST(ui, stick_steps_once_per_deflection)
     EXPECT_FALSE(root.ui.handle_gamepad_buttons(ui_gamepad_back, 0, 1, 1));
 }
 
+TEST(ui, scroll_stick_steps_until_it_is_released)
+{
+    interface_root root(1);
+    std::vector<const button_element*> buttons;
+    for (int row = 0; row < 5; ++row)
+        buttons.push_back(&root.add_button({0, 0.8f - 0.3f * static_cast<float>(row)}));
+    uint32_t now = 100;
+    const auto hold = [&](float stick, uint32_t updates)
+    {
+        root.ui.set_scroll_stick(stick);
+        while (updates-- != 0)
+            root.ui.update(now += mm_ui::step_ms + 1);
+    };
+    root.ui.context.is_navigating = true;
+    hold(0, 1);
+    hold(1, 15);
+    EXPECT_TRUE(buttons[3]->is_hovered);
+    hold(0.2f, 20);
+    EXPECT_TRUE(buttons[3]->is_hovered);
+    hold(-1, 20);
+    EXPECT_TRUE(buttons[0]->is_hovered);
+}
+
 TEST(ui, selects_a_button_again_when_its_menu_reopens)
 {
     interface_root root(1);
