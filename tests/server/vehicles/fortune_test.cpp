@@ -15,6 +15,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -241,6 +242,14 @@ TEST_F(fortune_slow, buying_using_and_returning_vehicles_earns_nothing)
 TEST_F(fortune_slow, starting_a_vehicle_as_new_costs_nothing)
 {
     const uint32_t id = buy(parts);
+    const auto find_hopper = [&]() -> c_vehicle_coal_island&
+    {
+        return **std::ranges::find_if(scene.local_vehicles->find_vehicle(id)->coal_islands,
+                                      [](const auto& store) { return store->has_hopper; });
+    };
+    constexpr uint32_t gold_ore = 3;
+    --find_hopper().amount[c_vehicle_coal_island::coal];
+    ++find_hopper().amount[gold_ore];
     const c_tile_inventory stock_before = stock;
     const int32_t money_before = scene.game_data->currency;
     c_vehicle_record& record = *scene.vehicles->find_record(id);
@@ -266,6 +275,7 @@ TEST_F(fortune_slow, starting_a_vehicle_as_new_costs_nothing)
             record.transform = place;
         EXPECT_TRUE(session.run_until_loaded(id));
         session.run(100);
+        EXPECT_EQ(find_hopper().amount[gold_ore], 1) << "stays aboard";
     }
     EXPECT_EQ(scene.game_data->currency, money_before);
     EXPECT_EQ(stock.coal, stock_before.coal);
