@@ -53,7 +53,8 @@ local function locate_gold()
     local place, exists = server.getTileTransform(matrix.translation(YARD.x, YARD.y, YARD.z), GOLD_ISLAND, 200000)
     if not exists then return "" end
     local x, _, z = matrix.position(place)
-    return string.format(". Gold is on the island at X %.0f, Y %.0f: build a ship that carries the truck there", x, z)
+    return string.format(". Gold is on the island at X %.0f, Y %.0f: build a ship that carries the truck there. Run it onto the " ..
+        "beach at full throttle until it stops, or the truck pushes it away", x, z)
 end
 
 function onPlayerJoin(account, name, peer)
