@@ -28,6 +28,26 @@ float get_pointer_distance_squared(const c_event_game_to_logic_map_hover& reques
     return vec2_length_squared(projected - request.cursor);
 }
 
+// Finds what is nearest to the pointer, and near enough.
+class c_pointer_search
+{
+public:
+    explicit c_pointer_search(const c_event_game_to_logic_map_hover& request) : request(request) {}
+    // Returns whether the position is nearer than all that were found before.
+    bool find(const mm_vec3d& position)
+    {
+        const float distance = get_pointer_distance_squared(request, position);
+        const bool is_nearer = distance < nearest;
+        if (is_nearer)
+            nearest = distance;
+        return is_nearer;
+    }
+
+private:
+    const c_event_game_to_logic_map_hover& request;
+    float nearest = hover_radius_squared;
+};
+
 c_map_hover_data make_hover(e_map_hover_kind kind, const mm_vec3d& position, const mm_string& title = {},
                             const mm_string& text = {})
 {
@@ -37,7 +57,7 @@ c_map_hover_data make_hover(e_map_hover_kind kind, const mm_vec3d& position, con
 c_map_hover_data find_tile_point_under_pointer(c_scene& scene, const c_event_game_to_logic_map_hover& request)
 {
     c_map_hover_data found;
-    float nearest = hover_radius_squared;
+    c_pointer_search search(request);
     for (const c_map_data::map_tile& tile : scene.map_data->map_tiles)
     {
         const c_map_island& island = tile.island;
@@ -45,10 +65,8 @@ c_map_hover_data find_tile_point_under_pointer(c_scene& scene, const c_event_gam
             continue;
         for (const mm_vec3d& point : island.is_purchased ? island.fast_travel_points : island.purchase_points)
         {
-            const float distance = get_pointer_distance_squared(request, point);
-            if (!(distance < nearest))
+            if (!search.find(point))
                 continue;
-            nearest = distance;
             found = make_hover(island.is_purchased ? map_hover_fast_travel : map_hover_for_sale, point);
             found.value = island.is_purchased ? 0 : island.purchase_cost;
             const c_tile_inventory& stock = scene.tiles->get_tile_inventory({island.tile_x, island.tile_y});
@@ -116,18 +134,71 @@ mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& objec
 
 static c_map_hover_data find_object_under_pointer(const c_scene& scene, const c_event_game_to_logic_map_hover& request)
 {
+    c_map_hover_data found;
+    c_pointer_search search(request);
     for (const c_map_object& object : scene.map_data->map_objects)
     {
         constexpr int32_t last_mission_type = 8; // The types above it mark flags, houses and vehicles.
         const mm_vec3d position = get_map_object_position(scene, object);
-        if (!(get_pointer_distance_squared(request, position) < hover_radius_squared))
+        if (!search.find(position))
             continue;
-        c_map_hover_data found = make_hover(map_hover_object, position, object.label, object.hover_label);
+        found = make_hover(map_hover_object, position, object.label, object.hover_label);
         found.value_2 = static_cast<int32_t>(object.map_object_id);
         found.flag_1 = object.marker_type >= 0 && object.marker_type <= last_mission_type;
-        return found;
     }
-    return {};
+    return found;
+}
+
+static c_map_hover_data find_vehicle_under_pointer(const c_scene& scene, const c_event_game_to_logic_map_hover& request)
+{
+    c_map_hover_data found;
+    c_pointer_search search(request);
+    for (const c_map_data::map_vehicle& vehicle : scene.map_data->map_vehicles)
+    {
+        const mm_vec3d& position = mat4d_get_translation(vehicle.transform);
+        if ((vehicle.map_kind != 1 && vehicle.map_kind != 2) || !search.find(position))
+            continue;
+        found = make_hover(map_hover_vehicle, position,
+                           vehicle.creator.empty() ? mm_string("Vehicle")
+                                                   : get_localized_text_arg(e_text::vehicle_made_by, vehicle.creator),
+                           vehicle.name);
+        found.flag_1 = vehicle.map_kind == 2;
+        found.flag_2 = vehicle.is_editable;
+        found.value_2 = static_cast<int32_t>(vehicle.vehicle_id);
+    }
+    return found;
+}
+
+static c_map_hover_data find_label_under_pointer(const c_scene& scene, const c_event_game_to_logic_map_hover& request)
+{
+    c_map_hover_data found;
+    c_pointer_search search(request);
+    for (const c_map_data::map_tile& tile : scene.map_data->map_tiles)
+        for (const c_map_label& label : tile.island.labels)
+            if (scene.tiles->revealed_tiles.contains(world_to_tile_index(label.position)) &&
+                search.find(label.position))
+                found = make_hover(map_hover_label, label.position, label.text);
+    for (const c_map_addon_zone& zone : scene.map_data->map_addon_zones)
+        if (search.find(zone.position)) // The map shows these also where nobody has been.
+            found = make_hover(map_hover_label, zone.position, zone.name);
+    return found;
+}
+
+static c_map_hover_data find_player_under_pointer(const c_scene& scene, const c_event_game_to_logic_map_hover& request)
+{
+    c_map_hover_data found;
+    c_pointer_search search(request);
+    if (scene.local_player && search.find(scene.local_player->get_position()))
+        return make_hover(map_hover_local_player, scene.local_player->get_position());
+    for (const auto& object : scene.dynamics->objects)
+    {
+        if (!is_player_on_map(*object) || !search.find(object->get_position()))
+            continue;
+        found = make_hover(map_hover_player, object->get_position(), object->network_name);
+        found.values[0] = static_cast<int32_t>(object->char_steam_id);
+        found.values[1] = static_cast<int32_t>(object->char_steam_id >> 32);
+    }
+    return found;
 }
 
 c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_map_hover& request)
@@ -147,49 +218,16 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
     if (c_map_hover_data point = find_tile_point_under_pointer(scene, request); point.kind != map_hover_nothing)
         return point;
 
-    for (const c_map_data::map_vehicle& vehicle : map.map_vehicles)
-    {
-        const mm_vec3d& position = mat4d_get_translation(vehicle.transform);
-        if (!get_difficulty_settings().map_show_vehicles || (vehicle.map_kind != 1 && vehicle.map_kind != 2) ||
-            !is_hit(position))
-            continue;
-        c_map_hover_data found =
-            make_hover(map_hover_vehicle, position,
-                       vehicle.creator.empty() ? mm_string("Vehicle")
-                                               : get_localized_text_arg(e_text::vehicle_made_by, vehicle.creator),
-                       vehicle.name);
-        found.flag_1 = vehicle.map_kind == 2;
-        found.flag_2 = vehicle.is_editable;
-        found.value_2 = static_cast<int32_t>(vehicle.vehicle_id);
-        return found;
-    }
-
-    for (const c_map_data::map_tile& tile : map.map_tiles)
-        for (const c_map_label& label : tile.island.labels)
-            if (is_hit(label.position) && revealed.contains(world_to_tile_index(label.position)))
-                return make_hover(map_hover_label, label.position, label.text);
-    for (const c_map_addon_zone& zone : map.map_addon_zones)
-        if (is_hit(zone.position)) // The map shows these also where nobody has been.
-            return make_hover(map_hover_label, zone.position, zone.name);
-
+    if (get_difficulty_settings().map_show_vehicles)
+        if (c_map_hover_data vehicle = find_vehicle_under_pointer(scene, request); vehicle.kind != map_hover_nothing)
+            return vehicle;
+    if (c_map_hover_data label = find_label_under_pointer(scene, request); label.kind != map_hover_nothing)
+        return label;
     if (c_map_hover_data object = find_object_under_pointer(scene, request); object.kind != map_hover_nothing)
         return object;
-
     if (get_difficulty_settings().map_show_players)
-    {
-        if (scene.local_player && is_hit(scene.local_player->get_position()))
-            return make_hover(map_hover_local_player, scene.local_player->get_position());
-        for (const auto& object : scene.dynamics->objects)
-        {
-            if (!is_player_on_map(*object) || !is_hit(object->get_position()))
-                continue;
-            c_map_hover_data found = make_hover(map_hover_player, object->get_position(), object->network_name);
-            found.values[0] = static_cast<int32_t>(object->char_steam_id);
-            found.values[1] = static_cast<int32_t>(object->char_steam_id >> 32);
-            return found;
-        }
-    }
-
+        if (c_map_hover_data player = find_player_under_pointer(scene, request); player.kind != map_hover_nothing)
+            return player;
     if (is_on_waypoint)
         return make_hover(map_hover_waypoint, request.waypoint);
 

@@ -711,6 +711,25 @@ TEST_F(vehicles, show_their_first_author_on_the_map)
     }
 }
 
+TEST_F(vehicles, are_chosen_on_the_map_by_the_nearest_icon)
+{
+    get_difficulty_settings().map_show_vehicles = true;
+    for (const uint32_t id : {1, 2, 3})
+    {
+        c_server_to_client_event_add_map_vehicle shown;
+        shown.vehicle_id = id;
+        shown.map_kind = 1;
+        scene.map_data->add_map_vehicle(shown);
+        scene.map_data->map_vehicles.back().transform.columns[3].xyz.x = 0.03 * id;
+    }
+    for (const uint32_t id : {1, 2, 3})
+    {
+        c_event_game_to_logic_map_hover pointer;
+        pointer.cursor = {0.03f * static_cast<float>(id), 0};
+        EXPECT_EQ(resolve_map_hover(scene, pointer).value_2, id);
+    }
+}
+
 TEST_F(vehicles, are_followed_by_marks_on_a_players_map)
 {
     spawn(vehicle_text({row_of_blocks(1)}));
