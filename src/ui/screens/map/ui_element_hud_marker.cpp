@@ -52,8 +52,9 @@ void c_ui_element_hud_marker::init(mm_ui_draw_context& ui)
     arrow = &add<c_ui_element_rotation_image>(ui, {}, marker_width * 2.5f, centre, "playercircle", ui_color::none);
     background = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width * 2, centre, "circle", ui_color::none);
     icon = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width, centre, "waypoint", ui_color::light);
-    label_text =
-        &add<c_ui_element_text>(ui, {0, marker_width + 0.05f}, {0.8f, 0}, centre, label, ui_look::plain(centre));
+    c_ui_text_look label_look = ui_look::plain(centre);
+    label_look.has_plate = true; // distant targets are in front of the pale horizon
+    label_text = &add<c_ui_element_text>(ui, {0, marker_width + 0.05f}, {0.8f, 0}, centre, label, label_look);
     configure(ui, kind, label);
 }
 
