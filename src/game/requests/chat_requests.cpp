@@ -218,7 +218,7 @@ bool explain_commands(const c_command& command)
               "?reload_scripts. N: see the player list (hold `)."
             : explain_missing_right(command.session.network.settings, command.sender);
     if (!answer.empty())
-        command.answer(answer + (command.sender.is_admin ? "" : " Enter brings this back.")); // The chat fades soon.
+        command.answer(answer + (command.sender.is_admin ? "" : "\nEnter brings this back.")); // The chat fades soon.
     return !answer.empty();
 }
 
