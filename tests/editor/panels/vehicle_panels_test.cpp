@@ -480,7 +480,10 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
     EXPECT_EQ(editor.page, e_editor_page::confirm_overwrite);
     click_action(action::overwrite);
     EXPECT_EQ(editor.page, e_editor_page::main);
-    EXPECT_FALSE(panels->on_key(key_enter, press_action));
+    EXPECT_FALSE(panels->on_key(key_enter, press_action)) << "it spawns the vehicle";
+    panels->handle_action(panel_action_toggle_inventory);
+    EXPECT_TRUE(panels->on_key(key_enter, press_action)) << "it ended a search";
+    panels->handle_action(panel_action_toggle_inventory);
     save_as("boat");
     EXPECT_EQ(editor.page, e_editor_page::confirm_overwrite);
     EXPECT_TRUE(panels->on_key(key_enter, press_action)) << "it opens no chat behind the question";
