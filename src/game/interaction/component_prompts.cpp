@@ -83,6 +83,14 @@ static mm_string describe_controls(c_scene_vehicle_component_dynamic_base& part)
     return !buttons.empty() ? buttons : !seats.empty() ? seats : "Works by itself";
 }
 
+static bool has_ladder(const c_scene_vehicle& vehicle)
+{
+    bool is_found = false;
+    vehicle.for_each_dynamic_component([&](c_scene_vehicle_component_dynamic_base& component)
+                                       { is_found |= component.as_ladder() != nullptr; });
+    return is_found;
+}
+
 void c_prompt_composer::describe_component(c_scene_vehicle_component_base& component)
 {
     c_scene_vehicle_component_dynamic_base* const dynamic = component.as_dynamic();
@@ -90,6 +98,8 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
     {
         if (!character.is_seated())
             describe_vehicle(state.target_component->vehicle_id);
+        if (character.is_swimming() && !has_ladder(*component.body->vehicle))
+            append_line(hint("Swimmers need a Ladder to climb aboard"));
         const bool holds_torch = held.item == c_item_data::inventory_equipment_welding_torch ||
                                  held.item == c_item_data::inventory_equipment_underwater_welding_torch;
         if (holds_torch && component.damage != 0) // A repair takes up to half a minute.

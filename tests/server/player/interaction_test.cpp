@@ -1102,6 +1102,26 @@ TEST_F(island_interaction_slow, swimmer_takes_the_ladder_also_from_below_the_doc
     EXPECT_TRUE(shared_world::own(ada).is_on_ladder());
 }
 
+TEST_F(island_interaction_slow, swimmer_reads_that_a_raft_needs_a_ladder)
+{
+    vehicle_design design;
+    design.fill({-6, 0, -6}, {6, 1, 6});
+    const std::string raft = design.to_xml(), raft_with_ladder = design.add("ladder", {0, 2, 0}).to_xml();
+    double x = 30;
+    for (const auto& [file, prompt] :
+         {std::pair(raft, "Swimmers need a Ladder to climb aboard"), std::pair(raft_with_ladder, "")})
+    {
+        const uint32_t id = session.place_vehicle(make_rigid_transform({x += 20, 0, -90}, {}), file);
+        ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(120);
+        const auto get_place = [&] { return seen.local_vehicles->find_vehicle(id)->transform.columns[3].xyz; };
+        ada.ask<c_client_to_server_request_teleport>(get_place() + mm_vec3d{0, -0.5, -2.5});
+        session.run(60);
+        ASSERT_TRUE(shared_world::own(ada).is_swimming());
+        EXPECT_EQ(player.look_at(get_place()), prompt);
+    }
+}
+
 TEST_F(island_interaction_slow, player_climbs_down_the_ladder_from_the_edge_of_the_dock)
 {
     constexpr mm_vec3d top = {-3.15, 2.1, -52}, middle = {-3.15, 0.5, -52};
