@@ -1,5 +1,6 @@
 // Two players take each example vehicle from a workbench, through the editor's own buttons, and ride in it.
 #include "editor/vehicle/vehicle_editor.h"
+#include "foundation/clock.h"
 #include "foundation/io/state_file.h"
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
@@ -172,6 +173,15 @@ struct example_rides_slow : testing::Test
             },
             600))
             << label;
+        // The page slides in at the pace of the clock, while the session runs faster.
+        const auto finish_animations = [&]
+        {
+            constexpr uint32_t frames = 60, frame_ms = 17;
+            const uint32_t start = get_time_milliseconds();
+            for (uint32_t i = 1; i <= frames; ++i)
+                ada.play([&](player_screen&) { ui->update(start + i * frame_ms); });
+        };
+        finish_animations();
         const auto get_way = [&]
         {
             const mm_ui_element& control = *find_in_editor(label, *ui);
@@ -193,6 +203,7 @@ struct example_rides_slow : testing::Test
                 {
                     tilt_stick(stick, 3);
                     tilt_stick({}, 3);
+                    finish_animations();
                 }
         }
         EXPECT_EQ(get_way(), mm_vec2()) << label;
