@@ -110,6 +110,8 @@ void c_game_state_simulation::render(const c_game_state_context& context, const 
             monitors->collect(game_logic.scene, *current_frame, player_camera.tick_camera, output.resources);
         }
         place_labels(context.application_data, interpolation);
+        if (place_map_markers)
+            place_map_markers();
         output.create_resources();
     }
 

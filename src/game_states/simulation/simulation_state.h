@@ -106,7 +106,8 @@ public:
     std::unique_ptr<c_simulation_interface> interface; // Null on a dedicated server.
     // Draws the map into the bound target, for monitors. Set by the owner of the map.
     std::function<void(const c_map_view_settings& view, mm_color8 sea_color)> draw_map_to_video_surface;
-    std::function<void()> draw_map_markers; // Draws the markers in the world. Also set by the owner of the map.
+    // Place and draw the markers in the world. Also set by the owner of the map.
+    std::function<void()> place_map_markers, draw_map_markers;
 
     // ---- Switches of the developer panel and the debug key ----
 

@@ -116,12 +116,12 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
         menus->create_interface();
         simulation->draw_map_to_video_surface = [this](const c_map_view_settings& view, mm_color8 sea_color)
         { menus->mission_map->draw_map_to_video_surface(view, sea_color); };
+        simulation->place_map_markers = [this]
+        { menus->mission_map->place_hud_markers(simulation->player_camera.view_camera, get_time_ns()); };
         simulation->draw_map_markers = [this]
         {
-            if (!menus->mission_map->is_minimised())
-                return;
-            menus->mission_map->place_hud_markers(simulation->player_camera.view_camera, get_time_ns());
-            menus->mission_map->render();
+            if (menus->mission_map->is_minimised())
+                menus->mission_map->render();
         };
     }
 }
