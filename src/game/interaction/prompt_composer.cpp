@@ -140,16 +140,18 @@ mm_string c_prompt_composer::get_editing_refusal() const
     return is_local_player_authorized(context.network) ? mm_string() : word(e_text::workbench_needs_authorization);
 }
 
-// There is only one slot for large items, and one for outfits, whatever else is free.
+// There is only one slot for large items, and one for outfits, whatever else is free. The key drops the selected item.
 mm_string c_prompt_composer::name_item_to_put_down(const c_item_data& item) const
 {
     const e_item_category category = get_item_definition(item.item).category;
     const c_item_data& large = inventory.slots[c_character_inventory::large_slot];
     const c_item_data& outfit = inventory.slots[c_character_inventory::outfit_slot];
     if (category == e_item_category::large && large.item != c_item_data::inventory_none)
-        return "Drop the " + get_name(large) + " first";
+        return &held == &large || !shows_hints ? hint(drop_key) + "Drop the " + get_name(large) + " first"
+                                               : "Select the " + get_name(large) + " to drop it first";
     if (category == e_item_category::outfit && outfit.item != c_item_data::inventory_none)
-        return "Take off the " + get_name(outfit) + " first";
+        return &held == &outfit || !shows_hints ? hint(drop_key) + "Take off the " + get_name(outfit) + " first"
+                                                : "Select the " + get_name(outfit) + " to take it off first";
     return {};
 }
 

@@ -229,8 +229,13 @@ TEST_F(interaction, locker_names_the_item_that_takes_the_only_slot)
     c_character_inventory& inventory = own(ada).record->inventory;
     inventory.slots[c_character_inventory::large_slot].item = c_item_data::inventory_equipment_rifle;
     inventory.slots[c_character_inventory::outfit_slot].item = c_item_data::inventory_outfit_arctic;
-    EXPECT_EQ(look_at(rope), "[Inventory Full] Rope\nDrop the Rifle first");
-    EXPECT_THAT(look_at(outfit), testing::EndsWith("\nTake off the Thermal Clothing first"));
+    EXPECT_EQ(look_at(rope), "[Inventory Full] Rope\nSelect the Rifle to drop it first");
+    EXPECT_THAT(look_at(outfit), testing::EndsWith("\nSelect the Thermal Clothing to take it off first"));
+    const std::string drop = player.label(action_equipment_drop);
+    inventory.active_item_index = c_character_inventory::large_slot;
+    EXPECT_EQ(look_at(rope), "[Inventory Full] Rope\n" + drop + " Drop the Rifle first");
+    inventory.active_item_index = c_character_inventory::outfit_slot;
+    EXPECT_THAT(look_at(outfit), testing::EndsWith("\n" + drop + " Take off the Thermal Clothing first"));
     EXPECT_THAT(look_at(first_aid), testing::StartsWith(player.keys + "Equip First Aid Kit"));
 }
 
