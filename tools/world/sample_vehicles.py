@@ -731,9 +731,9 @@ def build_submarine():
                       submarine.add("gate_and", (-1, floor - 1, -4), TURNED_LEFT))
     missing = submarine.add("gate_function_3", (-2, deck, -5), TURNED_LEFT,
                             property_text="clamp(900+100*(y-11-31*x),0,1600)-z", custom_name="Missing Ballast (l)")
-    # While the submarine moves, its planes help.
-    planes = submarine.add("gate_function_3", (-2, deck, -4), TURNED_LEFT,
-                           property_text="clamp((y-min(11+31*x,0.5))*0.1,-0.5,0.5)*z", custom_name="Planes")
+    # While the submarine moves, its planes help. Half throttle already gives full speed, so they only need its direction.
+    planes = submarine.add("gate_function_3", (-2, deck, -4), TURNED_LEFT, custom_name="Planes",
+                           property_text="clamp((y-min(11+31*x,0.5))*0.1,-0.5,0.5)*clamp(20*z,-1,1)")
     for part, last, last_label in ((missing, tank, "Amount"), (planes, seat, "Axis 2")):
         for source, label, variable in ((*depth, "x"), (altimeter, "Altitude", "y"), (last, last_label, "z")):
             submarine.link(source, label, part, variable)

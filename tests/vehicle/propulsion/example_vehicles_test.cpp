@@ -876,6 +876,28 @@ TEST_F(example_vehicles, submarine_dives_keeps_its_depth_drives_and_comes_up)
     EXPECT_EQ(get_cabin(*vehicle).fill, 0);
 }
 
+// The motor reaches its full speed at half throttle, and the hull then lifts the bow as much as at full throttle.
+TEST_F(example_vehicles, submarine_dives_and_rises_with_its_throttle_held_halfway)
+{
+    for (const uint32_t way : {forward, back})
+    {
+        SCOPED_TRACE(way == forward ? "ahead" : "astern");
+        load("rom/data/vehicles/submarine.xml", {3000, -2.3f, 0});
+        sit_down();
+        hold({character_button_trim, way});
+        tick(50);
+        hold({});
+        tick(1200);
+        EXPECT_GT(speed_of(*vehicle), 3);
+        const auto get_height = [&] { return place_of(*vehicle).y; };
+        hold({descend});
+        ASSERT_TRUE(run_until([&] { return get_height() < -15; }, 2400)) << get_height();
+        hold({climb});
+        EXPECT_TRUE(run_until([&] { return get_height() > -3; }, 2400)) << get_height();
+        unload();
+    }
+}
+
 // Presses the submarine's emergency exit while its driver dives.
 struct submarine_exit : example_vehicles
 {
