@@ -137,6 +137,8 @@ def make():
         # The vehicle's first spawn pays for coal and ammunition, and the refund for what is left of them.
         is_bulk = name == "inventory_equipment_coal" or "_shell_" in name
         description = f"A locker stocked with: {title}{DETAILS.get(name, '')}. It is full again when the vehicle returns to its workbench."
+        if item_class == OUTFIT:
+            description += " To take the outfit off, select it and press [$[action_equipment_drop]]."
         if "_shell_" in name:
             caliber, kind = name.split("_")[-2:]
             price, rounds = SHELLS[caliber]
