@@ -108,6 +108,25 @@ TEST_F(saves, restore_the_world)
     EXPECT_EQ(second.scene.test_location.zones, (mm_ring_queue<uint32_t>{5, 6}));
 }
 
+TEST_F(saves, say_when_they_were_written_even_if_a_copy_has_newer_files)
+{
+    {
+        game_session first("autosave_server", 77);
+    }
+    const std::string copy = folder.path + "/saves/copy";
+    std::filesystem::copy(folder.path + "/saves/autosave_server", copy, std::filesystem::copy_options::recursive);
+    constexpr int three_days = 3 * 24 * 3600;
+    std::ofstream(copy + "/save_time.txt") << std::time(nullptr) - three_days;
+    const captured_log log;
+    {
+        game_session second("copy");
+        second.save();
+    }
+    EXPECT_THAT(log.text(), testing::ContainsRegex("The save \"copy\" of [^\n]* \\(3 days ago\\) is loaded"));
+    const game_session third("copy");
+    EXPECT_THAT(log.text(), testing::ContainsRegex("The save \"copy\" of [^\n]* \\([01] minutes? ago\\) is loaded"));
+}
+
 // None of these saves can be loaded, and none may be lost.
 TEST_F(saves, unreadable_save_is_kept)
 {

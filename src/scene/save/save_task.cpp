@@ -167,9 +167,10 @@ bool c_game_save_thread_task::write_working_folder()
     };
     mm_string scene_text;
     scene_xml->get_output_text(scene_text, true);
+    const mm_string time = std::to_string(std::time(nullptr));
     return std::ranges::all_of(vehicles, write_vehicle) && std::all_of(script_data.begin(), script_data.end(), write) &&
            write({working_folder::scene_file, scene_text}) && write_world_id() &&
-           write_state(working_folder::tree_state_file, tree_state) &&
+           write({working_folder::save_time_file, time}) && write_state(working_folder::tree_state_file, tree_state) &&
            write_state(working_folder::oil_spill_state_file, oil_spill_state);
 }
 
@@ -214,16 +215,28 @@ bool has_save(mm_file_system& files, const mm_string& save_name)
     return files.read_user_file(get_saved_scene_file(save_name), scene, &is_missing) || !is_missing;
 }
 
+// Earlier saves don't hold their time. Returns 0 if there is no such save.
+static std::time_t get_save_time(mm_file_system& files, const mm_string& save_name)
+{
+    const mm_string folder = get_save_folder(save_name);
+    const char* const file_name = working_folder::save_time_file + std::string_view(working_folder::path).size();
+    mm_string text;
+    if (files.read_user_text_file(folder + file_name, text))
+        if (const std::time_t written = std::atoll(text.c_str()); written > 0)
+            return written;
+    mm_ring_queue<c_file_directory_entry> entries;
+    list_user_directory(files, entries, "", false, false, folder.to_wstring());
+    const auto scene = std::ranges::find_if(entries, [](const c_file_directory_entry& entry)
+                                            { return entry.file_path.view().ends_with("/scene.xml"); });
+    return scene == entries.end() ? 0 : scene->last_write_time;
+}
+
 std::string describe_save_time(mm_file_system& files, const mm_string& save_name)
 {
     constexpr int64_t minute = 60, hour = 60 * minute, day = 24 * hour;
-    mm_ring_queue<c_file_directory_entry> entries;
-    list_user_directory(files, entries, "", false, false, get_save_folder(save_name).to_wstring());
-    const auto scene = std::ranges::find_if(entries, [](const c_file_directory_entry& entry)
-                                            { return entry.file_path.view().ends_with("/scene.xml"); });
-    if (scene == entries.end())
+    const std::time_t written = get_save_time(files, save_name);
+    if (written == 0)
         return {};
-    const std::time_t written = scene->last_write_time;
     std::tm local = {};
     localtime_r(&written, &local);
     char date[32];

@@ -15,6 +15,8 @@ inline constexpr const char* oil_spill_state_file = "working_server/oil_spill_st
 inline constexpr const char* previous_digest_file = "working_server/previous_scene.md5";
 // A random text that all saves of a world share.
 inline constexpr const char* world_id_file = "working_server/world_id.txt";
+// When the save was written, in seconds since 1970. Copying a save by hand may change the time of its files.
+inline constexpr const char* save_time_file = "working_server/save_time.txt";
 inline constexpr const char* script_data = "working_server/script_data/"; // one file per script
 
 } // namespace working_folder
