@@ -1,5 +1,6 @@
 #include "editor/vehicle/editor_document.h"
 
+#include "editor/vehicle/loose_bodies.h"
 #include "foundation/math/values.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_price.h"
@@ -246,6 +247,22 @@ void c_editor_document::record_added(const std::vector<c_editor_component*>& com
     if (!record.items.empty())
         history.push(std::move(record));
     commit();
+    join_touched_bodies(components);
+}
+
+// Parts that bridge two bodies hold them together, as if the player had merged them. Joints and couplings keep theirs
+// apart, and only the player knows to which side a part belongs that touches a door or a turret.
+void c_editor_document::join_touched_bodies(const std::vector<c_editor_component*>& components)
+{
+    const auto can_join = [](const c_loose_contact& contact)
+    { return !is_moved_by_joint(*contact.part->body) && !is_moved_by_joint(*contact.neighbor->body); };
+    for (bool is_joined = true; is_joined;)
+    {
+        const std::vector<c_loose_contact> contacts = list_loose_contacts(*vehicle, components);
+        const auto contact = std::ranges::find_if(contacts, can_join);
+        is_joined = contact != contacts.end() &&
+                    merge(contact->part->body_id, contact->neighbor->body_id, /*extends_last*/ true);
+    }
 }
 
 void c_editor_document::remove_and_record(const std::vector<c_editor_component*>& components, bool is_one_step)
@@ -297,7 +314,7 @@ void c_editor_document::replace_links(std::vector<c_vehicle_logic_node_link> rem
     commit();
 }
 
-bool c_editor_document::merge(uint32_t body_id, uint32_t other_body_id)
+bool c_editor_document::merge(uint32_t body_id, uint32_t other_body_id, bool extends_last)
 {
     c_scene_vehicle_body* target = vehicle->find_body_by_id(body_id);
     c_scene_vehicle_body* source = vehicle->find_body_by_id(other_body_id);
@@ -305,7 +322,7 @@ bool c_editor_document::merge(uint32_t body_id, uint32_t other_body_id)
         return false;
     if (source->get_index() < target->get_index())
         std::swap(target, source);
-    edit_history_record record = {edit_history_record::e_kind::merged};
+    edit_history_record record = {edit_history_record::e_kind::merged, extends_last};
     record.merge.body_id = target->unique_id;
     record.merge.merged_body_id = source->unique_id;
     for (const auto& component : source->components)

@@ -84,6 +84,7 @@ public:
                             std::unique_ptr<c_editor_component> second = {}, const mm_mat4& second_transform = {});
     // Adds the link if both its nodes exist and match. Does nothing if it exists, or if its input is taken.
     void add_link(const c_vehicle_logic_node_link& link);
+    // Also merges the bodies that the new components bridge, in the same undo step.
     void record_added(const std::vector<c_editor_component*>& components, bool extends_last = false);
     // Removes the components as one undo step, or one each. The list may hold duplicates and both halves of a joint.
     void remove_and_record(const std::vector<c_editor_component*>& components, bool is_one_step = true);
@@ -92,7 +93,7 @@ public:
     void record_property(const c_component_snapshot& before, bool extends_last);
     void replace_links(std::vector<c_vehicle_logic_node_link> removed, std::vector<c_vehicle_logic_node_link> added);
     // Merges two touching bodies into the one that comes first.
-    bool merge(uint32_t body_id, uint32_t other_body_id);
+    bool merge(uint32_t body_id, uint32_t other_body_id, bool extends_last = false);
     // Both return true if the step kept all components and changed only their state or links.
     bool undo();
     bool redo();
@@ -134,6 +135,7 @@ private:
     void restore_items(const std::vector<c_component_snapshot>& items);
     void split_bodies(const c_scene_object_construction_info_merge_bodies& record);
     bool apply(edit_history_record* record, bool is_undo);
+    void join_touched_bodies(const std::vector<c_editor_component*>& components);
     void notify_link_ends();
 
     c_vehicle_chunk_queue changed_chunks;

@@ -1,5 +1,6 @@
 #include "editor/vehicle/vehicle_editor.h"
 
+#include "editor/vehicle/loose_bodies.h"
 #include "editor/vehicle/triangle_mesh.h"
 #include "foundation/io/state_file.h"
 #include "logic/microprocessor/microprocessor_definition.h"
@@ -16,6 +17,7 @@
 #include "vehicle/components/machinery/plant_designs.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 #include <filesystem>
@@ -243,6 +245,7 @@ TEST_F(vehicle_editor, warns_of_no_shipped_vehicle)
             SCOPED_TRACE(file.path());
             editor.enter({"bench", {}, {60, 60, 60}}, text);
             count += editing::list_components(vehicle()).size() > 1;
+            EXPECT_FALSE(find_loose_contact(vehicle()));
             vehicle().for_each_dynamic_component([](const auto& part)
                                                  { EXPECT_EQ(get_warning(part), "") << part.definition->name; });
         }
@@ -1191,6 +1194,56 @@ TEST_F(vehicle_editor, pasted_parts_join_what_they_touch_and_only_joined_parts_a
     editor.set_tool(e_editor_tool::logic);
     drag({0, 1, 1}, {-4, 1, 0}, 0);
     EXPECT_EQ(vehicle().logic_node_links.size(), 0u);
+}
+
+TEST_F(vehicle_editor, block_that_bridges_a_pasted_piece_joins_it)
+{
+    enter(vehicle_design().fill({}, {4, 0, 0}).add("01_block", {4, 1, 0}));
+    editor.grid.fit_to(get_component(vehicle(), {4, 1, 0}), false);
+    editor.grid.take(/*cuts*/ true);
+    editor.grid.content_transform.columns[3].xyz = {0.25, 0, 0};
+    editor.grid.paste();
+    editor.grid.clear();
+    ASSERT_EQ(vehicle().bodies.size(), 2u);
+    const auto apart = describe();
+    click({4, 0, 0});
+    EXPECT_EQ(vehicle().bodies.size(), 1u);
+    const auto joined = describe();
+    editor.document.undo();
+    EXPECT_TRUE(describe() == apart);
+    editor.document.redo();
+    EXPECT_TRUE(describe() == joined);
+}
+
+TEST_F(vehicle_editor, bodies_that_a_block_touches_stay_apart_if_joints_or_couplings_hold_them)
+{
+    constexpr const char *upright = "1,0,0,0,1,0,0,0,1", *upside_down = "-1,0,0,0,-1,0,0,0,1";
+    const vehicle_design deck = vehicle_design().fill({}, {3, 0, 0});
+    const struct
+    {
+        const char *description, *holder, *held, *rotation;
+        bool is_own_piece, is_loose;
+    } cases[] = {{"turntable", "multibody_pivot_a", "multibody_pivot_b", upright, false, false},
+                 {"bomb", "connector_hardpoint_a", "connector_hardpoint_b", upside_down, false, false},
+                 {"load of a magnet", "magall", "01_block", upright, false, false},
+                 {"moored boat", "rope_hook", "rope_hook", upside_down, false, false},
+                 {"arm of another piece", "multibody_pivot_a", "multibody_pivot_b", upright, true, true}};
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.description);
+        vehicle_design design = deck;
+        if (row.is_own_piece)
+            design.next_body();
+        design.add(row.holder, {5, 1, 0}).next_body().add(row.held, {5, 2, 0}).turn(row.rotation);
+        design.link({5, 1, 0}, {5, 2, 0}, e_logic_node_type::rope); // only rope hooks keep it
+        enter(design.fill({2, 2, 0}, {4, 2, 0}));                   // one block above the deck
+        const size_t count = vehicle().bodies.size();
+        EXPECT_FALSE(find_loose_contact(vehicle()));
+        editor.document.record_added(
+            {editor.document.add(create_vehicle_component(*library.find_definition("01_block"), {{2, 1, 0}}, 1), {})});
+        EXPECT_EQ(vehicle().bodies.size(), count);
+        EXPECT_EQ(find_loose_contact(vehicle()).has_value(), row.is_loose);
+    }
 }
 
 TEST_F(vehicle_editor, connectors_placed_or_pasted_face_to_face_couple_two_bodies)

@@ -1,0 +1,105 @@
+#include "editor/vehicle/loose_bodies.h"
+
+#include <map>
+#include <set>
+
+namespace
+{
+uint32_t get_body_group(const c_scene_vehicle& vehicle, const c_editor_component& component)
+{
+    return vehicle.body_group_index[component.body->get_index()];
+}
+
+template <class function>
+void for_each_neighbor(const c_scene_vehicle& vehicle, const c_editor_component& component, function visit)
+{
+    for (const c_vehicle_component_surface& surface : component.get_surfaces())
+    {
+        const mm_vec3i facing = component.rotation * voxel_direction_to_vector(surface.orientation);
+        const mm_vec3i beyond = component.to_body_voxel(surface.position) + facing;
+        c_editor_component* const neighbor = vehicle.find_component_at_voxel(beyond);
+        if (neighbor && neighbor->body != component.body &&
+            can_surfaces_join(&surface,
+                              neighbor->find_surface_at(neighbor->to_definition_voxel(beyond),
+                                                        vector_to_voxel_direction(editing::scaled(facing, -1)))))
+            visit(*neighbor);
+    }
+}
+
+// Returns whether connectors, magnets, dock doors or ropes hold these groups of bodies, which are then separate on
+// purpose.
+bool are_coupled(const c_scene_vehicle& vehicle, uint32_t group, uint32_t other)
+{
+    bool is_coupled = false;
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            const uint32_t own = get_body_group(vehicle, component);
+            if (is_coupled || (own != group && own != other))
+                return;
+            const uint32_t opposite = own == group ? other : group;
+            if (component.as_connector())
+                for (uint32_t i = 0; i < vehicle.bodies.size(); ++i)
+                    is_coupled |= vehicle.body_group_index[i] == opposite &&
+                                  c_scene_vehicle::faces_partner(component, *vehicle.bodies[i]);
+            else if (component.as_magall() || component.as_door_dock())
+                for_each_neighbor(vehicle, component,
+                                  [&](const c_editor_component& neighbor)
+                                  { is_coupled |= get_body_group(vehicle, neighbor) == opposite; });
+        });
+    const auto is_rope_between = [&](const c_vehicle_logic_node_link& link)
+    {
+        const c_editor_component* const ends[] = {vehicle.find_component_at_voxel(link.voxel_pos_0),
+                                                  vehicle.find_component_at_voxel(link.voxel_pos_1)};
+        return link.type == e_logic_node_type::rope && ends[0] && ends[1] &&
+               std::minmax(get_body_group(vehicle, *ends[0]), get_body_group(vehicle, *ends[1])) ==
+                   std::minmax(group, other);
+    };
+    return is_coupled || std::ranges::any_of(vehicle.logic_node_links, is_rope_between);
+}
+} // namespace
+
+bool is_moved_by_joint(const c_scene_vehicle_body& body)
+{
+    return std::ranges::any_of(body.dynamic_components, [](const c_scene_vehicle_component_dynamic_base* component)
+                               { return component->definition->flags & component_flag_is_second_half; });
+}
+
+std::vector<c_loose_contact> list_loose_contacts(const c_scene_vehicle& vehicle,
+                                                 std::span<c_editor_component* const> parts)
+{
+    std::vector<c_loose_contact> contacts;
+    if (vehicle.body_group_count < 2)
+        return contacts;
+    std::set<std::pair<const c_scene_vehicle_body*, const c_scene_vehicle_body*>> seen;
+    std::map<std::pair<uint32_t, uint32_t>, bool> coupled;
+    for (c_editor_component* const part : parts)
+        for_each_neighbor(
+            vehicle, *part,
+            [&](c_editor_component& neighbor)
+            {
+                const std::pair groups = {get_body_group(vehicle, *part), get_body_group(vehicle, neighbor)};
+                if (groups.first == groups.second || !seen.emplace(part->body, neighbor.body).second)
+                    return;
+                if (!coupled.contains(groups))
+                    coupled[groups] = are_coupled(vehicle, groups.first, groups.second);
+                if (!coupled[groups])
+                    contacts.push_back({part, &neighbor});
+            });
+    return contacts;
+}
+
+// One of two groups that touch isn't the largest, so that one's many parts need no look.
+std::optional<c_loose_contact> find_loose_contact(const c_scene_vehicle& vehicle)
+{
+    if (vehicle.body_group_count < 2)
+        return {};
+    std::vector<uint32_t> sizes(vehicle.body_group_count);
+    for (uint32_t i = 0; i < vehicle.bodies.size(); ++i)
+        sizes[vehicle.body_group_index[i]] += vehicle.bodies[i]->components.size();
+    const auto largest = static_cast<uint32_t>(std::ranges::max_element(sizes) - sizes.begin());
+    std::vector<c_editor_component*> parts = editing::list_components(vehicle);
+    std::erase_if(parts, [&](const c_editor_component* part) { return get_body_group(vehicle, *part) == largest; });
+    const std::vector<c_loose_contact> contacts = list_loose_contacts(vehicle, parts);
+    return contacts.empty() ? std::nullopt : std::optional(contacts.front());
+}

@@ -1,0 +1,21 @@
+// Finds bodies of the vehicle under edit that will come apart, although the player has built them against each other.
+#pragma once
+
+#include "editor/vehicle/editor_voxels.h"
+
+#include <span>
+
+// Two parts whose faces touch.
+struct c_loose_contact
+{
+    c_editor_component *part, *neighbor;
+};
+
+// Returns whether the body has a joint's second half, such as a door's or a turret's.
+bool is_moved_by_joint(const c_scene_vehicle_body& body);
+// Returns one contact for each other body that these parts touch and that neither joints nor couplings hold. Uses the
+// vehicle's body groups.
+std::vector<c_loose_contact> list_loose_contacts(const c_scene_vehicle& vehicle,
+                                                 std::span<c_editor_component* const> parts);
+// Returns a contact that the whole vehicle has, if there is one.
+std::optional<c_loose_contact> find_loose_contact(const c_scene_vehicle& vehicle);
