@@ -875,21 +875,39 @@ TEST_F(vehicle_panels, boat_that_would_sink_or_roll_over_is_noticed_before_spawn
     const vehicle_design raft = vehicle_design().fill({-3, 0, -3}, {3, 0, 3}).add("train_wheels", {0, 1, 0});
     EXPECT_FALSE(is_warned(raft)) << "it isn't made for the sea";
     EXPECT_TRUE(is_warned(raft, "Won't float", false)) << "it is spawned there";
-    EXPECT_NE(panels->overlay->flotation_warning.view().find("workbench on land"), std::string_view::npos);
+    EXPECT_NE(panels->overlay->vehicle_warning.view().find("workbench on land"), std::string_view::npos);
     EXPECT_TRUE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0})));
-    const std::string warning(panels->overlay->flotation_warning.view());
+    const std::string warning(panels->overlay->vehicle_warning.view());
     EXPECT_TRUE(warning.starts_with("Sinks: its mass is 112, but water carries only 80 of it.")) << warning;
     EXPECT_FALSE(is_warned(vehicle_design(raft).add("propeller", {0, -2, 0}).fill({-6, 0, -6}, {6, 0, 6})));
 
     const vehicle_design tank = vehicle_design().add("propeller", {0, -2, 0}).add("fluid_spawner", {0, 0, 0});
     EXPECT_TRUE(is_warned(vehicle_design(tank).shell({-3, 0, -7}, {3, 3, 7})));
-    EXPECT_TRUE(panels->overlay->flotation_warning.view().starts_with("Sinks with what fills its compartment tanks."));
+    EXPECT_TRUE(panels->overlay->vehicle_warning.view().starts_with("Sinks with what fills its compartment tanks."));
 
     const auto make_hull = [](int32_t beam) {
         return vehicle_design().add("propeller", {0, -2, 0}).shell({-beam, 0, -8}, {beam, 5, 8});
     };
     EXPECT_TRUE(is_warned(make_hull(3), "Unstable"));
     EXPECT_FALSE(is_warned(make_hull(5), "Unstable"));
+}
+
+TEST_F(vehicle_panels, vehicle_that_falls_apart_is_noticed_before_spawning)
+{
+    options.toggles[show_editor_warnings] = true;
+    const std::string text = vehicle_design().fill({}, {3, 0, 0}).next_body().fill({0, 1, 0}, {1, 1, 0}).to_xml();
+    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    const auto is_warned = [&]
+    {
+        tick(60);
+        return std::ranges::any_of(find_visible<c_ui_element_text>(*panels->panel),
+                                   [](const auto* label) { return label->text == "Falls apart"; });
+    };
+    EXPECT_TRUE(is_warned());
+    click_id(panel_action_next_warning);
+    EXPECT_EQ(editor.camera.target.focus, editor.document.to_world({{0, 1, 0}, 2}));
+    EXPECT_TRUE(editor.document.merge(1, 2));
+    EXPECT_FALSE(is_warned());
 }
 
 TEST_F(vehicle_panels, example_vehicles_have_no_warnings_unless_they_would_sink)

@@ -1,6 +1,7 @@
 #include "editor/panels/vehicle/vehicle_editor_overlay.h"
 
 #include "editor/panels/editor_tooltips.h"
+#include "editor/vehicle/loose_bodies.h"
 #include "platform/input/input_action.h"
 #include "platform/platform_api.h"
 #include "platform/settings/palette.h"
@@ -410,10 +411,15 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
     if (is_summary_hovered && focused_part)
         hovered = editor.document.find(*focused_part);
     if (is_on)
-        update_flotation_warning();
-    warning_count = is_on && !flotation_warning.empty();
+        update_vehicle_warning();
+    warning_count = is_on && !vehicle_warning.empty();
     warned_parts.clear();
     std::map<mm_string, uint32_t> names; // with the number of parts
+    if (const c_editor_component* const loose = is_on && loose_part ? editor.document.find(*loose_part) : nullptr)
+    {
+        ++names[loose->get_name()];
+        warned_parts.push_back(*loose_part);
+    }
     const bool is_logic = editor.tool == e_editor_tool::logic;
     std::vector<mm_vec2> markers; // The icons would cover the nodes that clear their warnings.
     if (is_logic && is_shown)
@@ -471,7 +477,7 @@ void c_ui_vehicle_editor_overlay::focus_next_warning()
 }
 
 // The prediction takes longer than an update for a large ship, so it waits for a pause or for the pointer at SPAWN.
-void c_ui_vehicle_editor_overlay::update_flotation_warning()
+void c_ui_vehicle_editor_overlay::update_vehicle_warning()
 {
     constexpr uint32_t pause = 30;            // updates
     constexpr uint32_t max_live_parts = 5000; // With more, even a pause is too short.
@@ -485,9 +491,18 @@ void c_ui_vehicle_editor_overlay::update_flotation_warning()
     if (!is_summary_hovered && parts > max_live_parts)
         return;
     checked_commit = commit;
+    loose_part.reset();
+    if (const std::optional<c_loose_contact> contact = find_loose_contact(*editor.document.vehicle))
+    {
+        loose_part = editing::get_cell(*contact->part);
+        vehicle_verdict = "Falls apart";
+        vehicle_warning = "Falls apart: some parts touch, but belong to separate bodies. To join two bodies, choose "
+                          "Merge and click one after the other.";
+        return;
+    }
     const c_edit_grid& grid = editor.document.edit_grid;
     const std::optional<c_flotation> flotation =
         predict_flotation(*editor.document.vehicle, is_over_water(grid) && !grid.is_static);
-    flotation_warning = flotation ? describe_flotation(*flotation) : "";
-    is_unstable = flotation && flotation->rolls_over_in_turns;
+    vehicle_warning = flotation ? describe_flotation(*flotation) : "";
+    vehicle_verdict = flotation && flotation->rolls_over_in_turns ? "Unstable" : "Won't float";
 }

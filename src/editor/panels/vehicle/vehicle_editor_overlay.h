@@ -32,8 +32,8 @@ public:
     bool is_summary_hovered = false; // The signs of the warnings are then shown with every tool.
     uint32_t warning_count = 0;      // also of those whose signs the tool hides
     mm_string warning_list;          // names the parts
-    mm_string flotation_warning;     // one more, which has no sign: why a boat won't float, or is unstable
-    bool is_unstable = false;        // The boat floats, but turns roll it over.
+    mm_string vehicle_warning;       // one more, which has no sign: why the vehicle falls apart or won't float
+    mm_string vehicle_verdict;       // the same in two words
 
 private:
     void show_hints(mm_ui_draw_context& ui);
@@ -45,7 +45,7 @@ private:
     e_ui_side get_tooltip_side(e_ui_side usual) const;
     void show_logic_node(mm_ui_draw_context& ui);
     void show_warnings(mm_ui_draw_context& ui);
-    void update_flotation_warning();
+    void update_vehicle_warning();
 
     c_vehicle_editor& editor;
     c_ui_element_text* rotation_keys[3] = {};
@@ -55,6 +55,7 @@ private:
     std::unordered_map<const c_editor_component*, c_ui_component_warning> warnings;
     std::vector<c_editor_cell> warned_parts;
     std::optional<c_editor_cell> focused_part; // of warned_parts
+    std::optional<c_editor_cell> loose_part;   // touches another body that nothing joins with its own
     mm_vec2 last_count_position;
     uint32_t still_updates = 0;
     uint32_t last_commit = 0, checked_commit = 0; // counts of the document's commits

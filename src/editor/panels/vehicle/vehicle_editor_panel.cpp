@@ -471,7 +471,7 @@ bool c_ui_vehicle_editor_panel::is_summary_hovered() const
 void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, const c_ui_vehicle_editor_overlay& overlay)
 {
     const uint32_t warning_count = overlay.warning_count;
-    const bool has_flotation_warning = warning_count > 0 && !overlay.flotation_warning.empty();
+    const bool has_vehicle_warning = warning_count > 0 && !overlay.vehicle_warning.empty();
     const c_vehicle_editor_options& options = editor.document.options;
     is_visible = editor.page == e_editor_page::main || editor.page == e_editor_page::spawn_blocked;
     show_tool(ui);
@@ -508,13 +508,13 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, const c_ui_ve
     money->label->set_color(ui, text_color);
 
     warnings->set_visible(ui, warning_count > 0 ? 255 : 0);
-    warnings->set_text(ui, has_flotation_warning // matters most
-                               ? (overlay.is_unstable ? "Unstable" : "Won't float")
+    warnings->set_text(ui, has_vehicle_warning // matters most
+                               ? overlay.vehicle_verdict
                                : std::to_string(warning_count) + (warning_count == 1 ? " warning" : " warnings"));
 
     const mm_string& list = overlay.warning_list;
     const mm_string warnings_text =
-        overlay.flotation_warning + (has_flotation_warning && !list.empty() ? "\n\n" : "") +
+        overlay.vehicle_warning + (has_vehicle_warning && !list.empty() ? "\n\n" : "") +
         (list.empty() ? list : "Check these parts:\n" + list + "\n\nClick to show the next one.");
     warnings_button->set_visible(ui, warning_count > 0 ? 255 : 0);
     if (std::exchange(shown_warnings_text, warnings_text) != warnings_text)
@@ -525,7 +525,7 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, const c_ui_ve
                            description + "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") +
                            "\nCost: $" + std::to_string(editor.document.price) +
                            (warning_count > 0 ? "\n<1>Warnings: " + std::to_string(warning_count) : "") +
-                           (has_flotation_warning ? "\n" + overlay.flotation_warning : mm_string());
+                           (has_vehicle_warning ? "\n" + overlay.vehicle_warning : mm_string());
     if (text == shown_spawn_text)
         return;
     shown_spawn_text = text;
