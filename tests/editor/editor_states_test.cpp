@@ -4,6 +4,8 @@
 #include "editor/microcontroller/microprocessor_editor.h"
 #include "editor/mission/mission_editor_state.h"
 #include "editor/panels/mission/mission_editor_panel.h"
+#include "editor/panels/vehicle/vehicle_editor_panel.h"
+#include "editor/panels/vehicle/vehicle_editor_panels.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
@@ -11,7 +13,11 @@
 #include "platform/input/input_action.h"
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
+#include "support/interface_on_screen.h"
 #include "support/vehicle_rig.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/drawn_widgets.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
 
 namespace
 {
@@ -100,6 +106,40 @@ TEST_F(vehicle_editor_state, spawn_key_places_no_vehicle_onto_another)
         state.editor->set_page(e_editor_page::main);
         entry.state = e_vehicle_entry_state::unloaded;
     }
+}
+
+TEST_F(vehicle_editor_state, enter_that_follows_typing_or_a_message_spawns_nothing)
+{
+    const std::string design = vehicle_design().add("seat", {}).to_xml();
+    state.editor->enter({"bench", {}, {8, 8, 8}}, mm_buffer(design.data(), design.size()));
+    const auto spawns = [&]
+    {
+        EXPECT_TRUE(state.on_key(context, key_enter, press_action)) << "it would open the chat";
+        const bool is_queued =
+            std::ranges::count(state.ui->context.actions, static_cast<uint32_t>(e_editor_action::spawn_if_clear)) > 0;
+        state.ui->context.actions.clear();
+        return is_queued;
+    };
+    state.editor->set_tool(e_editor_tool::select);
+    state.editor->selected_component = c_editor_cell{{}, 1};
+    state.update(context, logic_to_game);
+    c_ui_element_editbox* const name = find_visible<c_ui_element_editbox>(*state.panels->panel->properties).front();
+    state.ui->context.set_focus(name->content);
+    EXPECT_FALSE(spawns());
+    EXPECT_FALSE(state.ui->context.focus_element);
+    EXPECT_FALSE(spawns());
+    state.on_mouse_button(context, {}, 1, press_action);
+    EXPECT_FALSE(spawns()) << "the properties are still open";
+    state.editor->set_tool(e_editor_tool::place);
+    state.update(context, logic_to_game);
+    EXPECT_FALSE(spawns());
+    state.on_key(context, key_left_shift, press_action);
+    EXPECT_TRUE(spawns());
+
+    state.editor->set_page(e_editor_page::confirm_overwrite);
+    EXPECT_FALSE(spawns());
+    state.editor->set_page(e_editor_page::main);
+    EXPECT_FALSE(spawns()) << "the first press confirmed";
 }
 
 TEST_F(vehicle_editor_state, escape_drops_the_selection_before_it_opens_the_menu)

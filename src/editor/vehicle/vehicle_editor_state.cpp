@@ -145,6 +145,7 @@ void c_game_state_vehicle_editor::enter(const c_game_state_context& context)
 {
     if (!ui)
         create_presentation(context);
+    has_confirmed = false;
     update_surroundings(context);
     const c_edit_request request = std::exchange(context.states.edit_request, {});
     editor->surroundings.workbenches = list_workbenches(*scene, request.position);
@@ -407,11 +408,12 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
 {
     if (!ui)
         return false;
+    const bool is_press = action == press_action;
+    const bool is_repeated_enter = is_press && std::exchange(has_confirmed, is_enter_key(key)) && is_enter_key(key);
     if (is_editing_microcontroller())
         return microcontroller->on_key(key, action);
     if (panels->developer->root.handle_key(key, action))
         return true;
-    const bool is_press = action == press_action;
     if (is_press && panels->pages->get_open_message())
         return panels->on_key(key, action) || ui->handle_key(key, action);
     if (is_press && key == key_tab && editor->page == e_editor_page::main)
@@ -423,14 +425,18 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
         return true;
     if (panels->on_key(key, action) || (is_press && key == key_escape && editor->cancel_selection()))
         return true;
-    // Queued like the spawn button's action, which looks for a vehicle on the workbench first.
-    const bool spawns = is_press && editor->page == e_editor_page::main &&
+    // Queued like the spawn button's action, which looks for a vehicle on the workbench first. A second Enter often
+    // follows one that ended typing or closed a message, and must not spawn the vehicle.
+    const bool spawns = is_press && !is_repeated_enter && editor->page == e_editor_page::main &&
                         c_input_control{.key = key}.is_bound_to(action_editor_spawn_vehicle);
     if (spawns)
+    {
+        has_confirmed = false;
         ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::spawn_if_clear));
+    }
     if (is_press)
         editor->on_key(key, true);
-    return spawns; // The same key opens the chat.
+    return spawns || is_repeated_enter; // The same key opens the chat.
 }
 
 void c_game_state_vehicle_editor::on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer,
@@ -456,6 +462,7 @@ void c_game_state_vehicle_editor::on_mouse_button(const c_game_state_context& co
 {
     if (!ui)
         return;
+    has_confirmed = false;
     if (is_editing_microcontroller())
     {
         microcontroller->on_mouse_button(button, action);

@@ -88,4 +88,5 @@ private:
     c_logic_to_game_queue* notices = nullptr;
     std::pair<uint32_t, uint32_t> stored_backup_slots; // the vehicles' and the microcontrollers'
     std::optional<awaited_spawn> awaited;
+    bool has_confirmed = false; // The last key or button was an Enter that didn't spawn the vehicle.
 };

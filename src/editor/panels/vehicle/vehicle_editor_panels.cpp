@@ -128,8 +128,8 @@ bool c_vehicle_editor_panels::on_key(int32_t key, int32_t action)
             services.ui.context.post_action(static_cast<uint32_t>(e_editor_action::overwrite));
         return is_enter_key(key); // It would open the chat.
     }
-    if (is_enter_key(key) && panel->chooser->is_open())
-        return true; // Players press it after a search, not to spawn the vehicle.
+    if (is_enter_key(key) && (panel->chooser->is_open() || panel->inspected))
+        return true; // Players press it after a search or a property, not to spawn the vehicle.
     if (key == key_f11)
     {
         services.editor.set_page(e_editor_page::statistics);
