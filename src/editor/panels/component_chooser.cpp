@@ -170,6 +170,16 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
     };
     if (!filter.empty())
         add_heading(get_localized_text(e_text::results_for) + " \"" + filter + "\"");
+    const bool asks_for_microcontroller = can_mean_microcontroller(filter.view()) &&
+                                          std::ranges::any_of(items, [](const auto& item) { return item->definition; });
+    if (asks_for_microcontroller) // The vehicle editor's inventory only has those that the player has saved.
+    {
+        headings.push_back(&grid->add<c_ui_element_text>(
+            ui, {0, y}, {grid->size.x, 0}, e_ui_anchor::top_left,
+            "To design a microcontroller, click the chip at the top. Saved ones appear here.",
+            ui_look::wrapped(e_ui_anchor::top_left)));
+        y -= headings.back()->size.y;
+    }
     std::optional<mm_string> last_group;
     grid->size.y = 0;
     for (component_button* const button : buttons)
@@ -215,7 +225,8 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
         }
         grid->size.y = -y;
     }
-    else if (!filter.empty() && std::ranges::none_of(buttons, &component_button::is_visible))
+    else if (!filter.empty() && !asks_for_microcontroller &&
+             std::ranges::none_of(buttons, &component_button::is_visible))
         add_heading("No part or saved microcontroller matches");
     available_count = count_available_items();
     scroll->layout_children(ui);

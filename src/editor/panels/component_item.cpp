@@ -57,6 +57,15 @@ mm_string component_chooser_item::get_hotbar_key() const
                         : microcontroller->definition.path;
 }
 
+bool can_mean_microcontroller(std::string_view typed)
+{
+    constexpr std::string_view words[] = {"microcontroller", "micro controller", "microprocessor", "chip",
+                                          "computer",        "processor",        "controller",     "cpu",
+                                          "logic",           "program",          "script",         "lua"};
+    return typed.size() > 2 &&
+           std::ranges::any_of(words, [&](std::string_view word) { return word.starts_with(typed); });
+}
+
 bool component_chooser_item::has_keyword(std::string_view typed) const
 {
     const auto contains = [&](std::string_view text)
@@ -73,7 +82,7 @@ bool component_chooser_item::has_keyword(std::string_view typed) const
         return contains_word(definition->settings->name_attribute) || contains(get_category_name().view()) ||
                std::ranges::any_of(definition->tags, contains);
     if (microcontroller)
-        return contains(microcontroller->get_file_title()) ||
+        return contains(microcontroller->get_file_title()) || can_mean_microcontroller(typed) ||
                contains(get_localized_text(e_text::microcontroller).to_lower().view());
     return descriptor && (contains(get_category_name().view()) ||
                           std::ranges::any_of(descriptor->keywords,

@@ -21,6 +21,9 @@ enum class e_search_match : uint32_t
     keywords     // in the name, the category and the tags
 };
 
+// Returns whether players who type this, in lower case, may look for a microcontroller.
+bool can_mean_microcontroller(std::string_view typed);
+
 // Exactly one of the pointers is set. The library, the catalog and the store never delete what they point to.
 struct component_chooser_item
 {

@@ -357,10 +357,24 @@ TEST_F(vehicle_panels, saved_microcontrollers_are_found_by_their_names_and_file_
     entry.definition.path = "data/microprocessors/Charge gauge.xml";
     entry.definition.name = "Volts";
     const component_chooser_item item = {.microcontroller = &entry};
-    for (const char* const filter : {"gauge", "volts", "microcontroller"})
+    for (const char* const filter : {"gauge", "volts", "microcontroller", "chip"})
         EXPECT_TRUE(item.match_filter(filter) != e_search_match::none) << filter;
     for (const char* const filter : {"data", "xml"})
         EXPECT_FALSE(item.match_filter(filter) != e_search_match::none) << filter;
+}
+
+TEST_F(vehicle_panels, search_for_a_microcontroller_says_where_to_design_one)
+{
+    click_id(panel_action_toggle_inventory_and_place);
+    const auto is_told = [&](const char* typed)
+    {
+        type(typed);
+        return std::ranges::any_of(panels->panel->chooser->headings, [](const c_ui_element_text* heading)
+                                   { return heading->text.view().starts_with("To design a microcontroller"); });
+    };
+    for (const char* const typed : {"microcontroller", "Chip", "computer", "processor", "logic"})
+        EXPECT_TRUE(is_told(typed)) << typed;
+    EXPECT_FALSE(is_told("battery"));
 }
 
 TEST_F(vehicle_panels, parts_are_found_by_their_names_with_or_without_punctuation)
