@@ -129,6 +129,7 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
     physics.set_overlap_group(character.get_body(), climber_overlap_group);
     physics.set_friction(character.get_body(), 0);
     character.ladder_speed = 0;
+    character.ladder_foot_ticks = 0;
     character.is_leaving_ladder = character.has_friction = false;
     character.ladder = ladder;
     segment.climbers.push_back(&character);

@@ -197,6 +197,19 @@ void snap_to_ground(const c_character_context& context, c_scene_object_character
     move_to(context, character, position);
 }
 
+// The ground stops a player who climbs down to it. If they go on downwards, they let go.
+void leave_ladder_at_foot(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr uint32_t min_ticks = 15; // of which half are the last step down
+    if (!character.is_local || !character.is_on_ladder() || character.is_leaving_ladder ||
+        character.ladder_foot_ticks < min_ticks)
+        return;
+    character.is_leaving_ladder = true;
+    constexpr mm_vec3 letting_go = {0, 10, 0};
+    send_record<c_client_to_server_request_detach_from_ladder>(context.network.requests, character.record->id,
+                                                               letting_go);
+}
+
 // Asks for the character to be pushed off its ladder, in the look direction, when it has reached either end.
 void leave_ladder_at_ends(const c_character_context& context, c_scene_object_character& character)
 {
@@ -374,7 +387,10 @@ void c_character_system::update_characters(const c_character_context& context)
 void c_character_system::update_character(const c_character_context& context, c_scene_object_character& character) const
 {
     if (character.is_simulated_here())
+    {
         leave_ladder_at_ends(context, character);
+        leave_ladder_at_foot(context, character);
+    }
     apply_character_attachment_state(context, character);
     if (character.is_player())
         record_path(context.scene, character);

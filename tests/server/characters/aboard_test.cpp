@@ -375,6 +375,21 @@ TEST_F(tower, survivors_rejoin_a_leader_whose_ladder_is_removed)
     }
 }
 
+TEST_F(tower, players_who_climb_down_walk_on_at_the_foot)
+{
+    teleport(ada, foot);
+    take_ladder();
+    face(ada, place);
+    hold(ada, {character_button_up});
+    session.run(60);
+    ASSERT_GT(own(ada).get_position().y, foot.y + 1);
+    hold(ada, {character_button_down});
+    EXPECT_TRUE(session.run_until(
+        [&] { return !own(ada).is_on_ladder() && own(ada).is_grounded && own(ada).get_position().z < foot.z - 1; },
+        180));
+    EXPECT_FALSE(copy_on(bob, id_of(ada)).is_on_ladder());
+}
+
 TEST_F(tower, players_take_the_ladder_from_the_top_above_another_climber)
 {
     teleport(ada, top);
