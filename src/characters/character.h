@@ -300,6 +300,7 @@ public:
 
     bool snap_pending = false; // it is placed on the ground once the spawning state ends
     uint32_t ground_snap_ticks = 0;
+    bool is_hauling_out = false; // a swimmer is on the way up over a low edge
 
     // ---- Links ----
 

@@ -31,6 +31,31 @@ bool raycast_past_people(mm_physics_scene& physics, const mm_ray& ray, mm_raycas
         hit);
 }
 
+bool find_low_edge(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3& offset,
+                   float max_height, mm_raycast_hit& edge)
+{
+    constexpr double clearance = 0.3, headroom = 1.2, max_depth = 0.5; // meters
+    constexpr float min_slope = 0.7f;                                  // the normal's y
+    const mm_vec3d position = character.get_position();
+    const mm_vec3d ahead = position + vec3d_init_from_vec3(offset);
+    const double highest = character.water_level + max_height;
+    const double lowest = max(position.y - c_scene_object_character::half_height, character.water_level - max_depth);
+    if (lowest >= highest ||
+        !cast_character_ray(physics, character, {{ahead.x, highest + clearance, ahead.z}, {ahead.x, lowest, ahead.z}},
+                            edge) ||
+        edge.normal.y < min_slope || edge.point.y > highest)
+        return false;
+    // The body needs space beside the edge, over it and on it.
+    const double over = edge.point.y + clearance;
+    const mm_vec3d way[] = {
+        position, {position.x, over, position.z}, {ahead.x, over, ahead.z}, {ahead.x, over + headroom, ahead.z}};
+    mm_raycast_hit obstacle;
+    for (size_t i = 1; i < std::size(way); ++i)
+        if (cast_character_ray(physics, character, {way[i - 1], way[i]}, obstacle))
+            return false;
+    return true;
+}
+
 c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& component)
 {
     const c_physics_user_record& body = component.body->physics_user;

@@ -20,6 +20,11 @@ bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_characte
 // Finds what is solid along the ray, except for people, through whom a climber passes.
 bool raycast_past_people(mm_physics_scene& physics, const mm_ray& ray, mm_raycast_hit& hit);
 
+// Finds the edge that a swimmer can haul themselves over at this level offset, at most `max_height` above the water.
+bool find_low_edge(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3& offset,
+                   float max_height, mm_raycast_hit& edge);
+constexpr float max_haul_height = 0.75f; // of an edge above the water, in meters
+
 // Returns the places on a floor where a character can stand, at this horizontal distance and with a free way there. The
 // floor is at most `max_drop` below the position.
 std::vector<mm_vec3d> find_floors_around(mm_physics_scene& physics, const c_scene_object_character& character,

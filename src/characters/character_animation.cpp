@@ -21,7 +21,7 @@ static e_character_animation choose_movement_animation(const c_scene_object_char
     }
     if (character.is_ragdoll)
         return character_animation_lie;
-    if (character.is_on_ladder())
+    if (character.is_on_ladder() || character.is_hauling_out)
         return character_animation_ladder;
 
     const bool is_moving = character.wanted_speed > 0;

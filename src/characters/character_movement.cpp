@@ -45,6 +45,7 @@ private:
     void walk();
     void swim() const;
     void tread_water() const;
+    void haul_out();
     void climb() const;
     void climb_step() const;
     void jump();
@@ -260,6 +261,7 @@ void c_character_movement::move()
     if (std::exchange(character.has_friction, !has_input) == has_input)
         physics.set_friction(character.get_body(), has_input ? 0 : standing_friction);
 
+    haul_out();
     if (character.is_swimming())
         swim();
     else
@@ -331,6 +333,29 @@ void c_character_movement::tread_water() const
         return;
     const float wanted_rise = water_rise + (depth - floating_depth) * catch_up_rate;
     steer({0, max(wanted_rise - character.body_velocity.y, 0.0f), 0}, control);
+}
+
+// Lifts a player who swims against a low deck or quay over its edge. Where it is higher, they need a ladder.
+void c_character_movement::haul_out()
+{
+    constexpr float reach = 0.45f;
+    constexpr float sway = 0.3f; // meters; once begun, waves don't end it
+    constexpr float rise_speed = 2;
+
+    const bool has_begun = std::exchange(character.is_hauling_out, false);
+    if (!character.is_player() || character.has_move_target || direction == mm_vec2() ||
+        is_pressed(character_button_crouch) ||
+        (has_begun ? character.is_grounded : !character.is_swimming() || character.submersion == 1))
+        return;
+    mm_raycast_hit edge;
+    if (!find_low_edge(physics, character, vec3_normalized(level_direction) * reach,
+                       has_begun ? max_haul_height + sway : max_haul_height, edge))
+        return;
+    character.is_hauling_out = true;
+    if (edge.object)
+        character.ground_velocity =
+            edge.object->get_point_velocity(vec3_init_from_vec3d(edge.point - edge.object->transform.columns[3].xyz));
+    steer({0, max(character.ground_velocity.y + rise_speed - character.body_velocity.y, 0.0f), 0}, 1);
 }
 
 void c_character_movement::climb() const

@@ -1,10 +1,12 @@
 // The prompts for vehicle components.
 #include "characters/character.h"
+#include "characters/character_actions.h"
 #include "game/characters/equipment.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/prompt_composer.h"
 #include "network/network_api.h"
+#include "physics/physics_scene.h"
 #include "platform/text/text_ids.h"
 #include "render/base/ui/bitmap_font.h"
 #include "scene/scene.h"
@@ -91,6 +93,18 @@ static bool has_ladder(const c_scene_vehicle& vehicle)
     return is_found;
 }
 
+// Returns whether a swimmer gets over the side at that point without a ladder.
+static bool is_low_side(const c_character_context& context, const c_scene_object_character& swimmer,
+                        const mm_vec3d& point)
+{
+    constexpr float deck_margin = 0.25f;
+    mm_vec3 offset = vec3_init_from_vec3d(point - swimmer.get_position());
+    offset.y = 0;
+    mm_raycast_hit edge;
+    return find_low_edge(context.physics, swimmer, offset + vec3_normalized(offset) * deck_margin, max_haul_height,
+                         edge);
+}
+
 void c_prompt_composer::describe_component(c_scene_vehicle_component_base& component)
 {
     c_scene_vehicle_component_dynamic_base* const dynamic = component.as_dynamic();
@@ -98,8 +112,9 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
     {
         if (!character.is_seated())
             describe_vehicle(state.target_component->vehicle_id);
-        if (character.is_swimming() && !has_ladder(*component.body->vehicle))
-            append_line(hint("Swimmers need a Ladder to climb aboard"));
+        if (character.is_swimming() && !has_ladder(*component.body->vehicle) &&
+            !is_low_side(context, character, state.target_world_position))
+            append_line(hint("Too high here to climb aboard without a Ladder"));
         const bool holds_torch = held.item == c_item_data::inventory_equipment_welding_torch ||
                                  held.item == c_item_data::inventory_equipment_underwater_welding_torch;
         if (holds_torch && component.damage != 0) // A repair takes up to half a minute.

@@ -1107,14 +1107,16 @@ TEST_F(island_interaction_slow, swimmer_takes_the_ladder_also_from_below_the_doc
     EXPECT_TRUE(shared_world::own(ada).is_on_ladder());
 }
 
-TEST_F(island_interaction_slow, swimmer_reads_that_a_raft_needs_a_ladder)
+TEST_F(island_interaction_slow, swimmer_reads_that_a_high_side_needs_a_ladder)
 {
     vehicle_design design;
-    design.fill({-6, 0, -6}, {6, 1, 6});
-    const std::string raft = design.to_xml(), raft_with_ladder = design.add("ladder", {0, 2, 0}).to_xml();
+    const std::string raft = design.fill({-6, 0, -6}, {6, 1, 6}).to_xml();
+    const std::string high_raft = design.fill({-6, 2, -6}, {6, 11, 6}).to_xml();
+    const std::string raft_with_ladder = design.add("ladder", {0, 12, 0}).to_xml();
     double x = 30;
     for (const auto& [file, prompt] :
-         {std::pair(raft, "Swimmers need a Ladder to climb aboard"), std::pair(raft_with_ladder, "")})
+         {std::pair(raft, ""), std::pair(high_raft, "Too high here to climb aboard without a Ladder"),
+          std::pair(raft_with_ladder, "")})
     {
         const uint32_t id = session.place_vehicle(make_rigid_transform({x += 20, 0, -90}, {}), file);
         ASSERT_TRUE(session.run_until_loaded(id));

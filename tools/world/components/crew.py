@@ -110,7 +110,7 @@ def make_ladder():
     for x in (-0.3, 0.3):
         mesh.add_box((x - 0.025, -0.125, -0.125), (x + 0.025, 0.09, 0.125), PAINT)
     part("ladder", "Ladder", "Two or more in a line form a ladder, with gaps of up to one block. "
-         "Swimmers need one to climb aboard, also those who follow you.", 19, MECHANICS, 10,
+         "Swimmers need one where the side is higher than 0.75 m, and those who follow you need one anywhere.", 19, MECHANICS, 10,
          cells=span((-1, 0, 0), (1, 0, 0)), mesh=mesh, watertight=False, rows="z")
 
 
