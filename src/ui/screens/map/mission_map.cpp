@@ -383,6 +383,9 @@ void c_mission_map::follow_active_mission(const c_scene& scene)
     if (is_mission_on_map)
     {
         mission_position = get_map_object_position(scene, *found);
+        // A place on the map has no height of its own, so its marker is as high as the player.
+        if (mission_position == found->position)
+            mission_position.y = min(mission_position.y, max(player_position.y, 0.0));
         mission_marker->configure(root.context, found->marker_type, found->label);
     }
     else if (was_on_map) // The script has removed it.
