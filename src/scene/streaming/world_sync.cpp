@@ -5,11 +5,13 @@
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
 #include "network/events/component_events.h"
+#include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "network/events/object_events.h"
 #include "network/events/tile_events.h"
 #include "network/network_api.h"
 #include "platform/machine/memory.h"
+#include "scene/events/notification_kind.h"
 #include "scene/scene.h"
 #include "scene/streaming/buried_vehicles.h"
 #include "scene/streaming/vehicle_streaming.h"
@@ -82,6 +84,35 @@ void put_lowest_first(const c_scene& scene, c_stream_batch& batch)
         batch.vehicles.push_back(id);
 }
 
+// Notifies those at either end.
+void announce_released_ropes(const c_scene& scene, const mm_network_api& network)
+{
+    constexpr double earshot = 60; // meters
+    const std::vector<c_released_rope> ropes = std::exchange(scene.ropes->released_ropes, {});
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        const auto is_near = [&](const c_released_rope& rope)
+        {
+            return peer->character &&
+                   std::ranges::any_of(rope.ends, [&](const mm_vec3d& end)
+                                       { return vec3d_distance(peer->character->get_position(), end) < earshot; });
+        };
+        const auto rope = std::ranges::find_if(ropes, is_near);
+        if (rope == ropes.end())
+            continue;
+        const bool is_hose = rope->type == e_rope_type::hose;
+        peer->send<c_server_to_client_event_add_hud_notification>(
+            mm_string(is_hose                            ? "A hose"
+                      : rope->type == e_rope_type::cable ? "A cable"
+                                                         : "A rope") +
+                " came off",
+            mm_string("Its ends were too far apart. Lockers are full again when their vehicle returns to its "
+                      "workbench") +
+                (is_hose ? ", and fuel stations may have a hose." : "."),
+            notification_warning);
+    }
+}
+
 void send_changed_ropes(const c_scene& scene, mm_network_api& network)
 {
     // The clients break ropes themselves, except for those that are still loading the vehicle.
@@ -150,6 +181,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
     remove_marked_objects(scene, network);
+    announce_released_ropes(scene, network);
     send_changed_ropes(scene, network);
     answer_vehicle_requests(scene, files, network);
     sync_next_state(scene, network);

@@ -177,10 +177,12 @@ static double get_reach(const c_rope& rope)
     return get_distance_limit(length) * stretch + slack;
 }
 
-static void log_released_rope(const c_rope& rope, double distance)
+void c_scene_ropes::report_released_rope(const c_rope& rope, const mm_vec3d& from, const mm_vec3d& to)
 {
     log_line("The rope between vehicles %u and %u is released: its ends are %.0f m apart.", rope.anchor_a.vehicle_id,
-             rope.anchor_b.vehicle_id, distance);
+             rope.anchor_b.vehicle_id, vec3d_distance(from, to));
+    has_unsent_ropes = true;
+    released_ropes.push_back({rope.rope_type, {from, to}});
 }
 
 static c_rope_anchor make_rope_anchor(c_rope_hook& hook)
@@ -511,7 +513,8 @@ void c_scene_ropes::activate_waiting_ropes(mm_physics_scene& physics)
         else if (hook_a && hook_b && !rope.deferred_destroy_flag && get_hook_body(*hook_a) && get_hook_body(*hook_b))
         {
             rope.adopt_server_length(*hook_a, *hook_b);
-            const double distance = vec3d_distance(get_hook_world_point(*hook_a), get_hook_world_point(*hook_b));
+            const mm_vec3d from = get_hook_world_point(*hook_a), to = get_hook_world_point(*hook_b);
+            const double distance = vec3d_distance(from, to);
             const bool is_in_reach = distance <= get_reach(rope);
             if (is_in_reach)
             {
@@ -524,8 +527,7 @@ void c_scene_ropes::activate_waiting_ropes(mm_physics_scene& physics)
             }
             else if (g_is_server)
             {
-                log_released_rope(rope, distance);
-                has_unsent_ropes = true;
+                report_released_rope(rope, from, to);
                 inactive.remove_at(i);
             }
             else // the client's copies of the vehicles may still be on their way
@@ -546,11 +548,9 @@ bool c_scene_ropes::release_if_out_of_reach(mm_physics_scene& physics, c_rope& r
     mm_vec3d from, to;
     rope.physics_rope->get_anchor_position(from, 0);
     rope.physics_rope->get_anchor_position(to, 1);
-    const double distance = vec3d_distance(from, to);
-    if (distance <= get_reach(rope))
+    if (vec3d_distance(from, to) <= get_reach(rope))
         return false;
-    log_released_rope(rope, distance);
-    has_unsent_ropes = true;
+    report_released_rope(rope, from, to);
     release_rope(physics, rope);
     return true;
 }

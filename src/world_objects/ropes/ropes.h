@@ -103,6 +103,13 @@ public:
     bool script_pending = false; // added before its vehicles were loaded, whose first spawn keeps it
 };
 
+// A rope whose ends were too far apart.
+struct c_released_rope
+{
+    e_rope_type type;
+    mm_vec3d ends[2];
+};
+
 class c_scene_ropes final : public c_scene_ropes_base
 {
 public:
@@ -172,6 +179,7 @@ public:
     // On the server, until the next update:
     bool has_unsent_ropes = false;                   // the clients' ropes differ, and are replaced
     std::vector<uint32_t> vehicles_of_snapped_ropes; // ids; clients that are still loading one don't know
+    std::vector<c_released_rope> released_ropes;
 
 private:
     template <class predicate> void destroy_ropes_if(mm_physics_scene& physics, predicate matches);
@@ -182,6 +190,8 @@ private:
     void release_rope(mm_physics_scene& physics, c_rope& rope);
     // Releases an active rope between two hooks that have been moved apart, on the server. Returns whether it did.
     bool release_if_out_of_reach(mm_physics_scene& physics, c_rope& rope);
+
+    void report_released_rope(const c_rope& rope, const mm_vec3d& from, const mm_vec3d& to);
 
     const c_vehicle_local_container& vehicles;
     bool is_activation_due = false;

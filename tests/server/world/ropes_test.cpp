@@ -2,6 +2,7 @@
 #include "game/game_logic.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/requests/equipment_requests.h"
+#include "scene/events/logic_to_game_events.h"
 #include "server/world/world_session.h"
 #include "support/sample_file.h"
 #include "support/vehicle_rig.h"
@@ -133,6 +134,22 @@ TEST_F(ropes, hose_that_is_as_long_as_the_gap_does_not_pull_boats_together)
     run(180);
     EXPECT_EQ(scene.ropes->active.size(), 1u);
     EXPECT_GT(get_gap(), gap - 1);
+}
+
+TEST_F(ropes, player_near_a_hose_that_comes_off_is_notified)
+{
+    tie_boats("rope_hook_fluid", e_rope_type::hose);
+    teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
+    mm_string notice;
+    client->application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        if (const auto* const shown = event.get_if<c_event_logic_to_game_notification>())
+            notice = shown->title;
+    };
+    for (int tick = 0; tick < 1200 && !scene.ropes->active.empty(); ++tick, run(1))
+        scene.physics->set_linear_velocity(&get_body(tug), {0, 0, -10});
+    EXPECT_TRUE(run_until([&] { return notice == "A hose came off"; }, 60)) << notice.c_str();
+    client->application.on_logic_to_game_event = nullptr;
 }
 
 TEST_F(ropes, rope_holds_after_being_saved_and_read_back)
