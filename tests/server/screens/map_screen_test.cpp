@@ -296,10 +296,10 @@ TEST_F(map_screen_slow, keeps_the_marks_of_a_player_who_returns_to_the_same_worl
         c_mission_map& returned = *machine.application.menus->mission_map;
         ASSERT_TRUE(session.run_until([&] { return returned.renderer.get_data() != nullptr; }, 2000));
         session.run(10);
+        const mm_camera& camera = machine.application.simulation->player_camera.view_camera;
         const auto count_markers = [&]
         {
-            returned.place_hud_markers(machine.application.simulation->player_camera.view_camera,
-                                       machine.application.get_time_ns());
+            returned.place_hud_markers(camera, machine.application.get_time_ns());
             return find_visible<c_ui_element_hud_marker>(returned.root).size();
         };
         const bool is_same_world = marked_seed == seed;
@@ -307,9 +307,16 @@ TEST_F(map_screen_slow, keeps_the_marks_of_a_player_who_returns_to_the_same_worl
         EXPECT_EQ(count_markers(), is_same_world ? 1u : 0u) << "the script has not sent the mission yet";
         c_server_to_client_event_add_map_object fire;
         fire.map_object_id = 31;
+        fire.position = mat4d_get_translation(camera.transform) + vec3d_init_from_vec3(camera.forward * 50);
+        fire.position.y = 50; // as scripts place marks
         apply_event(*machine.application.session, fire);
         session.run(2);
         EXPECT_EQ(count_markers(), is_same_world ? 2u : 0u);
+        if (is_same_world)
+        {
+            EXPECT_NEAR(find_visible<c_ui_element_hud_marker>(returned.root).back()->position.y, 0, 0.1)
+                << "the place is straight ahead";
+        }
         post_event(machine.application.session->logic_to_game,
                    c_event_logic_to_game_set_map_render_data{.world_seed = seed + 2});
         session.run(2);
