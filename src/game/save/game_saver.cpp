@@ -9,6 +9,7 @@
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
+#include "platform/machine/memory.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
@@ -421,13 +422,20 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
 }
 
 // The save writes the scene into an XML tree of several megabytes within one tick. The first use of new memory would
-// take most of that time, so another thread does it while the vehicles' snapshots are taken.
+// take most of that time, so another thread does it while the vehicles' snapshots are taken. Those follow in memory
+// that it prepares, too.
 void c_game_saver::prepare_scene_memory()
 {
     constexpr size_t size = 8 << 20;
     scene_memory = std::make_shared_for_overwrite<uint8_t[]>(size);
     scene.local_vehicles->jobs.start(
-        *scene.local_vehicles->save_thread, [memory = scene_memory] { std::memset(memory.get(), 0, size); }, [] {});
+        *scene.local_vehicles->save_thread,
+        [memory = scene_memory]
+        {
+            prepare_free_memory(); // the first snapshots need it at once
+            std::memset(memory.get(), 0, size);
+        },
+        [] {});
 }
 
 // Lists what characters and the world can put into a vehicle or take out of it: items, ammunition and cargo.

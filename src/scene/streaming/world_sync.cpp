@@ -167,7 +167,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
 {
     c_vehicle_local_container& vehicles = *scene.local_vehicles;
     vehicles.jobs.finish_done();
-    constexpr uint32_t ticks_between_preparations = 60;
+    constexpr uint32_t ticks_between_preparations = 10; // the snapshots for a save use about 0.3 MB per tick
     if (network.network_tick % ticks_between_preparations == 0 && !std::exchange(is_preparing_memory, true))
         vehicles.jobs.start(*vehicles.save_thread, prepare_free_memory, [this] { is_preparing_memory = false; });
     serve_vehicle_requests(scene, files, network);
