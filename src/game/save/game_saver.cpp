@@ -36,8 +36,11 @@
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/machinery/flare_launcher.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/machinery/plants/nuclear.h"
 #include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/components/propulsion/doors/door_dock.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -473,14 +476,18 @@ void c_game_saver::group_linked_vehicles()
     for (const std::unique_ptr<c_rope>& rope : scene.ropes->active)
         if (rope->rope_type != e_rope_type::rope && !rope->is_held() && !rope->is_within_one_vehicle())
             link(rope->anchor_a.vehicle_id, rope->anchor_b.vehicle_id);
-    for (const auto& entry : scene.local_vehicles->entries)
-        entry->vehicle->for_each_dynamic_component(
-            [&](const c_scene_vehicle_component_dynamic_base& component)
-            {
-                const c_scene_vehicle_component_base* const partner = component.get_partner();
-                if (partner && partner->body->vehicle != entry->vehicle.get())
-                    link(entry->vehicle_id, partner->body->vehicle->vehicle_id);
-            });
+    const auto link_partners = [&](const auto& components)
+    {
+        for (const auto* const component : components)
+        {
+            const c_scene_vehicle_component_base* const partner = component->get_partner();
+            if (partner && partner->body->vehicle != component->body->vehicle)
+                link(component->body->vehicle->vehicle_id, partner->body->vehicle->vehicle_id);
+        }
+    };
+    link_partners(scene.local_vehicles->connectors);
+    link_partners(scene.local_vehicles->dock_doors);
+    link_partners(scene.local_vehicles->nuclear_components);
 }
 
 // Returns the groups of the vehicles that hold the fuel stations' tanks. Their fuel turns into money at any time, and
@@ -507,46 +514,48 @@ bool c_game_saver::take_early_snapshots()
     const bool is_overdue = early_snapshot_age > max_ticks;
     group_linked_vehicles();
 
-    struct member
-    {
-        c_scene_vehicle* vehicle;
-        std::vector<int64_t> contents;
-    };
-    std::map<uint32_t, std::vector<member>> groups;
+    std::map<uint32_t, std::vector<c_scene_vehicle*>> groups;
     for (const auto& entry : scene.local_vehicles->entries)
     {
         if (!entry->vehicle->can_be_stored())
             continue;
         const auto group = vehicle_groups.find(entry->vehicle_id);
-        groups[group == vehicle_groups.end() ? entry->vehicle_id : group->second].push_back(
-            {entry->vehicle.get(), list_contents(*entry->vehicle)});
+        groups[group == vehicle_groups.end() ? entry->vehicle_id : group->second].push_back(entry->vehicle.get());
     }
-    uint32_t count = 0;
-    const std::set<uint32_t> station_groups = find_station_groups();
-    for (auto& [id, members] : groups)
+    for (const uint32_t station_group : find_station_groups())
     {
-        if (station_groups.contains(id))
-        {
-            for (const member& late : members) // the save itself takes their snapshots
-                early_snapshots.erase(late.vehicle->vehicle_id);
+        const auto group = groups.find(station_group);
+        if (group == groups.end())
             continue;
-        }
-        const auto first = early_snapshots.find(members.front().vehicle->vehicle_id);
-        const auto is_current = [&](const member& known)
+        for (const c_scene_vehicle* const late : group->second) // the save itself takes their snapshots
+            early_snapshots.erase(late->vehicle_id);
+        groups.erase(group);
+    }
+
+    uint32_t count = 0;
+    for (const bool compares_contents : {false, true})
+    {
+        if (count != 0 && !is_overdue)
+            return false; // listing what all vehicles hold takes long, so it waits until each one has a snapshot
+        for (const auto& [id, members] : groups)
         {
-            const auto early = early_snapshots.find(known.vehicle->vehicle_id);
-            return early != early_snapshots.end() && early->second.contents == known.contents &&
-                   early->second.age_of_save == first->second.age_of_save;
-        };
-        if (first != early_snapshots.end() && std::ranges::all_of(members, is_current))
-            continue;
-        if (!is_overdue && count >= components_per_tick)
-            return false;
-        for (member& taken : members)
-        {
-            early_snapshots[taken.vehicle->vehicle_id] = {take_vehicle_snapshot(scene, *taken.vehicle),
-                                                          std::move(taken.contents), early_snapshot_age};
-            taken.vehicle->for_each_dynamic_component([&](const auto&) { ++count; });
+            const auto first = early_snapshots.find(members.front()->vehicle_id);
+            const auto is_current = [&](c_scene_vehicle* vehicle)
+            {
+                const auto early = early_snapshots.find(vehicle->vehicle_id);
+                return early != early_snapshots.end() && early->second.age_of_save == first->second.age_of_save &&
+                       (!compares_contents || early->second.contents == list_contents(*vehicle));
+            };
+            if (first != early_snapshots.end() && std::ranges::all_of(members, is_current))
+                continue;
+            if (!is_overdue && count >= components_per_tick)
+                return false;
+            for (c_scene_vehicle* const taken : members)
+            {
+                early_snapshots[taken->vehicle_id] = {take_vehicle_snapshot(scene, *taken), list_contents(*taken),
+                                                      early_snapshot_age};
+                taken->for_each_dynamic_component([&](const auto&) { ++count; });
+            }
         }
     }
     return count == 0 || is_overdue; // starting the save is enough work for one tick
