@@ -24,6 +24,7 @@
 #include "vehicle/framework/work_share.h"
 #include "world_objects/pseudo_objects/detach.h"
 
+#include <limits>
 #include <map>
 
 // Loads a vehicle from its file. No other thread touches the vehicle until the task has ended.
@@ -394,9 +395,9 @@ void c_vehicle_local_container::find_hosts(uint32_t tick) const
     {
         mm_aabb bounds;
         const c_scene_vehicle_body* body;
+        double farthest_end = 0; // the greatest max.x of this host and those before it
     };
     std::vector<possible_host> hosts;
-    double widest = 0; // along x, meters
     std::vector<c_scene_vehicle_body*> bodies;
     for_each_body(
         [&](c_scene_vehicle_body& body)
@@ -409,7 +410,6 @@ void c_vehicle_local_container::find_hosts(uint32_t tick) const
             if (!std::isfinite(box.min.x)) // Bullet has lost control of it
                 return;
             hosts.push_back({{box.min - margin, box.max + margin}, &body});
-            widest = std::max(widest, hosts.back().bounds.max.x - hosts.back().bounds.min.x);
         });
     const auto get_start = [](const possible_host& host) { return host.bounds.min.x; };
     const auto is_near = [](const possible_host& host, const mm_vec3d& point)
@@ -418,6 +418,9 @@ void c_vehicle_local_container::find_hosts(uint32_t tick) const
         return point.x <= max.x && point.y >= min.y && point.y <= max.y && point.z >= min.z && point.z <= max.z;
     };
     std::ranges::stable_sort(hosts, {}, get_start);
+    double farthest_end = -std::numeric_limits<double>::infinity();
+    for (possible_host& host : hosts)
+        host.farthest_end = farthest_end = std::max(farthest_end, host.bounds.max.x);
 
     size_t tests = 0;
     const size_t first = bodies.empty() ? 0 : get_first_tested(bodies.size(), tick);
@@ -427,7 +430,7 @@ void c_vehicle_local_container::find_hosts(uint32_t tick) const
         const mm_vec3d& position = body.physics_object->transform.columns[3].xyz;
         body.is_hosted = false;
         uint32_t host_size = UINT32_MAX;
-        for (auto near = std::ranges::lower_bound(hosts, position.x - widest, {}, get_start);
+        for (auto near = std::ranges::lower_bound(hosts, position.x, {}, &possible_host::farthest_end);
              near != hosts.end() && near->bounds.min.x <= position.x; ++near)
         {
             ++tests;

@@ -58,6 +58,15 @@ TEST_F(vehicle_container, updates_the_positions_in_the_records)
     EXPECT_NEAR(bounds.max.x - bounds.min.x, 0.75, 0.01);
 }
 
+TEST_F(vehicle_container, cargo_is_inside_a_ship_that_is_longer_than_its_neighbor)
+{
+    load(1, at(0, -0.5, 0), hull(48));  // 12 m long
+    load(2, at(2, -0.5, 50), hull(12)); // along x, it begins and ends between the ship's bow and the cargo
+    const c_vehicle_local_container_entry& cargo = load(3, at(10, 0.5, 6), vehicle_design().add("01_block", {}));
+    tick(2);
+    EXPECT_TRUE(cargo.vehicle->bodies[0]->is_hosted);
+}
+
 TEST_F(vehicle_container, a_body_inside_another_stays_dry)
 {
     const c_vehicle_local_container_entry& ship = load(1, at(0, -0.5, 0), hull(12));
