@@ -97,26 +97,37 @@ bool c_game_logic::has_moved(const mm_mat4d& last, const mm_mat4d& current, uint
 
 void c_game_logic::sync_vehicle_body_motion(mm_network_api& network)
 {
-    // The places of the vehicles' samples in the list, by vehicle id. Each is taken on first use.
-    std::unordered_map<uint32_t, std::pair<size_t, size_t>> places;
+    struct sampled_vehicle
+    {
+        const c_scene_vehicle* vehicle;
+        size_t first = 0, count = 0; // in the list of samples; taken on first use
+    };
+    std::unordered_map<uint32_t, sampled_vehicle> vehicles; // by id
     std::vector<body_sample> samples;
-    places.reserve(scene.local_vehicles->entries.size());
+    vehicles.reserve(scene.local_vehicles->entries.size());
     samples.reserve(4 * scene.local_vehicles->entries.size());
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+        if (entry->is_ready())
+            vehicles.try_emplace(entry->vehicle_id, entry->vehicle.get());
     for (mm_network_peer* const peer : network.joined_peers)
     {
         for (c_peer_vehicle& known : peer->loaded_vehicles)
         {
             if (!known.has_baseline || network.network_tick < known.motion.next_send_tick || !peer->get_events())
                 continue;
-            const auto [place, is_new] = places.try_emplace(known.vehicle_id, samples.size(), 0);
-            auto& [first, count] = place->second;
-            if (const c_scene_vehicle* const vehicle =
-                    is_new ? scene.local_vehicles->find_vehicle(known.vehicle_id) : nullptr)
+            vehicle_sample sample;
+            if (const auto found = vehicles.find(known.vehicle_id); found != vehicles.end())
             {
-                append_sample(samples, *vehicle);
-                count = samples.size() - first;
+                auto& [vehicle, first, count] = found->second;
+                if (count == 0)
+                {
+                    first = samples.size();
+                    append_sample(samples, *vehicle);
+                    count = samples.size() - first;
+                }
+                sample = {samples.data() + first, count};
             }
-            send_sample({samples.data() + first, count}, known, *peer, network.network_tick);
+            send_sample(sample, known, *peer, network.network_tick);
         }
     }
 }
