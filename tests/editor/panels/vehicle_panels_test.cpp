@@ -368,7 +368,8 @@ TEST_F(vehicle_panels, search_for_a_microcontroller_says_where_to_design_one)
     click_id(panel_action_toggle_inventory_and_place);
     const auto is_told = [&](const char* typed)
     {
-        type(typed);
+        panels->panel->chooser->search_box->set_text(ui, typed);
+        tick();
         return std::ranges::any_of(panels->panel->chooser->headings, [](const c_ui_element_text* heading)
                                    { return heading->text.view().starts_with("To design a microcontroller"); });
     };
