@@ -135,7 +135,11 @@ void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
 
     // What has exactly the typed name comes first, before all groups. What only its description relates to the search
     // comes last.
-    const auto is_named = [&](const component_chooser_item& item) { return item.get_name().to_lower() == filter; };
+    const auto is_named = [&](const component_chooser_item& item)
+    {
+        const mm_string name = item.get_name().to_lower();
+        return name == filter || name + " block" == filter;
+    };
     std::vector<std::pair<std::tuple<bool, bool, uint32_t, uint32_t, mm_string>, component_button*>> sorted;
     for (component_button* const button : buttons)
     {

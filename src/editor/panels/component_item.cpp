@@ -99,6 +99,13 @@ static bool has_word(std::string_view text, std::string_view start)
     return false;
 }
 
+// Returns the word without the ending of a plural: "port" for "ports", "batter" for "batteries".
+static std::string_view get_stem(std::string_view word)
+{
+    const size_t ending = word.size() < 4 ? 0 : word.ends_with("ies") ? 3 : word.ends_with('s') ? 1 : 0;
+    return word.substr(0, word.size() - ending);
+}
+
 e_search_match component_chooser_item::match_filter(const mm_string& filter) const
 {
     if (has_keyword(filter.view()))
@@ -108,7 +115,9 @@ e_search_match component_chooser_item::match_filter(const mm_string& filter) con
     for (const auto word : std::views::split(filter.view(), ' '))
     {
         const std::string_view typed(word.begin(), word.end());
-        if (has_keyword(typed))
+        // Descriptions also write of "a NOT block".
+        const bool is_block = typed.data() != filter.view().data() && std::string_view("blocks").starts_with(typed);
+        if (is_block || has_keyword(get_stem(typed)))
             continue;
         if (!has_word(description.view(), typed))
             return e_search_match::none;

@@ -382,10 +382,19 @@ TEST_F(vehicle_panels, parts_are_found_by_their_names_with_or_without_punctuatio
 {
     const auto finds = [](const component_chooser_item& item, std::string_view typed)
     { return item.match_filter(mm_string(typed).to_lower()) == e_search_match::keywords; };
-    for (const c_vehicle_component_definition* const definition : world.scene.tech_tree->definitions)
-        EXPECT_TRUE(finds({.definition = definition}, definition->get_display_name().view())) << definition->name;
-    for (const c_microprocessor_component_descriptor& descriptor : get_microprocessor_catalogue())
-        EXPECT_TRUE(finds({.descriptor = &descriptor}, descriptor.name.view())) << descriptor.type;
+    for (const char* const ending : {"", " block"})
+    {
+        for (const c_vehicle_component_definition* const definition : world.scene.tech_tree->definitions)
+            EXPECT_TRUE(finds({.definition = definition}, (definition->get_display_name() + ending).view()))
+                << definition->name << ending;
+        for (const c_microprocessor_component_descriptor& descriptor : get_microprocessor_catalogue())
+            EXPECT_TRUE(finds({.descriptor = &descriptor}, (descriptor.name + ending).view()))
+                << descriptor.type << ending;
+    }
+    for (const auto& [part, typed] : {std::pair("gate_function_3", "Function block"),
+                                      {"fluid_port", "Fluid Ports"},
+                                      {"battery_small", "small batteries"}})
+        EXPECT_TRUE(finds({.definition = world.scene.tech_tree->find_definition(part)}, typed)) << typed;
     c_microprocessor_store_entry entry;
     entry.definition.name = "Up/Down (fine)";
     for (const char* const typed : {"up/down", "updown fine", "(fine)"})
