@@ -1,6 +1,7 @@
 #include "editor/vehicle/editor_paint.h"
 
 #include "foundation/math/values.h"
+#include "vehicle/components/crew/indicator.h"
 #include "vehicle/components/crew/instrument_panel.h"
 #include "vehicle/components/machinery/sign.h"
 
@@ -24,6 +25,15 @@ bool covers_whole_side(const c_vehicle_component_surface& surface)
 bool is_paint_key(mm_color8 color, int32_t red)
 {
     return std::abs(color.r - red) <= 2 && std::abs(color.g - 125) <= 2 && color.b <= 2;
+}
+
+// Returns whether the part has a light whose color only the additive mode sets.
+bool shines_in_own_color(c_editor_component& component)
+{
+    const c_scene_vehicle_component_indicator* const indicator = component.as_indicator();
+    return component.as_light() || component.as_composite() ||
+           (indicator && indicator->is_lamp() &&
+            component.definition->settings->indicator_type != indicator_warning_light);
 }
 
 bool is_canvas(c_editor_component& component, const std::optional<uint32_t>& surface)
@@ -176,6 +186,8 @@ void c_editor_paint::paint_spot(const spot& target)
     const bool is_face = field && target.surface && field == &component.surface_colors[*target.surface];
     if (!field || (get_mode() == e_paint_mode::fill && !is_face))
         useless_mode = get_mode();
+    const mm_color8* const light = shines_in_own_color(component) ? find_color(target, /*is_additive*/ true) : nullptr;
+    is_light_kept = get_mode() != e_paint_mode::additive && light && *light != color;
     if (!field || *field == color)
         return;
     const bool is_sign = is_canvas(component, target.surface);
@@ -195,6 +207,7 @@ void c_editor_paint::paint_spot(const spot& target)
 void c_editor_paint::apply(const c_editor_pick& pick)
 {
     useless_mode.reset();
+    is_light_kept = false;
     if (const std::optional<spot> target = find_spot(pick, /*takes_hidden_faces*/ false))
     {
         paint_spot(*target);

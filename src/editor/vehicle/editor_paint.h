@@ -37,6 +37,7 @@ public:
     mm_color8 color = {255, 255, 255, 255};
     bool painting = false;
     std::optional<e_paint_mode> useless_mode; // that the last stroke had, if it can't paint what it ended on
+    bool is_light_kept = false; // the last stroke ended on a lamp or instrument that still shines in another color
 
 private:
     struct spot;

@@ -1136,6 +1136,27 @@ TEST_F(vehicle_panels, clicks_that_do_nothing_have_a_visible_reason)
     options.paint_mode = static_cast<uint32_t>(e_paint_mode::brush);
     EXPECT_EQ(get_reason(), "");
 
+    for (const auto& [part, has_own_color] : {std::pair("light_spot", true),
+                                              {"indicator_lamp", true},
+                                              {"instrument_panel", true},
+                                              {"indicator_warning", false},
+                                              {"seat", false}})
+    {
+        enter(vehicle_design().add(part, {}));
+        editor.set_tool(e_editor_tool::paint);
+        editor.paint.color = {255, 0, 0, 255};
+        options.paint_mode = static_cast<uint32_t>(e_paint_mode::brush);
+        click_at({});
+        EXPECT_EQ(get_reason(), has_own_color ? "To color what shines here, choose the paint mode ADDITIVE." : "")
+            << part;
+        options.paint_mode = static_cast<uint32_t>(e_paint_mode::additive);
+        EXPECT_EQ(get_reason(), "");
+        click_at({});
+        options.paint_mode = static_cast<uint32_t>(e_paint_mode::brush);
+        click_at({});
+        EXPECT_EQ(get_reason(), "") << part << " already shines in that color";
+    }
+
     editor.set_tool(e_editor_tool::erase);
     click_at({});
     EXPECT_EQ(get_reason(), "Nothing is left to build on. Undo, or start a new vehicle.");

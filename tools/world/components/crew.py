@@ -13,6 +13,7 @@ from world.lib.mesh import ARROW, DARK, METAL, PAINT, PAINT_2, Mesh, editor_arro
 OWN_PHYSICS, CAN_RENAME = 0x1, 0x2000
 WHITE, RED = (235, 235, 235), (220, 40, 30)
 BLACK = (10, 10, 10)
+LIGHT_COLOR = "The Additive paint mode sets the light's color."
 
 
 def part(name, title, description, type, category, value, nodes=(), cells=(ORIGIN,), mass=None, **settings):
@@ -169,7 +170,7 @@ def make_indicators():
               [shown("Value"), shown("Value 2")],
               WHITE, {"mesh_0": needle(RED, 0.092), "mesh_1": needle(DARK, 0.098)} | arrow, span(ORIGIN, (0, 0, 1)),
               tags="gauge")
-    indicator("indicator_lamp", "Indicator Light", "Lights up while its input is on.", 2, switch, DARK,
+    indicator("indicator_lamp", "Indicator Light", f"Lights up while its input is on. {LIGHT_COLOR}", 2, switch, DARK,
               {"mesh_0": disc(0.07, PAINT, 0.1)}, light_range=1.5)
     indicator("buzzer", "Buzzer", "Sounds while its input is on. You choose the sound, such as a siren.", 3, switch,
               DARK, {}, tags="siren,alarm,horn")
@@ -203,7 +204,7 @@ def make_instrument_panel():
     for name, mesh in meshes.items():
         mesh.write(f"meshes/component_instrument_display_{name}.mesh")
     part("instrument_panel", "Instrument Panel", "Four small instruments or switches, each for one channel of a "
-         "composite link.", 38, DISPLAYS,
+         "composite link. The Additive paint mode sets their colors.", 38, DISPLAYS,
          50, [node_out(COMPOSITE, "Output", "The input, with the switches' channels set."),
               node_in(COMPOSITE, "Input", "The values to show."), electric()], [ORIGIN, (0, -1, 0)],
          mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2, tags="gauge,switch",
@@ -229,14 +230,14 @@ def make_monitors():
 def make_lights():
     switch = [node_in(ON_OFF, "Light Switch", "Switches the light on."), electric()]
     lens = {"mesh_0": disc(0.09, PAINT, 0.1, 0.04)}
-    part("light_small", "Small Light", "Lights its surroundings, up to 8 m away.", 10, SPECIALIST_EQUIPMENT, 20, switch,
-         tags="lamp",
+    part("light_small", "Small Light", f"Lights its surroundings, up to 8 m away. {LIGHT_COLOR}", 10,
+         SPECIALIST_EQUIPMENT, 20, switch, tags="lamp",
          mesh=housing([ORIGIN]), meshes=lens, light_type=0, light_intensity=1, light_range=8, light_position=(0, 1, 0))
     spot = {"light_type": 1, "light_intensity": 4, "light_range": 80, "light_fov": 0.8}
-    part("light_spot", "Spotlight", "Casts a cone of light out of its top, 80 m far.", 10, SPECIALIST_EQUIPMENT, 50,
-         switch, tags="lamp,headlight",
+    part("light_spot", "Spotlight", f"Casts a cone of light out of its top, 80 m far. {LIGHT_COLOR}", 10,
+         SPECIALIST_EQUIPMENT, 50, switch, tags="lamp,headlight",
          mesh=housing([ORIGIN]).add_cylinder((0, 0.1, 0), 1, 0.12, 0.03, DARK), meshes=lens, light_position=(0, 1, 0), **spot)
-    part("light_search", "Searchlight", "A spotlight that tilts by up to 45 degrees each way.", 11,
+    part("light_search", "Searchlight", f"A spotlight that tilts by up to 45 degrees each way. {LIGHT_COLOR}", 11,
          SPECIALIST_EQUIPMENT, 150,
          switch + [node_in(NUMBER, "Rotation", "From -1, which tilts it up, to 1, down.")], span(ORIGIN, (0, 1, 0)),
          mesh=Mesh().add_cells([ORIGIN]).add_cylinder((0, 0.25, 0), 0, 0.11, 0.22, PAINT), # hides the lens from behind

@@ -141,7 +141,7 @@ def make_gates():
 
 
 def make_sensors():
-    backlight = "b Backlight: Lights the dial."
+    backlight = "b Backlight: Lights the dial. The Additive paint mode sets the light's color."
     physics = ("c Data: Numbers 1 to 3: place east, up and north; 4 to 6: rotation; 7 to 9: speed to the right, up and "
                "ahead; 10 to 12: spin; 13, 14: total speed and spin; 15 to 17: pitch, roll and heading.")
     sensor(18, "sensor_altimeter", "Altimeter", "Measures the height above sea level.",

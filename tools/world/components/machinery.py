@@ -206,7 +206,8 @@ def make():
     make_radios()
 
     face = Mesh().add_box((-0.125, 0.125, -0.125), (0.125, 0.127, 0.125), PAINT).glow()
-    component("sign", "Paintable Sign", "A block with a face of 9 by 9 pixels, which can also glow.", type=28,
+    component("sign", "Paintable Sign", "A block with a face of 9 by 9 pixels. They also glow in the colors that you "
+              "paint in the Additive mode.", type=28,
               tags="letter,decal,number plate", category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, rows="xyz", mesh=False,
               meshes={"mesh_0": face})
     uses = ["Repairs a little each time that it turns on or off.", "Presses while on."]

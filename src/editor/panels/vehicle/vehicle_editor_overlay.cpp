@@ -205,6 +205,9 @@ mm_string c_ui_vehicle_editor_overlay::describe_obstacle() const
         return "Only bodies whose faces touch can be merged, and none that a joint connects.";
     if (editor.tool == e_editor_tool::paint && editor.paint.useless_mode == editor.paint.get_mode())
         return "This paint mode doesn't work here. Use the brush.";
+    if (editor.tool == e_editor_tool::paint && editor.paint.is_light_kept &&
+        editor.paint.get_mode() != e_paint_mode::additive)
+        return "To color what shines here, choose the paint mode " + get_localized_text(e_text::additive) + ".";
     if (editor.tool == e_editor_tool::selection_grid && editor.grid.has_content)
         return editor.grid.leaves_parts_out ? "Parts that are outside the build area or locked won't be pasted."
                : editor.grid.replaces_parts ? "Pasting here replaces the marked parts."
