@@ -4,6 +4,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
+#include "foundation/io/xml_mistake.h"
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
 #include "logic/lua/script_account.h"
@@ -15,6 +16,7 @@
 #include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/streaming/vehicle_warnings.h"
+#include "scripting/addons/addon_manager.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/game_data.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -23,6 +25,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
+#include "vehicle/framework/definition/definition_library.h"
 #include "vehicle/framework/mesh/component_resources.h"
 
 namespace
@@ -50,6 +53,37 @@ c_vehicle_local_container::file_reader make_file_reader(const c_scene& scene, mm
             log_line("The state file of vehicle %u can't be read. The vehicle starts without it.", id);
         return true;
     };
+}
+
+// Returns why a text can't be loaded as a vehicle, or an empty string.
+std::string find_vehicle_mistake(const mm_string& text, c_vehicle_component_definition_library& definitions)
+{
+    c_scene_vehicle vehicle({});
+    if (!vehicle.read({.library = &definitions, .flags = 1 << c_vehicle_serialize_context::design},
+                      mm_buffer(text.data(), text.length()), e_archive_format::xml))
+    {
+        const std::string mistake = find_xml_mistake(text);
+        return mistake.empty() ? "is too large" : "isn't XML (" + mistake + ")";
+    }
+    if (definitions.definitions.empty()) // like saved vehicles, it waits until the installation is repaired
+        return "";
+    vehicle.drop_invalid_parts();
+    return vehicle.bodies.empty() ? "has no components, or only unknown ones" : "";
+}
+
+// Makes a file the design of a new vehicle. Returns why that fails, or an empty string.
+std::string copy_vehicle_file(mm_file_system& files, const mm_string& path, mm_file_root store, uint32_t vehicle_id,
+                              c_vehicle_component_definition_library& definitions)
+{
+    mm_string text;
+    const bool is_read = store == mm_file_root::user ? files.read_user_text_file_bin(path, text)
+                                                     : !files.read_text_file(store, path, text);
+    if (!is_read || text.empty())
+        return "is empty or can't be read";
+    const std::string mistake = find_vehicle_mistake(text, definitions);
+    return mistake.empty() && !files.write_user_text_file_bin(get_vehicle_file_path(vehicle_id), text)
+               ? "can't be copied"
+               : mistake;
 }
 
 // The streaming thread also writes the saves, so the files are written in the order of their snapshots.
@@ -205,23 +239,18 @@ c_vehicle_record* load_vehicle_file(c_scene& scene, mm_file_system& files, const
         return nullptr;
     c_vehicle_record& record = scene.vehicles->add_record(transform);
     record.source_path = path;
-    const auto is_copied = std::make_shared<bool>();
+    const auto mistake = std::make_shared<std::string>();
     scene.local_vehicles->jobs.start(
         *scene.streaming_thread,
-        [&files, path, store, id = record.id, is_copied]
+        [&files, path, store, id = record.id, mistake, &definitions = *scene.tech_tree]
+        { *mistake = copy_vehicle_file(files, path, store, id, definitions); },
+        [&scene, path, id = record.id, mistake]
         {
-            mm_string text;
-            *is_copied = (store == mm_file_root::user ? files.read_user_text_file_bin(path, text)
-                                                      : !files.read_text_file(store, path, text)) &&
-                         files.write_user_text_file_bin(get_vehicle_file_path(id), text);
-        },
-        [&scene, path, id = record.id, is_copied]
-        {
-            c_vehicle_record* const added = scene.vehicles->find_record(id);
-            if (*is_copied || !added)
+            if (mistake->empty())
                 return;
-            log_line("The vehicle file \"%s\" can't be copied.", path.c_str());
-            despawn_vehicle(scene, *added, c_playlist_script_host::no_peer);
+            scene.missions_global->note_vehicle_mistake(path, *mistake);
+            if (c_vehicle_record* const added = scene.vehicles->find_record(id))
+                despawn_vehicle(scene, *added, c_playlist_script_host::no_peer);
         });
     return &record;
 }

@@ -16,7 +16,7 @@ struct c_vehicle_build_services;
 struct c_vehicle_record;
 
 // Adds a record for a vehicle file, which the streaming thread then copies into the working folder. Returns null if
-// there is no such file. If the copy fails later, the vehicle is despawned.
+// there is no such file. If it turns out to be no vehicle, the players read why, and the record is despawned.
 c_vehicle_record* load_vehicle_file(c_scene& scene, mm_file_system& files, const mm_string& path,
                                     const mm_mat4d& transform, mm_file_root store);
 // Lets the streaming thread delete a vehicle's files.

@@ -88,6 +88,8 @@ void c_addon_manager::scan_root(mm_file_system& files, mm_file_root store, mm_ri
 
 void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_string>& paths)
 {
+    vehicle_mistakes.clear();
+    reported_vehicle_mistakes = 0;
     addons.clear();
     enabled_paths = paths;
     for (uint32_t i = 0; i < std::min(paths.size(), max_addon_count); ++i)
@@ -152,24 +154,43 @@ std::optional<uint32_t> c_addon_manager::find_addon_index(const mm_string& full_
     return std::nullopt;
 }
 
+void c_addon_manager::note_vehicle_mistake(const mm_string& path, const std::string& problem)
+{
+    constexpr size_t max_mistakes = 100; // a script may try any number of files
+    const c_vehicle_mistake mistake = {path, "The vehicle file " + problem + ". It isn't spawned."};
+    if (vehicle_mistakes.size() == max_mistakes ||
+        std::ranges::find(vehicle_mistakes, mistake) != vehicle_mistakes.end())
+        return;
+    log_line("%s: %s", path.c_str(), mistake.text.c_str());
+    vehicle_mistakes.push_back(mistake);
+}
+
 void c_addon_manager::report_mistakes(const mm_ring_queue<mm_network_peer*>& peers)
 {
-    for (const std::unique_ptr<c_addon>& addon : addons)
+    // Returns whether anybody could read it.
+    const auto send = [&](const std::string& mistake, const mm_string& source)
     {
-        if (!addon || addon->mistakes.empty())
-            continue;
         bool is_reported = false;
         for (mm_network_peer* const peer : peers)
         {
             c_event_list* const events = peer->get_events();
-            if (!events || (peer->is_loopback && g_is_dedicated_server)) // nobody would read it
+            if (!events || (peer->is_loopback && g_is_dedicated_server))
                 continue;
-            for (const std::string& mistake : addon->mistakes)
-                send_record<c_server_to_client_event_chat_message>(*events, mm_string(mistake), addon->folder_path);
+            send_record<c_server_to_client_event_chat_message>(*events, mm_string(mistake), source);
             is_reported = true;
         }
-        if (is_reported)
-            addon->mistakes.clear();
+        return is_reported;
+    };
+    for (const std::unique_ptr<c_addon>& addon : addons)
+        if (addon)
+            std::erase_if(addon->mistakes,
+                          [&](const std::string& mistake) { return send(mistake, addon->folder_path); });
+    while (reported_vehicle_mistakes < vehicle_mistakes.size())
+    {
+        const c_vehicle_mistake& mistake = vehicle_mistakes[reported_vehicle_mistakes];
+        if (!send(mistake.text, mistake.path))
+            return;
+        ++reported_vehicle_mistakes;
     }
 }
 

@@ -10,6 +10,8 @@
 
 #include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 class c_playlist_script_host;
 class c_tree_manager;
@@ -44,7 +46,11 @@ public:
     const c_addon* get_addon(uint32_t index) const; // null when there is none
     std::optional<uint32_t> find_addon_index(const mm_string& full_path) const;
 
-    // Tells the players what is wrong with the playlists, as they are told of the scripts' errors. Once a tick.
+    // Logs why a vehicle file can't be spawned and keeps it for the players: each text once until the addons are loaded
+    // again.
+    void note_vehicle_mistake(const mm_string& path, const std::string& problem);
+    // Tells the players what is wrong with the playlists and vehicle files, as they are told of the scripts' errors.
+    // Once a tick.
     void report_mistakes(const mm_ring_queue<mm_network_peer*>& peers);
 
     void track_forest_fires(const c_tree_manager& trees, c_playlist_script_host& scripts); // once a tick
@@ -58,6 +64,17 @@ public:
     mm_ring_queue<mm_string> unlisted_paths; // addons of the world that the operator doesn't list any more
 
 private:
+    struct c_vehicle_mistake
+    {
+        bool operator==(const c_vehicle_mistake&) const = default;
+
+        mm_string path;
+        std::string text;
+    };
+
     void scan_root(mm_file_system& files, mm_file_root store, mm_ring_queue<mm_string>& wanted_paths);
     void report_list_mistakes(mm_file_system& files) const;
+
+    std::vector<c_vehicle_mistake> vehicle_mistakes;
+    size_t reported_vehicle_mistakes = 0;
 };
