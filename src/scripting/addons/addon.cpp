@@ -116,6 +116,8 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
     bool has_no_script = false; // it may have only locations
     if (!read_addon_script(files, store, folder, loaded.script_source, &has_no_script) && !has_no_script)
         log_line("The addon \"%s\" has no readable \"script.lua\".", folder.c_str());
+    else if (has_no_script && loaded.locations.empty())
+        note_mistake(loaded, folder, " has no locations, and the \"script.lua\" beside it is missing or empty.");
     *this = std::move(loaded);
     return true;
 }

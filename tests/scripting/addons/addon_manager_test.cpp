@@ -77,7 +77,7 @@ TEST_F(addon_manager, understands_the_flags_that_authors_write)
 
 TEST_F(addon_manager, reports_only_a_script_that_exists_but_cannot_be_read)
 {
-    const std::string script = write_addon(folder.path, "camp", "") + "/script.lua";
+    const std::string script = write_addon(folder.path, "camp", "", addon_location("", "")) + "/script.lua";
     std::filesystem::remove(script);
     const captured_log log;
     manager.load_addons(files, {"data/missions/camp"});

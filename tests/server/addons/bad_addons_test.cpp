@@ -145,14 +145,47 @@ TEST_F(bad_addons, players_read_once_what_is_wrong_with_a_playlist)
 {
     write_addon(session.server.folder.path, "test", "", // without a script
                 addon_location("", R"(<c id="1" vehicle_parent_id="7"/><c id="2" component_type="99"/>)"));
-    scene.missions_global->load_addons(files, {"data/missions/missing", "data/missions/test"});
+    write_addon(session.server.folder.path, "misnamed", ""); // as with "script.lua.txt"
+    scene.missions_global->load_addons(files,
+                                       {"data/missions/missing", "data/missions/test", "data/missions/misnamed"});
     const size_t lines_before = get_chat().size();
     session.run(20);
     const std::vector<std::string> chat = get_chat();
     EXPECT_THAT(std::vector(chat.begin() + static_cast<ptrdiff_t>(lines_before), chat.end()),
                 ElementsAre("data/missions/test|The playlist: vehicle_parent_id=\"7\" in <c id=\"1\"> is no vehicle of "
                             "its location.",
-                            "data/missions/test|The playlist: there is no component_type=\"99\"."));
+                            "data/missions/test|The playlist: there is no component_type=\"99\".",
+                            "data/missions/misnamed|The playlist has no locations, and the \"script.lua\" beside it is "
+                            "missing or empty."));
+}
+
+TEST_F(bad_addons, players_read_once_why_a_vehicle_file_is_not_spawned)
+{
+    const std::string whole = vehicle_text({row_of_blocks(2)});
+    const std::pair<std::string, const char*> cases[] = {
+        {"", "is empty or can't be read"},
+        {"<playlist/>", "has no components, or only unknown ones"},
+        {vehicle_text({part("nothing", 0)}), "has no components, or only unknown ones"},
+        {whole.substr(0, whole.size() / 2), "isn't XML (line "}};
+    for (const auto& [text, reason] : cases)
+    {
+        SCOPED_TRACE(text);
+        std::filesystem::create_directories(session.server.folder.path + "/data/vehicles");
+        std::ofstream(session.server.folder.path + "/data/vehicles/raft.xml") << text;
+        const size_t lines_before = get_chat().size(), vehicles_before = scene.vehicles->records.size();
+        addon.take_calls();
+        for (int i = 0; i < 2; ++i)
+        {
+            run("v = spawnVehicle(at(9e4, 0, 0), 'raft')"); // where no player has it loaded
+            ASSERT_TRUE(wait_for("not exists(getVehiclePos(v))"));
+        }
+        session.run(5);
+        EXPECT_EQ(scene.vehicles->records.size(), vehicles_before);
+        EXPECT_EQ(addon.take_calls("onVehicleDespawn").size(), 2u);
+        const std::vector<std::string> chat = get_chat();
+        ASSERT_EQ(chat.size(), lines_before + (text == cases[2].first ? 0 : 1)) << "the same as before it";
+        EXPECT_THAT(chat.back(), testing::StartsWith("data/vehicles/raft.xml|The vehicle file " + std::string(reason)));
+    }
 }
 
 using bad_arguments_slow = script_session;
