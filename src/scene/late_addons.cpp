@@ -77,15 +77,24 @@ static bool lacks_script(const c_scene& scene, const std::unique_ptr<c_addon>& a
     return addon && !addon->script_source.empty() && std::none_of(scripts.begin(), scripts.end(), is_its);
 }
 
-std::vector<mm_string> list_waiting_addons(const c_scene& scene)
+std::vector<mm_string> describe_incomplete_reload(const c_scene& scene)
 {
-    std::vector<mm_string> waiting;
-    for (const std::unique_ptr<c_addon>& addon : scene.missions_global->addons)
-    {
+    const c_addon_manager& addons = *scene.missions_global;
+    std::vector<mm_string> notices;
+    const auto add = [&](const mm_string& addon, const char* problem)
+    { notices.push_back("The addon \"" + addon + "\" " + problem); };
+    for (const auto& instance : scene.scripts->scripts)
+        if (instance->has_former_source)
+            add(get_full_addon_path(instance->store, instance->path),
+                "goes on with its former script, because \"script.lua\" is missing or empty.");
+    for (const mm_string& path : addons.enabled_paths)
+        if (!path.empty() && !addons.find_addon_index(path) && !contains(addons.missing_paths, path) &&
+            !contains(addons.unlisted_paths, path))
+            add(path, "has no locations any more, because \"playlist.xml\" is missing or empty.");
+    for (const std::unique_ptr<c_addon>& addon : addons.addons)
         if (lacks_script(scene, addon))
-            waiting.push_back(addon->get_full_path());
-    }
-    return waiting;
+            add(addon->get_full_path(), "is new. It starts with the server's next start.");
+    return notices;
 }
 
 void create_late_scripts(c_scene& scene)

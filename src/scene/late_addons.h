@@ -15,7 +15,8 @@ void list_new_addons(c_scene& scene, const c_application_data& session);
 void stop_removed_scripts(c_scene& scene);
 // Creates the scripts that the world doesn't have yet. Their "onCreate" is called as in a new world.
 void create_late_scripts(c_scene& scene);
-// Returns the addons whose script has appeared since the start. They run from the next start on.
-std::vector<mm_string> list_waiting_addons(const c_scene& scene);
+// Returns what a reload didn't do: addons whose files are gone go on as they were, and those whose script has appeared
+// since the start run from the next start on.
+std::vector<mm_string> describe_incomplete_reload(const c_scene& scene);
 // Spawns the locations of the addons that are there for the first time.
 void spawn_late_environments(c_scene& scene, mm_file_system& files);

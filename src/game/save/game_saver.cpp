@@ -399,9 +399,8 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
             scene.missions_global->load_addons(files, scene.game_data->active_playlists);
             scene.scripts->reload_scripts(files);
             network.send_to_all<c_server_to_client_event_chat_message>("The scripts were reloaded.", "[Server]");
-            for (const mm_string& addon : list_waiting_addons(scene))
+            for (const mm_string& notice : describe_incomplete_reload(scene))
             {
-                const mm_string notice = "The addon \"" + addon + "\" is new. It starts with the server's next start.";
                 log_line("%s", notice.c_str());
                 network.send_to_all<c_server_to_client_event_chat_message>(notice, "[Server]");
             }

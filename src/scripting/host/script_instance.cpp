@@ -19,8 +19,9 @@ void c_playlist_script_instance::load_script(mm_file_system& files)
     const auto is_its_path = [&](const char* shipped) { return full_path == shipped; };
     if (is_removed)
         source = mm_string();
-    else if (!read_addon_script(files, store, path, source) && // c_addon_manager reports the other addons
-             std::ranges::any_of(get_default_playlists(), is_its_path))
+    const bool is_missing = !is_removed && !read_addon_script(files, store, path, source);
+    has_former_source = is_missing && !source.empty();
+    if (is_missing && std::ranges::any_of(get_default_playlists(), is_its_path)) // c_addon_manager reports the others
         log_line("The script of the addon \"%s\" can't be read. Its data are kept.", path.c_str());
     script.path = path;
     script.store = store;

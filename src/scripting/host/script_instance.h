@@ -24,7 +24,8 @@ struct c_playlist_script_instance
     mm_string source;
     c_playlist_lua_script script;
     mm_file_root store = mm_file_root::user;
-    mm_string path = default_path; // the addon's folder
-    bool is_removed = false;       // the operator has removed the addon; an update may have restored its script alone
-    bool is_new = false;           // joins an existing world: "onCreate" is called as in a new one
+    mm_string path = default_path;  // the addon's folder
+    bool is_removed = false;        // the operator has removed the addon; an update may have restored its script alone
+    bool has_former_source = false; // the last load_script found no file, so what it had read before goes on
+    bool is_new = false;            // joins an existing world: "onCreate" is called as in a new one
 };

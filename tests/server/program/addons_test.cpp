@@ -109,6 +109,13 @@ TEST_F(addons, keep_their_data_through_a_save_a_crash_and_a_reload)
     guest->say("quit");
     ASSERT_TRUE(player->prints("gone"));
     expect_diary(*player, diary + " end false +Bob -Bob");
+
+    const std::string missions = server.folder.path + "/data/missions/";
+    std::filesystem::remove(missions + "first/script.lua");
+    std::ofstream(missions + "second/playlist.xml").close(); // empty
+    player->say("say ?reload_scripts");
+    EXPECT_TRUE(player->prints("\"data/missions/first\" goes on with its former script")) << player->output();
+    EXPECT_TRUE(player->prints("\"data/missions/second\" has no locations any more")) << player->output();
     EXPECT_EQ(server.stop(), 0);
     EXPECT_EQ(saved_zones(), zones) << "placed once";
 }
