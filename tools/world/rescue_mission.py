@@ -29,7 +29,12 @@ local FLOAT_RANGE = 1 -- meters between the sea level and the average height of 
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
-local advised = {} -- the players who have read what heals, by peer
+
+-- Returns the players who have read what heals, by peer. A reload of the script keeps them.
+local function get_advised()
+    g_savedata.advised = g_savedata.advised or {} -- a world of an earlier version has none
+    return g_savedata.advised
+end
 
 -- The cleats to which the boat is tied, the rope anchors on the boat, and the ropes' lengths in meters. The waves may push the
 -- boat towards the dock, and the piles hold it off. Only a cleat that vanishes releases its rope, so each post has one for the
@@ -312,6 +317,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
 end
 
 function onPlayerJoin(account, name, peer)
+    get_advised()[peer] = nil -- Before a restart, another player may have had this number.
     if not g_savedata.mission then return end
     show_markers(peer)
     if g_savedata.mission.goal then
@@ -357,8 +363,8 @@ local function advise_injured_players()
         local health = data and data.hp or 0
         local is_healing = health > (last_health[player.id] or 0) -- or has just joined
         last_health[player.id] = health
-        if health > 0 and health < LOW_HEALTH and not is_healing and not is_under_water and not advised[player.id] then
-            advised[player.id] = true
+        if health > 0 and health < LOW_HEALTH and not is_healing and not is_under_water and not get_advised()[player.id] then
+            get_advised()[player.id] = true
             server.notify(player.id, "Injured", (has_first_aid_kit(character) and
                 "Use the first aid kit that you carry. If it is empty, your boat may have another one." or
                 "Use a first aid kit. Your boat may have one, and the rescue boat's is beside its helm. If no boat is at the " ..
@@ -367,7 +373,7 @@ local function advise_injured_players()
     end
 end
 
-function onPlayerLeave(account, name, peer) advised[peer], last_health[peer] = nil, nil end
+function onPlayerLeave(account, name, peer) get_advised()[peer], last_health[peer] = nil, nil end
 
 function onTick()
     ticks = ticks + 1

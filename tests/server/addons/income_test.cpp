@@ -37,6 +37,13 @@ struct income_slow : script_session
         ASSERT_TRUE(addon.script.run_source(source)) << name;
         session.run(2);
     }
+    // As "?reload_scripts" does: only the saved data last.
+    void reload(const std::string& name)
+    {
+        run("kept = g_savedata");
+        start(name);
+        run("g_savedata = kept");
+    }
     int32_t get_money() const { return scene.game_data->currency; }
 };
 } // namespace
@@ -566,6 +573,8 @@ TEST_F(income_slow, players_read_once_what_helps_in_the_dark)
     EXPECT_EQ(run_at(22, false), "Night ");
     EXPECT_EQ(run_at(23, true), "Night Nightfall ");
     EXPECT_EQ(run_at(2, true), "Night Nightfall ");
+    reload("default_landmarks");
+    EXPECT_EQ(run_at(2, true), "Night Nightfall ") << "after a reload";
     run("onPlayerLeave(1, 'Ada', 1)");
     EXPECT_EQ(run_at(2, true), "Night Nightfall Nightfall ") << "after joining again";
     run("onPlayerLeave(1, 'Ada', 1) onPlayerSit(1, 1, 'Bed')");
@@ -597,6 +606,9 @@ TEST_F(income_slow, injured_players_read_once_what_heals)
         session.run(130);
         EXPECT_EQ(count_notes(), step.notes) << step.health;
     }
+    reload("default_mission_locations");
+    session.run(130);
+    EXPECT_EQ(count_notes(), 1) << "after a reload";
     const auto names_own_kit = [&]
     {
         return last_event<c_server_to_client_event_add_hud_notification>().message.view().starts_with(
@@ -631,8 +643,12 @@ TEST_F(income_slow, players_who_are_awake_read_once_that_somebody_is_in_bed)
     run("onPlayerSit(" + peer + ", 1, 'Helm')");
     session.run(5);
     EXPECT_EQ(count_notes(player), 0);
-    for (int i = 0; i < 2; ++i)
+    for (int i = 0; i < 3; ++i)
+    {
         run("onPlayerSit(" + peer + ", 1, 'Bed') onPlayerUnsit(" + peer + ", 1, 'Bed')");
+        if (i == 1)
+            reload("default_landmarks");
+    }
     session.run(5);
     EXPECT_EQ(count_notes(player), 1);
     EXPECT_EQ(count_notes(sleeper), 0);

@@ -7,7 +7,7 @@ local EVERYONE, CRATE, LOOT = -1, 2, 24
 local PLACES = 3 -- with drifting crates, each a kilometer farther from where players begin
 local NIGHTFALL, DAWN = 19, 4 -- o'clock
 local BED = "Bed" -- the name of a bed's seat, unless its builder chose another one
-local REMINDER_PAUSE = 5 * 60 * 60 -- ticks between two notices about the same player's bed
+local REMINDER_PAUSE = 5 * 60 * 1000 -- milliseconds between two notices about the same player's bed
 local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
 local ISLANDS = {
     {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
@@ -86,19 +86,28 @@ local function can_build(is_admin, is_auth)
 end
 
 local ticks = 0
-local advised_builders, advised_guests = {}, {} -- by peer
+
+-- Returns what a player has read and done, which a reload of the script keeps.
+local function get_notes(peer)
+    g_savedata.notes = g_savedata.notes or {} -- a world of an earlier version has none
+    g_savedata.notes[peer] = g_savedata.notes[peer] or {}
+    return g_savedata.notes[peer]
+end
+
+local function forget(peer) if g_savedata.notes then g_savedata.notes[peer] = nil end end
 
 -- Players who join during the night or get the right to build then read it, too.
 local function advise_players_in_the_dark()
     for _, player in pairs(server.getPlayers()) do
+        local notes = get_notes(player.id)
         if can_build(player.admin, player.auth) then
-            if not advised_builders[player.id] then
+            if not notes.is_builder_advised then
                 server.notify(player.id, "Nightfall", 'In a bed you can sleep until sunrise. One is in the house at the ' ..
                     'boat yard. To build one, search the parts for "bed". For a light to carry, search for "flashlight".', 7)
             end
-            advised_builders[player.id] = true
-        elseif player.id ~= 0 and not advised_guests[player.id] then
-            advised_guests[player.id] = true
+            notes.is_builder_advised = true
+        elseif player.id ~= 0 and not notes.is_guest_advised then
+            notes.is_guest_advised = true
             server.notify(player.id, "Night", "You can sleep until sunrise in the bed of the boat yard's house. Lamps mark " ..
                 "the yard and its dock. At the helm of the rescue boat, the key 1 switches on the lights.", 7)
         end
@@ -180,26 +189,25 @@ local function name_islands(peer)
     end
 end
 
-local bedtimes, sleepers = {}, {} -- by peer
 function onPlayerSit(peer, vehicle, seat_name)
     if seat_name ~= BED then return end
-    sleepers[peer] = true
-    advised_builders[peer], advised_guests[peer] = true, true -- They know what helps in the dark.
-    if bedtimes[peer] and ticks - bedtimes[peer] < REMINDER_PAUSE then return end
-    bedtimes[peer] = ticks
+    local notes = get_notes(peer)
+    notes.is_asleep = true
+    notes.is_builder_advised, notes.is_guest_advised = true, true -- They know what helps in the dark.
+    local now = server.getTimeMillisec()
+    if notes.bedtime and now - notes.bedtime < REMINDER_PAUSE then return end
+    notes.bedtime = now
     for _, player in pairs(server.getPlayers()) do
-        if player.id ~= 0 and not sleepers[player.id] then
+        if player.id ~= 0 and not get_notes(player.id).is_asleep then
             server.notify(player.id, "Sleep", (server.getPlayerName(peer)) ..
                 " is in bed. Time passes faster while all players sleep.", 7)
         end
     end
 end
 
-function onPlayerUnsit(peer) sleepers[peer] = nil end
+function onPlayerUnsit(peer) get_notes(peer).is_asleep = nil end
 
-function onPlayerLeave(account, name, peer)
-    bedtimes[peer], sleepers[peer], advised_builders[peer], advised_guests[peer] = nil, nil, nil, nil
-end
+function onPlayerLeave(account, name, peer) forget(peer) end
 
 -- The fog on the map hides oil deposits until somebody has been there.
 function onCustomCommand(message, peer, is_admin, is_auth, command)
@@ -220,6 +228,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
 end
 
 function onPlayerJoin(account, name, peer, is_admin, is_auth)
+    forget(peer) -- Before a restart, another player may have had this number.
     name_islands(peer)
     mark_offers(peer)
     mark_crates(peer)
