@@ -1,11 +1,15 @@
+#include "game/map/map_hover.h"
 #include "game_states/pause_menu/pause_menu_actions.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "platform/input/key_codes.h"
 #include "platform/text/text_ids.h"
 #include "render/scene/renderer.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/scene.h"
 #include "serialisation/player_settings.h"
 #include "server/player_at_machine.h"
 #include "support/test_folder.h"
+#include "tiles/map_data.h"
 #include "ui/screens/load/ui_main_menu_load_game_view.h"
 #include "ui/screens/map/mission_map.h"
 #include "ui/screens/map/ui_element_mission_tooltip.h"
@@ -201,6 +205,27 @@ TEST_F(menu_pages, gamepad_selects_the_context_menus_first_entry_and_then_moves_
     EXPECT_TRUE(map.waypoint);
     map.handle_gamepad_axes({}, {});
     EXPECT_EQ(map.root.context.hover_element, nullptr);
+}
+
+TEST_F(menu_pages, map_pointer_finds_the_uppermost_of_the_marks_at_one_place)
+{
+    c_map_data& map = *application.scene->map_data;
+    for (const uint32_t id : {1, 2})
+    {
+        c_map_object mark;
+        mark.map_object_id = id;
+        mark.position = {500, 0, 0};
+        mark.color.r = static_cast<uint8_t>(id);
+        map.add_map_object(mark);
+    }
+    c_event_game_to_logic_map_hover pointer;
+    pointer.cursor = {500, 0};
+    c_map_view_settings view;
+    collect_map_markers(*application.scene, view);
+    const auto uppermost =
+        std::ranges::find(view.markers.rbegin(), view.markers.rend(), mm_vec3d{500, 0, 0}, &c_map_marker::position);
+    ASSERT_NE(uppermost, view.markers.rend());
+    EXPECT_EQ(resolve_map_hover(*application.scene, pointer).value_2, uppermost->color.r);
 }
 
 TEST_F(menu_pages, map_bounds_the_dashes_of_a_zone)

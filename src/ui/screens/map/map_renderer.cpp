@@ -1,6 +1,7 @@
 #include "ui/screens/map/map_renderer.h"
 
 #include <numbers>
+#include <ranges>
 
 #include "foundation/io/file_system.h"
 #include "foundation/math/values.h"
@@ -94,7 +95,7 @@ mm_vec2 get_point_in_sight(const c_map_view_settings& view, const mm_vec3d& posi
 std::optional<mm_vec3d> find_place_of_edge_marker(const c_map_view_settings& view, mm_vec2 point)
 {
     const mm_vec2 half = get_half_pixels(view), pixels = {point.x * half.x, point.y * half.y};
-    for (const c_map_marker& marker : view.markers)
+    for (const c_map_marker& marker : std::views::reverse(view.markers)) // the one on top first
     {
         const mm_vec2 place = to_map_pixels(view, marker.position), shown_at = keep_in_sight(view, place);
         if (stays_in_sight(marker) && shown_at != place &&

@@ -11,6 +11,8 @@
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
+#include <ranges>
+
 mm_mat4d c_map_camera::get_view_projection() const
 {
     const double x_scale = 2.0 / (height * aspect), z_scale = 2.0 / height;
@@ -47,7 +49,8 @@ void collect_map_markers(const c_scene& scene, c_map_view_settings& view)
 
     for (const c_map_line& line : map.map_lines)
         view.lines.push_back({line.start, line.end, line.color, line.width});
-    for (const c_map_data::map_vehicle& vehicle : map.map_vehicles)
+    // Of vehicles, players or objects at the same place, the pointer finds the first. So that one is drawn on top.
+    for (const c_map_data::map_vehicle& vehicle : std::views::reverse(map.map_vehicles))
     {
         const bool is_mission_vehicle = vehicle.map_kind == 2;
         if (rules.map_show_vehicles)
@@ -55,19 +58,19 @@ void collect_map_markers(const c_scene& scene, c_map_view_settings& view)
                                     is_mission_vehicle ? ui_color::error : ui_color::light, heading, 0.8f,
                                     get_map_heading(vehicle.transform)});
     }
-    for (const auto& object : scene.dynamics->objects)
+    for (const auto& object : std::views::reverse(scene.dynamics->objects))
     {
         if (rules.map_show_players && object.get() != scene.local_player && is_player_on_map(*object))
             view.markers.push_back({object->get_position(), "network", ui_color::light, heading, 0.7f,
                                     get_map_heading(object->transform)});
     }
-    for (const c_map_object& object : map.map_objects)
+    for (const c_map_object& object : std::views::reverse(map.map_objects))
     {
         const mm_vec3d position = get_map_object_position(scene, object);
         view.zones.push_back({position, object.color, object.radius});
         view.markers.push_back({position, get_map_object_sprite(object.marker_type), object.color, pulsing, 0.9f});
     }
-    for (const c_map_addon_zone& zone : map.map_addon_zones)
+    for (const c_map_addon_zone& zone : std::views::reverse(map.map_addon_zones))
         view.markers.push_back({zone.position, zone.map_type == 0 ? "cargo_dropoff" : "cargo_pickup", ui_color::black});
     for (uint32_t i = 0; i < scene.env_data->oil_deposits.size(); ++i)
     {
