@@ -210,9 +210,16 @@ void c_stream_search::count_live_object(const c_pseudo_object& object)
     ++objects_by_cell[get_cell_key(object.get_position())];
 }
 
+// Returns whether the character carries something or an animal holds it. While one of the two isn't loaded, the other
+// may go anywhere, and would be snatched back afterwards.
+static bool has_carrying_link(const c_pseudo_object& character)
+{
+    return character.attach_state.carrying_object.is_attached || character.attach_state.animal.is_attached;
+}
+
 bool c_stream_search::take_object_allowance(const c_pseudo_object& object)
 {
-    if (has_player_left(object) && live_departed_count >= max_live_departed)
+    if (has_player_left(object) && live_departed_count >= max_live_departed && !has_carrying_link(object))
         return false;
     if (is_player_character(object))
         return count_live_object(object), true;
@@ -347,7 +354,7 @@ void c_stream_search::unload_departed()
             if (live_departed_count <= max_live_departed)
                 return;
             const c_scene_object_character* const character = object->get_character();
-            if (!character || !has_player_left(*object) || character->is_held() ||
+            if (!character || !has_player_left(*object) || character->is_held() || has_carrying_link(*object) ||
                 (character->get_support().vehicle_id != 0) != is_on_vehicle)
                 continue;
             unload(*object, add_batch(unloads));

@@ -161,6 +161,8 @@ TEST_F(world_sync, few_characters_of_departed_players_are_live_and_returning_pla
             &scene.dynamics->spawn_character(at(is_in_heap ? -500 : 3.0 * i), e_char_type::npc, 0, 0, {}));
         characters.back()->char_steam_id = 1000 + i;
     }
+    c_pseudo_object& carrier = *characters[count - 2]; // whom it carries could walk away if it weren't loaded
+    carrier.attach_state.carrying_object = {characters[0]->id, true};
     for (uint32_t i = 0; i < 2 * c_stream_search::max_live_objects_per_cubic_meter; ++i)
         spawn(-500);
     const auto count_live = [&] {
@@ -168,7 +170,8 @@ TEST_F(world_sync, few_characters_of_departed_players_are_live_and_returning_pla
                                      [&](const c_pseudo_object* character) { return is_live(character->id); });
     };
     run_search();
-    EXPECT_EQ(count_live(), most);
+    EXPECT_EQ(count_live(), most + 1);
+    EXPECT_TRUE(is_live(carrier.id));
 
     for (c_pseudo_object* const character : characters)
         character->char_type = e_char_type::player; // they return, one of them into a heap of objects
@@ -178,6 +181,7 @@ TEST_F(world_sync, few_characters_of_departed_players_are_live_and_returning_pla
         character->char_type = e_char_type::npc;
     run_search();
     EXPECT_EQ(count_live(), most);
+    EXPECT_TRUE(is_live(carrier.id));
     EXPECT_EQ(std::ranges::count(heard, "remove_object"), count - most);
     EXPECT_EQ(scene.dynamics->find_object(characters[0]->id), characters[0]);
 }
