@@ -165,7 +165,11 @@ void apply_event(const c_session& session, c_server_to_client_event_pickup_movab
     if (!character)
         return;
     if (!event.pick_up)
-        return drop_carried_object(*scene.physics, *character, true);
+    {
+        drop_carried_object(*scene.physics, *character, true);
+        character->record->attach_state.carrying_object = {}; // also what hasn't been taken up here yet
+        return;
+    }
     c_scene_object* const object = scene.dynamics->find_live_object(event.object_id);
     c_scene_object_movable* const movable = object ? object->as_movable() : nullptr;
     if (!movable)

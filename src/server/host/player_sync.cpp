@@ -179,19 +179,6 @@ void send_research(const c_scene& scene, c_event_list& events)
                                                                          stock.uranium, stock.diesel, stock.jet_fuel);
 }
 
-// Another player may be carrying the character of a player who returns.
-void free_from_carrier(const c_session& session, const c_pseudo_object& returning)
-{
-    const c_scene_object_character* const character = returning.get_character();
-    c_scene_object_character* const carrier =
-        character && character->carrier ? character->carrier->as_character() : nullptr;
-    if (!carrier || returning.pseudo_health <= 0) // an incapacitated player may be carried
-        return;
-    drop_carried_object(*session.scene.physics, *carrier, /*place*/ true);
-    session.network.send_to_remote_peers<c_server_to_client_event_pickup_movable_object>(
-        carrier->record->id, returning.id, /*pick_up*/ false, mm_vec3());
-}
-
 void announce(const mm_network_api& network, const mm_network_peer& joining)
 {
     const mm_buffer character = joining.character ? pseudo_object_to_buffer(*joining.character) : mm_buffer();
@@ -228,6 +215,20 @@ void c_session_host::apply_pending_events()
     }
 }
 
+// Another player may have lifted the character before its player returned, also before the server was restarted. Then
+// the carrier takes it up again once both are loaded, which may be after the player has joined.
+void c_session_host::free_from_carrier(const mm_network_peer& peer)
+{
+    const c_scene_object_character* const character = peer.character ? peer.character->get_character() : nullptr;
+    c_scene_object_character* const carrier =
+        character && character->carrier ? character->carrier->as_character() : nullptr;
+    if (!carrier || peer.character->pseudo_health <= 0) // an incapacitated player may be carried
+        return;
+    drop_carried_object(*session.scene.physics, *carrier, /*place*/ true);
+    session.network.send_to_remote_peers<c_server_to_client_event_pickup_movable_object>(
+        carrier->record->id, peer.character->id, /*pick_up*/ false, mm_vec3());
+}
+
 // A player reports no position before they spawn. Until then, their character keeps its place on the vehicle below it,
 // which may be under way.
 void c_session_host::keep_on_vehicle(mm_network_peer& peer)
@@ -258,7 +259,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     if (joining.peer_id != 0)
     {
         session.scene.assign_player_character(joining, joining.steam_id, session.scene.tiles->spawn_position);
-        free_from_carrier(session, *joining.character);
+        free_from_carrier(joining);
         is_brought_ashore = bring_ashore(session, *joining.character);
         joining.world_position = joining.sync_position = joining.character->get_position();
     }

@@ -145,6 +145,8 @@ void c_session_host::server_network_update()
     {
         peer->open_update(network.network_tick, elapsed);
         keep_on_vehicle(*peer);
+        if (peer->has_transform) // they have spawned, so their client finds the ground in front of the carrier
+            free_from_carrier(*peer);
         move_listener(*peer, get_sync_position(*peer, *session.scene.local_vehicles));
     }
     for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)

@@ -39,10 +39,11 @@ private:
     void advance_world();
     void send_player_states(mm_network_api& network);
     void remove_leaving_players(mm_network_api& network);
-    void process_peer_messages();                 // admission.cpp
-    void apply_pending_events();                  // player_sync.cpp
-    void sync_new_peer(mm_network_peer& joining); // player_sync.cpp
-    void keep_on_vehicle(mm_network_peer& peer);  // player_sync.cpp
+    void process_peer_messages();                        // admission.cpp
+    void apply_pending_events();                         // player_sync.cpp
+    void sync_new_peer(mm_network_peer& joining);        // player_sync.cpp
+    void keep_on_vehicle(mm_network_peer& peer);         // player_sync.cpp
+    void free_from_carrier(const mm_network_peer& peer); // player_sync.cpp
 
     c_application_state_game& application;
     const c_session& session;

@@ -616,6 +616,65 @@ TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
         EXPECT_FALSE(copy_on(*machine, id).is_held());
 }
 
+TEST_F(survivors, a_player_who_was_carried_when_the_server_stopped_is_free_when_they_return)
+{
+    constexpr uint64_t ada_account = 11, bob_account = 12;
+    const uint32_t carrier = id_of(ada), id = id_of(bob);
+    const mm_vec3d place = origin + mm_vec3d{20, 0.2, 0};
+    const double wall = place.z + 0.75;
+    const uint32_t vehicle = session.place_vehicle(
+        make_rigid_transform(place, {}),
+        vehicle_design().fill({-8, 0, -8}, {8, 0, 8}).fill({-8, 1, 3}, {8, 10, 3}).make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(vehicle));
+    session.stop_client(bob);
+    ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
+    teleport(ada, place + mm_vec3d{0, 1.3, 0});
+    face(ada, place + mm_vec3d{0, 1.3, 100});
+    ada.ask<c_client_to_server_request_attach_character_to_character>(carrier, id);
+    hold(ada, {character_button_up});
+    session.run(120);
+    ASSERT_TRUE(copy_on(session.server, id).is_held());
+    ASSERT_GT(copy_on(session.server, id).get_position().z, wall) << "in somebody's hands, people pass through walls";
+    session.server.save();
+
+    for (const std::vector<uint64_t>& accounts : {std::vector{bob_account}, {ada_account, bob_account}})
+    {
+        session.restart_server();
+        for (const uint64_t account : accounts)
+        {
+            simulated_machine& client = session.start_client(account);
+            ASSERT_TRUE(session.run_until(
+                [&]
+                {
+                    scene_of(client).is_local_appearance_ready = true;
+                    return is_playing(client);
+                },
+                3000));
+        }
+        session.run(60);
+        std::vector<simulated_machine*> all = {&session.server};
+        for (const auto& client : session.clients)
+            all.push_back(client.get());
+        for (simulated_machine* const machine : all)
+        {
+            EXPECT_FALSE(copy_on(*machine, id).is_held()) << machine->carrier.account;
+            EXPECT_LT(copy_on(*machine, id).get_position().z, wall) << machine->carrier.account;
+        }
+    }
+}
+
+// A client that is still loading knows what others carry from their records alone.
+TEST_F(survivors, what_a_player_puts_down_is_not_taken_up_later_by_a_client_that_is_still_loading)
+{
+    c_attachment_scene_object& link = copy_on(ada, id_of(bob)).record->attach_state.carrying_object;
+    link = {/*scene_object_id*/ 1'000'000, true};
+    session.run(20);
+    EXPECT_TRUE(link.is_attached);
+    bob.ask<c_client_to_server_request_pickup_movable_object>(id_of(bob), 0u, false, mm_vec3());
+    session.run(20);
+    EXPECT_FALSE(link.is_attached);
+}
+
 TEST_F(survivors, conditions_end_when_the_players_switch_damage_off)
 {
     for (const bool is_damage_on : {true, false})
