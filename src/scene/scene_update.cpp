@@ -13,6 +13,7 @@
 #include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/assert.h"
+#include "foundation/clock.h"
 #include "foundation/math/values.h"
 #include "foundation/threads/world_access.h"
 #include "network/events/component_events.h"
@@ -308,7 +309,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);
     if (g_is_server)
-        overload_guard->update(*this, network);
+        overload_guard->update(*this, network, get_time_milliseconds());
 }
 
 void c_scene::pre_physics_sync(uint32_t network_tick)

@@ -101,7 +101,78 @@ void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& l
         scene.physics->set_mass(0, body->physics_object);
     announce(network, *record);
 }
+
+std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network)
+{
+    std::string text = "vehicle " + std::to_string(record.id);
+    if (const mm_string name = record.get_display_name(); !name.empty())
+        text += std::string(" (") + name.c_str() + ")";
+    if (record.spawner_account == 0)
+        return text;
+    const std::optional<c_player_account> owner = network.find_account(record.spawner_account);
+    return text + " of " +
+           (owner && !owner->name.empty() ? owner->name.c_str() : "account " + std::to_string(record.spawner_account));
+}
+
+// Names the most expensive vehicles, unless all vehicles together need only a small part of the time.
+std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, uint32_t tick_rate,
+                                   std::vector<c_vehicle_load> loads)
+{
+    constexpr double relevant_share = 0.5; // of a tick's duration
+    constexpr size_t max_named = 3;
+    constexpr double min_share = 0.1; // of the most expensive vehicle's cost, to be named
+
+    double total = 0;
+    for (const c_vehicle_load& load : loads)
+        total += load.cost;
+    char text[128];
+    if (total * tick_rate < relevant_share * 1000)
+    {
+        std::snprintf(text, sizeof(text), "No vehicle is to blame, because all need only %.0f ms", total);
+        return std::string(text) + " of CPU time per tick: the machine is too slow, or busy with other programs.";
+    }
+    std::ranges::sort(loads, std::greater(), &c_vehicle_load::cost);
+    std::snprintf(text, sizeof(text), "Loaded vehicles (%zu) need %.0f ms of CPU time per tick, most of all ",
+                  loads.size(), total);
+    std::string cause = text;
+    for (size_t i = 0; i < std::min(loads.size(), max_named) && loads[i].cost >= loads[0].cost * min_share; ++i)
+    {
+        const c_vehicle_record& record = *scene.vehicles->find_record(loads[i].vehicle_id);
+        std::snprintf(text, sizeof(text), ": %.1f ms", loads[i].cost);
+        cause += (i > 0 ? ", " : "") + describe_vehicle(record, network) + text;
+    }
+    return cause + ".";
+}
+
+void report_slowness(const c_scene& scene, mm_network_api& network, uint32_t tick_rate,
+                     std::span<const c_vehicle_load> loads)
+{
+    const std::string text = "It runs at " + std::to_string(tick_rate) + " ticks per second instead of " +
+                             std::to_string(c_tick_rate_watch::normal_rate) + ". " +
+                             find_cause_of_slowness(scene, network, tick_rate, {loads.begin(), loads.end()});
+    log_line("[WARNING] The server is slow. %s", text.c_str());
+    for (mm_network_peer* const peer : network.joined_peers)
+        if (peer->is_admin || peer->is_loopback)
+            peer->send<c_server_to_client_event_add_hud_notification>(
+                "The server is slow", escape_style_tags(text.c_str()), notification_warning);
+}
 } // namespace
+
+void c_tick_rate_watch::count_tick(uint32_t now)
+{
+    constexpr uint32_t window = 2000;        // milliseconds
+    constexpr uint32_t min_normal_rate = 50; // a busy machine reaches 55 to 62
+
+    ++ticks;
+    const uint32_t passed = now - window_start;
+    if (passed < window)
+        return;
+    tick_rate = static_cast<uint32_t>(uint64_t{ticks} * 1000 / passed);
+    slow_windows = tick_rate < min_normal_rate ? slow_windows + 1 : 0;
+    silent_windows -= silent_windows > 0;
+    window_start = now;
+    ticks = 0;
+}
 
 std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads)
 {
@@ -154,11 +225,13 @@ std::vector<c_vehicle_load> c_vehicle_overload_guard::measure_loads(const c_scen
     return loads;
 }
 
-void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network)
+void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, uint32_t now)
 {
     constexpr uint32_t period = 125;  // ticks, which is 2 s if the server keeps its rate
     constexpr double patience = 3000; // milliseconds of CPU time
+    constexpr uint32_t min_measured_ticks = 25;
 
+    rate_watch.count_tick(now);
     ++ticks;
     physics_time += scene.physics->take_step_time();
     double time = static_cast<double>(physics_time);
@@ -167,9 +240,18 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network)
     time /= nanoseconds_per_millisecond;
 
     const bool is_overloaded = time >= patience && time / ticks > max_total_cost;
-    if (is_overloaded)
-        for (const c_vehicle_load& load : find_excessive_vehicles(measure_loads(scene, physics_time, ticks)))
-            switch_off(scene, network, load);
+    const std::vector<c_vehicle_load> excessive =
+        is_overloaded ? find_excessive_vehicles(measure_loads(scene, physics_time, ticks))
+                      : std::vector<c_vehicle_load>();
+    for (const c_vehicle_load& load : excessive)
+        switch_off(scene, network, load);
+    if (!excessive.empty())
+        rate_watch.forget_slow_windows(); // the cause is gone, and has been reported
+    else if (rate_watch.is_report_due() && ticks >= min_measured_ticks)
+    {
+        report_slowness(scene, network, rate_watch.tick_rate, measure_loads(scene, physics_time, ticks));
+        rate_watch.start_silence();
+    }
     if (!is_overloaded && ticks < period)
         return;
     ticks = 0;

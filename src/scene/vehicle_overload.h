@@ -4,6 +4,9 @@
 // for a few seconds, the most expensive ones of the account that causes most of it are switched off, until the rest is
 // bearable: their components no longer run, and their bodies rest. This lasts until the owner returns the vehicle to a
 // workbench. Time in which other programs have the CPU doesn't count, so a busy machine switches nothing off.
+//
+// If the server runs clearly below its normal rate for a while, the guard also reports the most expensive vehicles to
+// the log and the administrators.
 #pragma once
 
 #include <cstdint>
@@ -23,15 +26,39 @@ struct c_vehicle_load
 // Returns the vehicles to switch off, the most expensive first.
 std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads);
 
+// Measures the tick rate in windows of two seconds, and finds out when a report of a slow server is due. That takes
+// several slow windows in a row, so a join, a save, a spawn or a pause causes none.
+class c_tick_rate_watch
+{
+public:
+    static constexpr uint32_t normal_rate = 62; // ticks per second
+
+    void count_tick(uint32_t now); // the time in milliseconds
+    bool is_report_due() const { return slow_windows >= patience && silent_windows == 0; }
+    void start_silence() { silent_windows = silence; }
+    void forget_slow_windows() { slow_windows = 0; }
+
+    uint32_t tick_rate = normal_rate; // in the last window
+
+private:
+    static constexpr uint32_t patience = 5, silence = 150; // windows, which is 10 s and 5 minutes
+
+    uint32_t window_start = 0; // milliseconds
+    uint32_t ticks = 0;        // in this window
+    uint32_t slow_windows = 0; // in a row
+    uint32_t silent_windows = 0;
+};
+
 class c_vehicle_overload_guard
 {
 public:
-    // Called once per tick on the server, while no physics step is in flight.
-    void update(c_scene& scene, mm_network_api& network);
+    // Called once per tick on the server, while no physics step is in flight. `now` is the time in milliseconds.
+    void update(c_scene& scene, mm_network_api& network, uint32_t now);
 
 private:
     static std::vector<c_vehicle_load> measure_loads(const c_scene& scene, uint64_t physics_time, uint32_t ticks);
 
+    c_tick_rate_watch rate_watch;
     uint32_t ticks = 0;        // since the measurement began
     uint64_t physics_time = 0; // nanoseconds of CPU time in these ticks
 };

@@ -1,7 +1,9 @@
 // Vehicles that would stop the server are switched off.
 #include "scene/vehicle_overload.h"
 #include "server/vehicles/vehicle_session.h"
+#include "support/captured_log.h"
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -45,17 +47,20 @@ class overloaded_session : public vehicle_session
 {
 protected:
     // Each tick costs the vehicle this many milliseconds of CPU time.
-    void run(uint32_t ticks, double cost, uint32_t vehicle_id = 1)
+    void run(uint32_t ticks, double cost, uint32_t vehicle_id = 1, uint32_t tick_duration = 16)
     {
         for (; ticks > 0; --ticks)
         {
+            now += tick_duration;
             if (c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id))
                 vehicle->tick_time += static_cast<uint64_t>(cost * 1e6);
-            scene.overload_guard->update(scene, network);
+            scene.overload_guard->update(scene, network, now);
         }
     }
 
     bool is_off(uint32_t id) { return scene.vehicles->find_record(id)->is_switched_off; }
+
+    uint32_t now = 0; // milliseconds
 };
 
 TEST_F(overloaded_session, tolerates_a_slow_machine_and_single_long_ticks)
@@ -107,4 +112,62 @@ TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_
     mm_string records;
     saved.get_output_text(records, true);
     EXPECT_THAT(records.c_str(), HasSubstr("is_switched_off=\"true\""));
+}
+
+TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
+{
+    mm_network_peer& admin = join(2, {10, 5, 0});
+    admin.is_admin = true;
+    send_spawn(ada, vehicle_text({row_of_blocks(3)}), {10, 5, 0}, "Raft");
+    finish_jobs();
+    spawn(vehicle_text({row_of_blocks(2)}), {30, 5, 0});
+    scene.vehicles->find_record(2)->spawner_account = 4711; // who hasn't been here since the server started
+    update_world(2);
+
+    struct phase
+    {
+        uint32_t seconds, tick_duration; // the latter in milliseconds
+    };
+    const std::string machine = "the machine is too slow";
+    const struct
+    {
+        const char* name;
+        std::vector<phase> phases;
+        double cost; // of the vehicle, in milliseconds per tick
+        uint32_t vehicle_id;
+        size_t reports;
+        std::string rate, cause;
+    } trials[] = {
+        {"a busy machine", {{600, 18}}, 14, 1, 0, "", ""},
+        {"short bursts", {{7, 40}, {7, 16}, {7, 40}, {7, 16}, {7, 40}}, 30, 1, 0, "", ""},
+        {"pauses", {{60, 60'000}, {5, 16}, {20, 20'000}, {5, 16}}, 0, 1, 0, "", ""},
+        {"a vehicle", {{30, 33}}, 30, 1, 1, "at 30 ticks", "most of all vehicle 1 (Raft) of Player 1: 30.0 ms.\n"},
+        {"its owner is away", {{30, 33}}, 30, 2, 1, "at 30 ticks", "most of all vehicle 2 of account 4711: 30.0 ms.\n"},
+        {"a slow machine", {{30, 33}}, 5, 1, 1, "at 30 ticks", machine},
+        {"a machine that almost stands still", {{30, 500}}, 30, 1, 1, "at 2 ticks", machine},
+        {"twelve minutes", {{720, 33}}, 30, 1, 3, "at 30 ticks", "vehicle 1 (Raft)"},
+    };
+    const auto take_notifications = [&](mm_network_peer& peer)
+    { return take<c_server_to_client_event_add_hud_notification>(peer); };
+    for (const auto& trial : trials)
+    {
+        SCOPED_TRACE(trial.name);
+        run(200, 0);
+        *scene.overload_guard = {};
+        run(200, 0);
+        take_notifications(ada);
+        const captured_log log;
+        for (const phase& phase : trial.phases)
+            run(phase.seconds * 1000 / phase.tick_duration, trial.cost, trial.vehicle_id, phase.tick_duration);
+
+        const std::string text = log.text();
+        EXPECT_EQ(std::ranges::count(text, '\n'), static_cast<ptrdiff_t>(trial.reports)) << text;
+        EXPECT_THAT(text, AllOf(HasSubstr(trial.rate), HasSubstr(trial.cause)));
+        const auto notifications = take_notifications(admin);
+        ASSERT_EQ(notifications.size(), trial.reports);
+        for (const auto& notification : notifications)
+            EXPECT_THAT(text, HasSubstr(notification.message.c_str()));
+        EXPECT_THAT(take_notifications(ada), IsEmpty()); // she isn't an administrator
+    }
+    EXPECT_FALSE(is_off(1));
 }
