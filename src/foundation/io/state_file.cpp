@@ -156,13 +156,21 @@ void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes,
     constexpr size_t max_size = 1 << 20;
     const uint32_t shared = std::min(old_bytes.size, new_bytes.size);
     const auto is_changed = [&](uint32_t i) { return i < shared && old_bytes.data[i] != new_bytes.data[i]; };
+    // Most of a state is unchanged, and memcmp is several times faster than comparing its bytes one by one.
+    const auto skip_unchanged_blocks = [&](uint32_t i)
+    {
+        constexpr uint32_t block_size = 64;
+        while (i + block_size <= shared && std::memcmp(old_bytes.data + i, new_bytes.data + i, block_size) == 0)
+            i += block_size;
+        return i;
+    };
     std::vector<uint8_t> delta;
     for (uint32_t start = 0, end; start < old_bytes.size; start = end)
     {
         const uint8_t kind = is_changed(start);
-        for (end = start + 1; end < old_bytes.size && is_changed(end) == kind; ++end)
-        {
-        }
+        end = kind ? start : skip_unchanged_blocks(start);
+        while (end < old_bytes.size && is_changed(end) == kind)
+            ++end;
         const uint32_t length = end - start;
         const uint8_t* const new_run = new_bytes.data + start;
         if (delta.size() + sizeof(kind) + sizeof(length) + (kind ? length : 0) > max_size)

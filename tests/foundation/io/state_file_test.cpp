@@ -142,6 +142,20 @@ TEST(buffer_delta, holds_alternating_runs)
     }
 }
 
+TEST(buffer_delta, finds_a_change_at_every_offset)
+{
+    constexpr uint32_t size = 200;
+    const mm_buffer old_bytes = to_buffer(std::string(size, 'a'));
+    for (uint32_t i = 1; i < size - 1; ++i)
+    {
+        mm_buffer new_bytes = old_bytes, delta;
+        new_bytes.data[i] = 'b';
+        encode_buffer_delta(old_bytes, new_bytes, delta);
+        const auto before = static_cast<uint8_t>(i), after = static_cast<uint8_t>(size - i - 1);
+        EXPECT_EQ(delta, to_buffer(bytes({0, before, 0, 0, 0, 1, 1, 0, 0, 0, 'b', 0, after, 0, 0, 0}))) << i;
+    }
+}
+
 // Changes that don't fit in one delta follow in the next, provided that the sender tracks the receiver's baseline.
 TEST(buffer_delta, both_ends_agree_even_when_a_delta_is_full)
 {
