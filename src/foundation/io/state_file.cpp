@@ -151,7 +151,7 @@ bool mm_file_system::read_user_text_file_bin(const mm_string& path, mm_string& o
 
 // ---- Deltas ----
 
-void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes, mm_buffer& out)
+bool encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes, mm_buffer& out)
 {
     constexpr size_t max_size = 1 << 20;
     const uint32_t shared = std::min(old_bytes.size, new_bytes.size);
@@ -165,7 +165,8 @@ void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes,
         return i;
     };
     std::vector<uint8_t> delta;
-    for (uint32_t start = 0, end; start < old_bytes.size; start = end)
+    uint32_t start = 0;
+    for (uint32_t end; start < old_bytes.size; start = end)
     {
         const uint8_t kind = is_changed(start);
         end = kind ? start : skip_unchanged_blocks(start);
@@ -182,6 +183,7 @@ void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes,
             delta.insert(delta.end(), new_run, new_run + length);
     }
     out.assign(delta.data(), static_cast<uint32_t>(delta.size()));
+    return start == old_bytes.size;
 }
 
 void apply_buffer_delta(const mm_buffer& base, const uint8_t* delta, uint32_t delta_length, mm_buffer& out)

@@ -27,9 +27,9 @@ void compress_buffer(const mm_buffer& source, mm_buffer& out);
 [[nodiscard]] bool decompress_buffer(const mm_buffer& source, mm_buffer& out, uint32_t max_size = max_unpacked_size);
 
 // Encodes the runs that turn old_bytes into new_bytes, which have the same length: {u8 0, u32 length} for unchanged
-// bytes, {u8 1, u32 length, bytes} for changed ones. The delta is cut at 1 MiB, so the sender must compute its next
-// baseline with apply_buffer_delta, as the receiver does.
-void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes, mm_buffer& out);
+// bytes, {u8 1, u32 length, bytes} for changed ones. The delta is cut at 1 MiB. Returns whether it is complete; if not,
+// the sender must compute its next baseline with apply_buffer_delta, as the receiver does.
+bool encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes, mm_buffer& out);
 // Applies a delta; `out` may be `base`. Stops at a run that would pass the end of the base.
 void apply_buffer_delta(const mm_buffer& base, const uint8_t* delta, uint32_t delta_length, mm_buffer& out);
 

@@ -63,10 +63,14 @@ public:
         if (!(known.baseline == encoded_for))
         {
             encoded_for = known.baseline;
-            encode_buffer_delta(encoded_for.get(), state.get(), delta);
-            mm_buffer result;
-            apply_buffer_delta(encoded_for.get(), delta.data, delta.size, result);
-            advanced = std::move(result);
+            if (encode_buffer_delta(encoded_for.get(), state.get(), delta))
+                advanced = state; // the same buffer for all peers, whatever they had before
+            else
+            {
+                mm_buffer result;
+                apply_buffer_delta(encoded_for.get(), delta.data, delta.size, result);
+                advanced = std::move(result);
+            }
         }
         known.baseline = advanced;
         return delta;

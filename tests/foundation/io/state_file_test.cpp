@@ -150,7 +150,7 @@ TEST(buffer_delta, finds_a_change_at_every_offset)
     {
         mm_buffer new_bytes = old_bytes, delta;
         new_bytes.data[i] = 'b';
-        encode_buffer_delta(old_bytes, new_bytes, delta);
+        EXPECT_TRUE(encode_buffer_delta(old_bytes, new_bytes, delta));
         const auto before = static_cast<uint8_t>(i), after = static_cast<uint8_t>(size - i - 1);
         EXPECT_EQ(delta, to_buffer(bytes({0, before, 0, 0, 0, 1, 1, 0, 0, 0, 'b', 0, after, 0, 0, 0}))) << i;
     }
@@ -166,9 +166,10 @@ TEST(buffer_delta, both_ends_agree_even_when_a_delta_is_full)
     int rounds = 0;
     for (; !(baseline == target) && rounds < 100; ++rounds)
     {
-        encode_buffer_delta(baseline, target, delta);
+        const bool is_complete = encode_buffer_delta(baseline, target, delta);
         EXPECT_LE(delta.size, 1u << 20);
         apply_buffer_delta(baseline, delta.data, delta.size, baseline);
+        EXPECT_EQ(is_complete, baseline == target);
     }
     EXPECT_GT(rounds, 2);
     EXPECT_EQ(baseline, target);

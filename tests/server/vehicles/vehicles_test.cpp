@@ -388,6 +388,41 @@ TEST_F(vehicles, players_who_load_one_later_get_its_current_state)
     }
 }
 
+// Players whose downloads end at different times have different states. Their first deltas end that, so that later ones
+// are encoded once for all.
+TEST_F(vehicles, players_with_different_states_share_the_next_one)
+{
+    std::vector<mm_network_peer*> players = {&ada};
+    for (uint16_t id = 2; id <= 5; ++id)
+        players.push_back(&join(id, {}));
+    spawn(two_bodies);
+    update_world(2);
+    const auto get_baseline = [](mm_network_peer* peer) { return peer->find_loaded_vehicle(1)->baseline; };
+    std::vector<mm_buffer> received;
+    for (mm_network_peer* const player : players)
+    {
+        ++body(0).components[0]->damage;
+        ask<c_client_to_server_request_get_vehicle_data>(*player, 1u);
+        answer_requests();
+        ask<c_client_to_server_request_get_vehicle_state>(*player, 1u);
+        answer_requests();
+        received.push_back(get_baseline(player).get());
+    }
+    EXPECT_FALSE(received.front() == received.back());
+
+    ++body(0).components[0]->damage;
+    send_vehicle_state_delta(scene, *scene.local_vehicles->find_entry(1), network);
+    for (size_t i = 0; i < players.size(); ++i)
+    {
+        const mm_shared_buffer baseline = get_baseline(players[i]);
+        EXPECT_EQ(&baseline.get(), &get_baseline(&ada).get()) << "one buffer for all";
+        const auto sent = take<delta_event>(*players[i]);
+        ASSERT_EQ(sent.size(), 1u);
+        apply_buffer_delta(received[i], sent[0].state.data, sent[0].state.size, received[i]);
+        EXPECT_EQ(received[i], baseline.get());
+    }
+}
+
 TEST_F(vehicles, spawns_are_limited_per_account)
 {
     rules.infinite_money = true;
