@@ -44,13 +44,17 @@ void c_microprocessor_editor::clear_pointer_state()
 
 void c_microprocessor_editor::update_hover()
 {
+    update_hover(/*can_hover_nodes*/ !inspected && graph.selection.empty());
+}
+
+void c_microprocessor_editor::update_hover(bool can_hover_nodes)
+{
     const mm_vec2 half = get_view_half_size();
     pointer = view_position + mm_vec2{screen_pointer.x * half.x, -screen_pointer.y * half.y};
     hovered = 0;
     hovered_node.reset();
     if (is_pointer_blocked() || dragged || is_box_selecting)
         return refused_link.reset();
-    const bool can_hover_nodes = !inspected && graph.selection.empty();
     std::optional<c_graph_node> unfit; // the node in reach that can't take the dragged link
     float nearest = INFINITY, nearest_unfit = INFINITY;
     for (const c_microprocessor_component_base* const component : graph.get_boxes())
@@ -155,6 +159,14 @@ void c_microprocessor_editor::press_on_graph()
         else
             pick_item(nullptr);
         return;
+    }
+    // Nodes don't react to the pointer while a component is inspected or selected, but a press on one starts a link.
+    if (!graph.is_selected(hovered))
+        update_hover(/*can_hover_nodes*/ true);
+    if (hovered_node)
+    {
+        close_inspector();
+        graph.selection.clear();
     }
     is_graph_pressed = true;
     press_point = pointer;

@@ -101,6 +101,7 @@ private:
     bool is_in_selection(const c_microprocessor_component_base& component) const;
     void clear_pointer_state();
     void update_hover();
+    void update_hover(bool can_hover_nodes);
     void update_drag();
     void press_on_graph();
     void release_on_graph();

@@ -222,6 +222,37 @@ TEST_F(microprocessor_editor, moves_deletions_and_unlinking_can_be_undone)
     EXPECT_EQ(get_links(design), (link_list{{2, 1}, {1, 0}}));
 }
 
+TEST_F(microprocessor_editor, first_drag_from_a_node_draws_a_link_while_a_component_is_inspected_or_selected)
+{
+    click_text("LOGIC");
+    place("Constant Number", {-1, 0});
+    place("Abs", {1, 0});
+    place("NOT", {-1, -1});
+    const uint32_t number = design.group.components[0]->id;
+    const auto get_source = [&] { return design.group.components[1]->inputs[0]->link_component_id; };
+    const mm_vec2 output = {-0.02f, 0.125f}, input = {1.02f, 0.125f}; // within their boxes
+
+    click_graph({-0.9f, 0.1f});
+    click_on(*find_visible<c_ui_element_editbox>(*editor.panel->properties).at(0));
+    root.handle_char('7');
+    drag_graph(output, input);
+    EXPECT_EQ(get_source(), number);
+    EXPECT_EQ(editor.inspected, 0u);
+    click_graph({-0.9f, 0.1f});
+    EXPECT_STREQ(find_visible<c_ui_element_editbox>(*editor.panel->properties).at(0)->get_text().c_str(), "7");
+    key(key_escape);
+
+    const auto select_upper_row = [&] { drag_graph({-1.2f, -0.1f}, {2.2f, 0.7f}); };
+    select_upper_row();
+    drag_graph(output, output + mm_vec2{0, 1}); // grabs the selection
+    EXPECT_EQ(design.group.components[0]->position.y, 1);
+    EXPECT_EQ(design.group.components[1]->position.y, 1);
+    key(z_key, true);
+    drag_graph({-1.2f, -1.1f}, {0.2f, -0.3f}); // selects NOT
+    drag_graph(output, input);
+    EXPECT_EQ(get_source(), 0u) << "linking them again removes the link";
+}
+
 TEST_F(microprocessor_editor, dragged_link_that_vanishes_or_replaces_another_has_a_visible_reason)
 {
     fill_localization_table(files);
