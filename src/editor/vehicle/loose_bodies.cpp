@@ -1,6 +1,5 @@
 #include "editor/vehicle/loose_bodies.h"
 
-#include <map>
 #include <set>
 
 namespace
@@ -26,36 +25,52 @@ void for_each_neighbor(const c_scene_vehicle& vehicle, const c_editor_component&
     }
 }
 
-// Returns whether connectors, magnets, dock doors or ropes hold these groups of bodies, which are then separate on
+using group_pair = std::pair<uint32_t, uint32_t>; // the lower index comes first
+
+// Returns the groups of bodies that connectors, magnets, dock doors or ropes hold together. These are separate on
 // purpose.
-bool are_coupled(const c_scene_vehicle& vehicle, uint32_t group, uint32_t other)
+std::set<group_pair> list_coupled_groups(const c_scene_vehicle& vehicle)
 {
-    bool is_coupled = false;
+    std::set<group_pair> coupled;
+    const auto couple = [&](uint32_t group, uint32_t other)
+    {
+        if (group != other)
+            coupled.insert(std::minmax(group, other));
+    };
     vehicle.for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
         {
-            const uint32_t own = get_body_group(vehicle, component);
-            if (is_coupled || (own != group && own != other))
-                return;
-            const uint32_t opposite = own == group ? other : group;
+            const uint32_t group = get_body_group(vehicle, component);
             if (component.as_connector())
+            {
                 for (uint32_t i = 0; i < vehicle.bodies.size(); ++i)
-                    is_coupled |= vehicle.body_group_index[i] == opposite &&
-                                  c_scene_vehicle::faces_partner(component, *vehicle.bodies[i]);
+                    if (vehicle.body_group_index[i] != group &&
+                        c_scene_vehicle::faces_partner(component, *vehicle.bodies[i]))
+                        couple(group, vehicle.body_group_index[i]);
+            }
             else if (component.as_magall() || component.as_door_dock())
                 for_each_neighbor(vehicle, component,
                                   [&](const c_editor_component& neighbor)
-                                  { is_coupled |= get_body_group(vehicle, neighbor) == opposite; });
+                                  { couple(group, get_body_group(vehicle, neighbor)); });
         });
-    const auto is_rope_between = [&](const c_vehicle_logic_node_link& link)
+    for (const c_vehicle_logic_node_link& link : vehicle.logic_node_links)
     {
+        if (link.type != e_logic_node_type::rope)
+            continue;
         const c_editor_component* const ends[] = {vehicle.find_component_at_voxel(link.voxel_pos_0),
                                                   vehicle.find_component_at_voxel(link.voxel_pos_1)};
-        return link.type == e_logic_node_type::rope && ends[0] && ends[1] &&
-               std::minmax(get_body_group(vehicle, *ends[0]), get_body_group(vehicle, *ends[1])) ==
-                   std::minmax(group, other);
-    };
-    return is_coupled || std::ranges::any_of(vehicle.logic_node_links, is_rope_between);
+        if (ends[0] && ends[1])
+            couple(get_body_group(vehicle, *ends[0]), get_body_group(vehicle, *ends[1]));
+    }
+    return coupled;
+}
+
+std::vector<uint32_t> count_group_parts(const c_scene_vehicle& vehicle)
+{
+    std::vector<uint32_t> counts(vehicle.body_group_count);
+    for (uint32_t i = 0; i < vehicle.bodies.size(); ++i)
+        counts[vehicle.body_group_index[i]] += vehicle.bodies[i]->components.size();
+    return counts;
 }
 } // namespace
 
@@ -72,20 +87,20 @@ std::vector<c_loose_contact> list_loose_contacts(const c_scene_vehicle& vehicle,
     if (vehicle.body_group_count < 2)
         return contacts;
     std::set<std::pair<const c_scene_vehicle_body*, const c_scene_vehicle_body*>> seen;
-    std::map<std::pair<uint32_t, uint32_t>, bool> coupled;
+    std::optional<std::set<group_pair>> coupled;
     for (c_editor_component* const part : parts)
-        for_each_neighbor(
-            vehicle, *part,
-            [&](c_editor_component& neighbor)
-            {
-                const std::pair groups = {get_body_group(vehicle, *part), get_body_group(vehicle, neighbor)};
-                if (groups.first == groups.second || !seen.emplace(part->body, neighbor.body).second)
-                    return;
-                if (!coupled.contains(groups))
-                    coupled[groups] = are_coupled(vehicle, groups.first, groups.second);
-                if (!coupled[groups])
-                    contacts.push_back({part, &neighbor});
-            });
+        for_each_neighbor(vehicle, *part,
+                          [&](c_editor_component& neighbor)
+                          {
+                              const group_pair groups =
+                                  std::minmax({get_body_group(vehicle, *part), get_body_group(vehicle, neighbor)});
+                              if (groups.first == groups.second || !seen.emplace(part->body, neighbor.body).second)
+                                  return;
+                              if (!coupled)
+                                  coupled = list_coupled_groups(vehicle);
+                              if (!coupled->contains(groups))
+                                  contacts.push_back({part, &neighbor});
+                          });
     return contacts;
 }
 
@@ -94,12 +109,39 @@ std::optional<c_loose_contact> find_loose_contact(const c_scene_vehicle& vehicle
 {
     if (vehicle.body_group_count < 2)
         return {};
-    std::vector<uint32_t> sizes(vehicle.body_group_count);
-    for (uint32_t i = 0; i < vehicle.bodies.size(); ++i)
-        sizes[vehicle.body_group_index[i]] += vehicle.bodies[i]->components.size();
+    const std::vector<uint32_t> sizes = count_group_parts(vehicle);
     const auto largest = static_cast<uint32_t>(std::ranges::max_element(sizes) - sizes.begin());
     std::vector<c_editor_component*> parts = editing::list_components(vehicle);
     std::erase_if(parts, [&](const c_editor_component* part) { return get_body_group(vehicle, *part) == largest; });
     const std::vector<c_loose_contact> contacts = list_loose_contacts(vehicle, parts);
     return contacts.empty() ? std::nullopt : std::optional(contacts.front());
+}
+
+c_editor_component* find_loose_linked_part(const c_scene_vehicle& vehicle)
+{
+    if (vehicle.body_group_count < 2)
+        return nullptr;
+    const std::vector<uint32_t> sizes = count_group_parts(vehicle);
+    std::optional<std::set<uint32_t>> coupled;
+    for (const c_vehicle_logic_node_link& link : vehicle.logic_node_links)
+    {
+        c_editor_component* const first = vehicle.find_component_at_voxel(link.voxel_pos_0);
+        c_editor_component* const second = vehicle.find_component_at_voxel(link.voxel_pos_1);
+        if (link.type == e_logic_node_type::rope || !first || !second)
+            continue;
+        const uint32_t group = get_body_group(vehicle, *first), other = get_body_group(vehicle, *second);
+        if (group == other)
+            continue;
+        if (!coupled)
+        {
+            coupled.emplace();
+            for (const group_pair& pair : list_coupled_groups(vehicle))
+                coupled->insert({pair.first, pair.second});
+        }
+        const std::pair rank = {coupled->contains(group), sizes[group]};
+        const std::pair other_rank = {coupled->contains(other), sizes[other]};
+        if (!rank.first || !other_rank.first)
+            return rank < other_rank ? first : second;
+    }
+    return nullptr;
 }

@@ -1,4 +1,5 @@
-// Finds bodies of the vehicle under edit that will come apart, although the player has built them against each other.
+// Finds bodies of the vehicle under edit that will come apart, although the player has built them against each other or
+// linked their parts.
 #pragma once
 
 #include "editor/vehicle/editor_voxels.h"
@@ -19,3 +20,6 @@ std::vector<c_loose_contact> list_loose_contacts(const c_scene_vehicle& vehicle,
                                                  std::span<c_editor_component* const> parts);
 // Returns a contact that the whole vehicle has, if there is one.
 std::optional<c_loose_contact> find_loose_contact(const c_scene_vehicle& vehicle);
+// Returns a part that is linked to another body, although neither joints nor couplings hold its own body. Such a link
+// does nothing. It remains when the player cuts a piece and pastes it with a gap to the rest.
+c_editor_component* find_loose_linked_part(const c_scene_vehicle& vehicle);

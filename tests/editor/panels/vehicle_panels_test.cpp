@@ -932,6 +932,20 @@ TEST_F(vehicle_panels, vehicle_that_falls_apart_is_noticed_before_spawning)
     EXPECT_EQ(editor.camera.target.focus, editor.document.to_world({{0, 1, 0}, 2}));
     EXPECT_TRUE(editor.document.merge(1, 2));
     EXPECT_FALSE(is_warned());
+
+    const std::string linked = vehicle_design()
+                                   .fill({}, {3, 0, 0})
+                                   .add("gate_not", {0, 1, 0})
+                                   .next_body()
+                                   .add("gate_not", {0, 4, 0})
+                                   .link({0, 1, 0}, {0, 4, 1}, e_logic_node_type::on_off)
+                                   .to_xml();
+    editor.enter({"bench", make_translation({0, 10, 0}), {8, 8, 8}}, mm_buffer(linked.data(), linked.size()));
+    EXPECT_TRUE(is_warned());
+    click_id(panel_action_next_warning);
+    EXPECT_EQ(editor.camera.target.focus, editor.document.to_world({{0, 4, 0}, 2}));
+    editor.document.replace_links({editor.document.vehicle->logic_node_links[0]}, {});
+    EXPECT_FALSE(is_warned());
 }
 
 TEST_F(vehicle_panels, example_vehicles_have_no_warnings_unless_they_would_sink)

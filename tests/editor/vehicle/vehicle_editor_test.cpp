@@ -246,6 +246,7 @@ TEST_F(vehicle_editor, warns_of_no_shipped_vehicle)
             editor.enter({"bench", {}, {60, 60, 60}}, text);
             count += editing::list_components(vehicle()).size() > 1;
             EXPECT_FALSE(find_loose_contact(vehicle()));
+            EXPECT_FALSE(find_loose_linked_part(vehicle()));
             vehicle().for_each_dynamic_component([](const auto& part)
                                                  { EXPECT_EQ(get_warning(part), "") << part.definition->name; });
         }
@@ -1243,6 +1244,37 @@ TEST_F(vehicle_editor, bodies_that_a_block_touches_stay_apart_if_joints_or_coupl
             {editor.document.add(create_vehicle_component(*library.find_definition("01_block"), {{2, 1, 0}}, 1), {})});
         EXPECT_EQ(vehicle().bodies.size(), count);
         EXPECT_EQ(find_loose_contact(vehicle()).has_value(), row.is_loose);
+    }
+}
+
+TEST_F(vehicle_editor, piece_that_hangs_free_is_noticed_if_links_lead_to_it)
+{
+    constexpr const char *upright = "1,0,0,0,1,0,0,0,1", *upside_down = "-1,0,0,0,-1,0,0,0,1";
+    const struct
+    {
+        const char *description, *holder, *held, *rotation;
+        bool is_linked, is_loose;
+    } cases[] = {{"linked piece", "01_block", "01_block", upright, true, true},
+                 {"cargo", "01_block", "01_block", upright, false, false},
+                 {"turntable", "multibody_pivot_a", "multibody_pivot_b", upright, true, false},
+                 {"bomb", "connector_hardpoint_a", "connector_hardpoint_b", upside_down, true, false},
+                 {"moored boat", "rope_hook", "rope_hook", upside_down, true, false}};
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.description);
+        vehicle_design design =
+            vehicle_design().fill({}, {4, 0, 0}).add("gate_not", {0, 1, 0}).add(row.holder, {5, 1, 0});
+        const int32_t gap = std::string_view(row.held) == "01_block";
+        design.next_body().add(row.held, {5, 2 + gap, 0}).turn(row.rotation).fill({2, 3 + gap, 0}, {5, 3 + gap, 0});
+        design.add("gate_not", {2, 4 + gap, 0}).link({5, 1, 0}, {5, 2, 0}, e_logic_node_type::rope);
+        if (row.is_linked)
+            design.link({0, 1, 0}, {2, 4 + gap, 1}, e_logic_node_type::on_off);
+        enter(design);
+        ASSERT_EQ(vehicle().bodies.size(), 2u);
+        EXPECT_FALSE(find_loose_contact(vehicle()));
+        const c_editor_component* const end =
+            vehicle().find_component_at_voxel({2, 4 + gap, 0}); // of the smaller piece
+        EXPECT_EQ(find_loose_linked_part(vehicle()), row.is_loose ? end : nullptr);
     }
 }
 

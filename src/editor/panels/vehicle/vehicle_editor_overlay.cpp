@@ -503,6 +503,14 @@ void c_ui_vehicle_editor_overlay::update_vehicle_warning()
                           "Merge and click one after the other.";
         return;
     }
+    if (const c_editor_component* const part = find_loose_linked_part(*editor.document.vehicle))
+    {
+        loose_part = editing::get_cell(*part);
+        vehicle_verdict = "Falls apart";
+        vehicle_warning = "Falls apart: some parts are linked, but nothing holds them together. Fill the gap between "
+                          "them with blocks, or remove the links.";
+        return;
+    }
     const c_edit_grid& grid = editor.document.edit_grid;
     const std::optional<c_flotation> flotation =
         predict_flotation(*editor.document.vehicle, is_over_water(grid) && !grid.is_static);
