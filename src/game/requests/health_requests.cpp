@@ -25,8 +25,9 @@
 
 static constexpr uint32_t outfit_slot = c_character_inventory::slot_count - 1;
 
-// Says where the equipment of an incapacitated player is, also to whoever carries them.
-static void report_loss(mm_network_api& network, mm_network_peer& player, const mm_vec3d& respawn_point)
+// Says what an incapacitated player has lost and where it is, also to whoever carries them.
+static void report_loss(mm_network_api& network, mm_network_peer& player, const mm_vec3d& respawn_point,
+                        bool has_dropped_items, bool has_lost_outfit)
 {
     const auto notify = [](mm_network_peer& reader, const mm_string& text)
     {
@@ -38,11 +39,18 @@ static void report_loss(mm_network_api& network, mm_network_peer& player, const 
     mm_network_peer* const carrier =
         holder && holder->is_player() ? network.find_peer(holder->record->char_network_peer_id) : nullptr;
     const double distance = vec3d_distance(player.character->get_position(), respawn_point);
-    notify(player, "You weren't revived. Your equipment lies " +
-                       (carrier ? "beside " + carrier->name : mm_string("where you fell")) +
-                       mm_string::from_float(static_cast<float>(distance), ", %.0f m from here."));
+    mm_string text = "You weren't revived.";
+    if (has_dropped_items)
+        text += " Your equipment lies " + (carrier ? "beside " + carrier->name : mm_string("where you fell")) +
+                mm_string::from_float(static_cast<float>(distance), ", %.0f m from here.");
+    if (has_lost_outfit)
+        text += " The outfit that you wore is lost.";
+    if (!has_dropped_items && !has_lost_outfit)
+        text += " You have lost nothing.";
+    notify(player, text);
     if (carrier)
-        notify(*carrier, player.name + " wasn't revived and is back on land. Their equipment lies beside you.");
+        notify(*carrier, player.name + " wasn't revived and is back on land." +
+                             (has_dropped_items ? " Their equipment lies beside you." : ""));
 }
 
 void c_game_logic::on_request_respawn_player(const c_session& session, mm_network_peer& sender)
@@ -55,8 +63,11 @@ void c_game_logic::on_request_respawn_player(const c_session& session, mm_networ
         for (uint32_t slot = 0; slot < outfit_slot; ++slot)
             on_request_discard_inventory_item(session, sender, character, slot, character.transform,
                                               body ? body->get_carrying_velocity() : mm_vec3());
+        const bool has_lost_outfit = character.inventory.slots[outfit_slot].item != c_item_data::inventory_none;
         fill_slot(session, character, outfit_slot, {});
-        report_loss(session.network, sender, respawn_point);
+        // The player's client may have dropped the items already.
+        report_loss(session.network, sender, respawn_point, std::exchange(character.has_dropped_inventory, false),
+                    has_lost_outfit);
     }
     session.network.send_to_all<c_server_to_client_event_respawn_character>(
         sender.peer_id, find_standing_place(scene, respawn_point, &character));

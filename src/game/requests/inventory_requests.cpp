@@ -119,6 +119,7 @@ void c_game_logic::on_request_discard_inventory_item(const c_session& session, c
     dropped.movable_velocity = velocity;
     scene.add_live_object(network, dropped);
     scene.scripts->call_on_equipment_drop(character.id, dropped.id, item.item);
+    character.has_dropped_inventory = character.pseudo_health <= 0;
 
     if (slot == 0) // the hand slot: the owning client clears it itself
         return character.set_inventory_item(slot, {});

@@ -198,7 +198,8 @@ public:
     float pseudo_radiation = 0;
     int32_t pseudo_incapacitated_ticks = unharmed_ticks;
     bool pseudo_damaged = false;
-    uint32_t pseudo_debuffs = 0; // a bit set
+    bool has_dropped_inventory = false; // while incapacitated; known on the server only
+    uint32_t pseudo_debuffs = 0;        // a bit set
     c_character_attach_state attach_state;
     int32_t animal_type = 0;
     float animal_scale = 1;

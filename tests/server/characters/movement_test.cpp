@@ -108,6 +108,9 @@ TEST_F(walking, friends_have_time_to_carry_an_incapacitated_player_but_not_forev
                 notes[i].push_back(note->text.c_str());
         };
     const uint32_t id = id_of(ada);
+    ada.ask<c_client_to_server_request_sync_item_slot>(2,
+                                                       c_item_data{.item = c_item_data::inventory_equipment_compass});
+    session.run(10);
     own(ada).direct_damage = 1000;
     ASSERT_TRUE(session.run_until([&] { return copy_on(bob, id).is_ragdoll; }, 60));
     bob.ask<c_client_to_server_request_attach_character_to_character>(id_of(bob), id);
@@ -125,6 +128,43 @@ TEST_F(walking, friends_have_time_to_carry_an_incapacitated_player_but_not_forev
     EXPECT_THAT(notes[1], ElementsAre(HasSubstr("Their equipment lies beside you.")));
     for (simulated_machine* const client : {&ada, &bob})
         client->application.on_logic_to_game_event = nullptr;
+}
+
+// Players searched the sea floor for equipment that they never had.
+TEST_F(walking, who_is_not_revived_reads_what_they_have_lost)
+{
+    constexpr const char* equipment = "Your equipment lies where you fell";
+    constexpr const char* outfit = "The outfit that you wore is lost.";
+    const struct
+    {
+        bool has_compass, has_outfit;
+    } rows[] = {{false, false}, {true, false}, {false, true}, {true, true}};
+    std::vector<std::string> notes;
+    ada.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        if (const auto* const note = event.get_if<c_event_logic_to_game_notification>())
+            notes.push_back(note->text.c_str());
+    };
+    const auto carry = [&](int32_t slot, c_item_data::e_item item)
+    { ada.ask<c_client_to_server_request_sync_item_slot>(slot, c_item_data{.item = item}); };
+    for (const auto& row : rows)
+    {
+        if (row.has_compass)
+            carry(2, c_item_data::inventory_equipment_compass);
+        if (row.has_outfit)
+            carry(c_character_inventory::outfit_slot, c_item_data::inventory_outfit_scuba);
+        session.run(10);
+        notes.clear();
+        own(ada).direct_damage = 1000;
+        ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(ada)).is_ragdoll; }, 60));
+        ada.ask<c_client_to_server_request_respawn_player>();
+        ASSERT_TRUE(session.run_until([&] { return !notes.empty() && own(ada).record->pseudo_health > 0; }, 600));
+        EXPECT_EQ(notes[0].find(equipment) != notes[0].npos, row.has_compass) << notes[0];
+        EXPECT_EQ(notes[0].find(outfit) != notes[0].npos, row.has_outfit) << notes[0];
+        EXPECT_EQ(notes[0].ends_with("You have lost nothing."), !row.has_compass && !row.has_outfit) << notes[0];
+        ASSERT_TRUE(session.run_until([&] { return is_playing(ada); }, 600));
+    }
+    ada.application.on_logic_to_game_event = nullptr;
 }
 
 TEST_F(walking, a_conscious_player_nearby_gives_an_incapacitated_one_more_time)
