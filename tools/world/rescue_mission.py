@@ -41,6 +41,10 @@ end
 -- mission's boat beside the anchor for the players' ropes.
 local BERTH = {x = -8, z = -54} -- its middle, from the yard
 local DOCK_EDGE = -3 -- beside the berth, as x from the yard
+local DOCK = {width = 6, outer_end = -58, inner_end = -18, aisle = -0.6} -- as z and x from the yard; the aisle is free
+local HOME, HOME_RADIUS = {x = -35, z = -5}, 5 -- where survivors go in the yard, from its middle
+local PATIENCE = 5 -- seconds until a saved survivor who doesn't get on is put on the dock
+local ARMS_LENGTH = 0.6 -- meters between a player and whom they carry, at most
 local MOORINGS = {
     ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 4.4},
     ["Right dock cleat"] = {boat = {7, 8, -10}, length = 4.4},
@@ -70,9 +74,53 @@ local function describe_boat(mission)
     return " The rescue boat is " .. describe_way(dock, place) .. "the boat yard's dock."
 end
 
--- Whoever has been saved leaves the dock for the yard, on foot.
-local function walk_home(survivor)
-    server.setCreatureMoveTarget(survivor, matrix.translation(YARD.x - 35, YARD.y, YARD.z - 5))
+-- Returns the characters whom players have picked up and may still be carrying, by id, with the seconds until that is checked.
+local function get_carried()
+    g_savedata.carried = g_savedata.carried or {} -- a world of an earlier version has none
+    return g_savedata.carried
+end
+
+function onCharacterPickup(carrier, character) get_carried()[character] = 2 end
+
+-- No callback says that somebody has been put down. They are farther from the player then.
+local function forget_put_down()
+    for character, seconds in pairs(get_carried()) do
+        local is_held = seconds > 0 or is_player_near(server.getObjectPos(character), ARMS_LENGTH)
+        get_carried()[character] = is_held and math.max(seconds - 1, 0) or nil
+    end
+end
+
+local waits = {} -- by survivor: where they have stayed, and for how many seconds
+
+-- Leads a survivor who has been saved off the dock and into the yard. It is called every second. Characters walk only straight
+-- ahead, so those at sea wait until their boat has stopped, and are put on the dock beside it. So are those who are stuck ashore,
+-- but only once.
+local function lead_home(left)
+    local id, home = left.survivor, matrix.translation(YARD.x + HOME.x, YARD.y, YARD.z + HOME.z)
+    local place, data = server.getObjectPos(id), server.getObjectData(id)
+    local distance = matrix.distance(place, home)
+    local is_carried = get_carried()[id] ~= nil
+    if is_carried then left.is_ashore = nil end
+    if is_carried or not data or data.dead or data.incapacitated or distance < HOME_RADIUS or distance > 2 * GOAL_RADIUS then
+        waits[id] = nil
+        return
+    end
+    local x, y, z = matrix.position(place)
+    x, y, z = x - YARD.x, y - YARD.y, z - YARD.z
+    local is_on_dock = math.abs(x) < DOCK.width / 2 and y > -1 and z > DOCK.outer_end and z < DOCK.inner_end + 5
+    local is_at_sea = z < DOCK.inner_end and not is_on_dock
+    if not waits[id] or matrix.distance(place, waits[id].place) > 3 then waits[id] = {place = place, seconds = 0} end
+    waits[id].seconds = waits[id].seconds + 1
+    local is_in_the_air = y > 10 -- in a helicopter
+    if waits[id].seconds > PATIENCE and not is_in_the_air and (is_at_sea or not left.is_ashore) then
+        local beside = math.max(DOCK.outer_end + 2, math.min(z, DOCK.inner_end - 2))
+        server.setObjectPos(id, matrix.translation(YARD.x + DOCK.aisle, YARD.y, YARD.z + beside))
+        waits[id], left.is_ashore = nil, true
+    elseif is_on_dock then
+        server.setCreatureMoveTarget(id, matrix.translation(YARD.x + DOCK.aisle, YARD.y, YARD.z + DOCK.inner_end + 7))
+    elseif not is_at_sea then
+        server.setCreatureMoveTarget(id, home)
+    end
 end
 
 -- Survivors of earlier missions stay until nobody is near them, and the last two boats until nobody is on their island. A boat at the
@@ -87,8 +135,6 @@ local function tidy_up(needs_berth)
         if not is_player_near(place, is_in_the_way and 10 or left.boat and boats <= 2 and 1000 or 100) then
             table.remove(g_savedata.leftovers, i)
             if left.boat then server.despawnVehicle(left.boat, true) else server.despawnObject(left.survivor, true) end
-        elseif left.is_saved then
-            walk_home(left.survivor) -- again, in case that somebody was carrying them
         end
     end
 end
@@ -188,7 +234,6 @@ local function end_mission(title, text, is_saved)
     remove_markers(mission)
     cast_off(mission)
     table.insert(g_savedata.leftovers, {survivor = mission.survivor, is_saved = is_saved})
-    if is_saved then walk_home(mission.survivor) end
     if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     g_savedata.mission = nil
     g_savedata.countdown = PAUSE
@@ -377,7 +422,13 @@ function onPlayerLeave(account, name, peer) get_advised()[peer], last_health[pee
 
 function onTick()
     ticks = ticks + 1
-    if ticks % 60 == 0 then advise_injured_players() end
+    if ticks % 60 == 0 then
+        advise_injured_players()
+        forget_put_down()
+        for _, left in ipairs(g_savedata.leftovers) do
+            if left.is_saved then lead_home(left) end
+        end
+    end
     if ticks % 600 == 0 then tidy_up() end
     local mission = g_savedata.mission
     g_savedata.rest = math.max((g_savedata.rest or 0) - 1, 0) -- also while nobody plays

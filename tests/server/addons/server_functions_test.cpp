@@ -1,3 +1,4 @@
+#include "characters/character.h"
 #include "scripting/api/server_functions.h"
 #include "server/addons/script_session.h"
 
@@ -614,6 +615,66 @@ TEST_F(server_functions_on_islands_slow, rescue_boat_stays_close_to_the_dock_in_
         EXPECT_GT(least, 0.4) << wind;
         EXPECT_LT(most, 1.6) << wind;
     }
+}
+
+// Characters walk straight ahead, so the wheelhouse held them until the boat touched the shore.
+TEST_F(server_functions_on_islands_slow, rescued_survivor_leaves_a_floating_boat_but_nobodys_arms)
+{
+    c_playlist_script_instance& mission = start_example_mission();
+    run("command('?rescue')");
+    const std::string id = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
+    run("survivor, boat = " + id + ", " + test_addon::evaluate(mission.script, "g_savedata.mission.boat") +
+        " setPlayerPos(1, at(1, 4, -35))");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    const c_scene_vehicle_body& hull = *scene.local_vehicles->find_vehicle(std::stoul(evaluate("boat")))->bodies[0];
+    const mm_vec3d& place = scene.dynamics->find_object(std::stoul(id))->transform.columns[3].xyz;
+    const mm_vec3d home = {-35, 3, -5};
+    const auto put_aboard = [&](const mm_vec3i& voxel)
+    {
+        const mm_vec3d point =
+            hull.physics_object->transform * vec3d_init_from_vec3(voxel_to_position(voxel, hull.centre_of_mass));
+        run("setObjectPos(survivor, at(" + std::to_string(point.x) + ", " + std::to_string(point.y + 0.7) + ", " +
+            std::to_string(point.z) + "))");
+    };
+    const auto run_until_ashore = [&](int seconds)
+    {
+        for (int i = 0; i < seconds && place.x < -3; ++i)
+            session.run(60);
+        return place.x > -3 && place.y > 2;
+    };
+    const mm_vec3i beside_helm = {-2, 7, 6};
+    put_aboard(beside_helm);
+    session.run(60);
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Survivor rescued");
+    EXPECT_TRUE(run_until_ashore(10)) << place.x << " " << place.y << " " << place.z;
+    session.run(60 * 60);
+    EXPECT_LT(vec3d_distance(place, home), 5) << place.x << " " << place.y << " " << place.z;
+
+    // In a seat, they leave only once the boat has stopped.
+    run("setSeated(survivor, boat, 2, 7, 12)");
+    session.run(5);
+    ASSERT_EQ(evaluate("getCharacterVehicle(survivor) == boat"), "true");
+    constexpr float speed = 4; // m/s
+    for (int i = 0; i < 600; ++i)
+    {
+        const mm_vec3 velocity = hull.physics_object->linear_velocity;
+        scene.physics->set_linear_velocity(hull.physics_object, {-speed, velocity.y, 0});
+        session.run(1);
+    }
+    EXPECT_EQ(evaluate("getCharacterVehicle(survivor) == boat"), "true");
+    EXPECT_TRUE(run_until_ashore(30)) << place.x << " " << place.y << " " << place.z;
+
+    run("setPlayerPos(1, at(-20, 0, -30))");
+    session.run(60);
+    run("setObjectPos(survivor, matrix.multiply(getPlayerPos(1), at(1, 0, 0)))");
+    session.run(5);
+    const uint32_t carrier = std::stoul(evaluate("getPlayerCharacterID(1)")), carried = std::stoul(id);
+    send_record<c_client_to_server_request_attach_character_to_character>(player.requests(), carrier, carried);
+    session.run(12 * 60);
+    EXPECT_TRUE(scene.dynamics->find_character(carried)->is_held());
+    send_record<c_client_to_server_request_pickup_movable_object>(player.requests(), carrier, carried, false,
+                                                                  mm_vec3());
+    EXPECT_TRUE(run_until_ashore(12)) << place.x << " " << place.y << " " << place.z;
 }
 
 TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
