@@ -256,6 +256,8 @@ void c_ui_element_inventory_bar::place_hint(mm_ui_draw_context& ui, e_item_hint_
     const bool has_moved = std::exchange(hint_place, place) != place;
     if (has_moved || is_hint_for_gamepad != g_is_gamepad_used)
         write_hint(ui);
+    if (has_moved && is_selected_item_usable())
+        restart_fade(ui); // The bar may have faded out on the map.
     name_capsule->position.x = name_text->position.x =
         place == e_item_hint_place::right_side ? (parent->size.x - name_capsule->size.x) / 2 - right_margin : 0;
 }
@@ -267,11 +269,20 @@ void c_ui_element_inventory_bar::set_compass_heading(mm_ui_draw_context& ui, int
         slots[i]->update_label(ui, degrees);
 }
 
+// Nothing can be used on the map, and no outfit in a seat. The bar would only cover markers and instruments there.
+bool c_ui_element_inventory_bar::is_selected_item_usable() const
+{
+    const c_ui_element_inventory_slot* const selected = slots[selected_index];
+    if (!selected || selected->item.item == c_item_data::inventory_none || selected->item.is_surpressed)
+        return false;
+    const bool is_outfit = selected_index == slot_count - 1;
+    return hint_place == e_item_hint_place::above_slots || (hint_place == e_item_hint_place::right_side && !is_outfit);
+}
+
 void c_ui_element_inventory_bar::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
-    const c_ui_element_inventory_slot* const selected = slots[selected_index];
-    if (!selected || selected->item.item == c_item_data::inventory_none || selected->item.is_surpressed)
+    if (!is_selected_item_usable())
         display_timer -= display_timer > 0;
     if (display_timer == 0 && fade > 0)
         --fade;

@@ -68,6 +68,7 @@ public:
 
 private:
     void write_hint(mm_ui_draw_context& ui);
+    bool is_selected_item_usable() const;
 
     c_ui_element_capsule* name_capsule = nullptr;
     c_ui_element_text* name_text = nullptr;

@@ -520,6 +520,32 @@ TEST_F(in_game, hint_for_the_held_item_leaves_the_instruments_in_front_of_a_seat
     }
 }
 
+TEST_F(in_game, inventory_bar_stays_only_where_the_selected_item_can_be_used)
+{
+    constexpr uint32_t rope_slot = 2, outfit_slot = 10;
+    const auto is_shown_later = [&](bool is_seated, bool is_map_open)
+    {
+        state.player_camera.parameters.is_in_seat = is_seated;
+        state.game_logic.is_map_minimised = !is_map_open;
+        wait(120 + 255 + 1);
+        return view().hud->inventory_bar->is_visible;
+    };
+    for (const uint32_t slot : {rope_slot, outfit_slot})
+    {
+        c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = static_cast<int32_t>(slot)};
+        event.items[rope_slot] = {.item = c_item_data::inventory_equipment_rope};
+        event.items[outfit_slot] = {.item = c_item_data::inventory_outfit_parachute, .uses = 1};
+        apply(event);
+        EXPECT_TRUE(is_shown_later(false, false)) << slot;
+        EXPECT_FALSE(is_shown_later(false, true)) << slot;
+        EXPECT_EQ(is_shown_later(true, false), slot == rope_slot);
+        apply(event);
+        EXPECT_TRUE(view().hud->inventory_bar->is_visible) << "a change shows the bar in a seat, too";
+        EXPECT_FALSE(is_shown_later(true, true)) << slot;
+        EXPECT_TRUE(is_shown_later(false, false)) << slot;
+    }
+}
+
 TEST_F(in_game, health_bar_closes_a_second_after_it_is_full_again)
 {
     get_difficulty_settings().player_damage = true;
