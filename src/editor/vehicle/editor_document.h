@@ -115,7 +115,6 @@ public:
     c_edit_grid edit_grid;
     std::unique_ptr<c_scene_vehicle> vehicle; // never null
     mm_string name;
-    mm_string description; // of an example vehicle; empty for players' designs
     edit_history history;
     c_editor_plane symmetry; // its mode is the one in force
     c_editor_plane section;

@@ -215,7 +215,7 @@ public:
     // ---- Set by the panels before they report an action ----
 
     mm_string file_name; // typed, or of the chosen file
-    mm_string load_path, load_description;
+    mm_string load_path;
     mm_file_root load_root = mm_file_root::user;
 
     // ---- For the panels to show. They clear the lists and the message ----

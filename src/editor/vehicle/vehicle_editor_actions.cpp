@@ -39,7 +39,6 @@ void c_vehicle_editor::new_vehicle(const mm_buffer& design)
     // The server doesn't say which vehicle it took from the world.
     const bool is_last_spawned = !design.empty() && document.price == spawned_price;
     document.name = is_last_spawned ? spawned_name : "";
-    document.description = "";
     is_named_by_server = !design.empty();
     set_page(e_editor_page::main);
 }
@@ -266,7 +265,6 @@ void c_vehicle_editor::name_loaded_vehicle()
 {
     const bool is_autosave = load_root == mm_file_root::user && load_path != files.get_vehicle_path(file_name);
     document.name = is_autosave ? files.read_name(load_path) : file_name;
-    document.description = load_description;
     is_named_by_server = false;
     if (missing_vehicle_place.empty())
         return;

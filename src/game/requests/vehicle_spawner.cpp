@@ -48,6 +48,8 @@ constexpr const char* too_many_parts = "it has too many bodies, ropes, wheels, c
 // for each character.
 constexpr uint64_t max_formula_length = 500'000;
 
+constexpr size_t max_description_length = 1000; // bytes; longer ones would cover the editor
+
 void log_refused_vehicle(uint16_t peer_id, const mm_string& name, const char* reason)
 {
     log_line("The vehicle of player %u (%s) is refused: %s.", peer_id, name.c_str(), reason);
@@ -207,6 +209,7 @@ struct c_vehicle_spawner::order
         vehicle.is_static &= may_be_static;
         if (vehicle.authors.empty())
             vehicle.authors.push_back({account, player_name}); // players' maps show the first author
+        vehicle.description = clean_vehicle_name(vehicle.description, max_description_length); // others may read it
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         text.remove_malformed_utf8();     // in names and labels; XML character references can make it, too
         body_count = std::max(body_count, text.length() / text_length_per_body);

@@ -284,6 +284,7 @@ public:
     uint32_t data_version = 3;
     uint32_t source_size = 0; // of the file last given to load, in bytes
     mm_ring_queue<c_vehicle_author> authors;
+    mm_string description; // how to use an example vehicle; empty for players' own designs
     mm_vec3 editor_placement_offset;
     mm_vec3i voxel_min, voxel_max; // of all bodies
 

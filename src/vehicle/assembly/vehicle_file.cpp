@@ -72,6 +72,8 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
     if (has_design)
     {
         archive.serialize("data_version", data_version);
+        if (!archive.is_binary())
+            archive.serialize("description", description);
         archive.serialize("editor_placement_offset", editor_placement_offset);
         serialize_limited_list(archive, "authors", "author", authors);
         if (!archive.is_writing())

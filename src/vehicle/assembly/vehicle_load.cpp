@@ -385,6 +385,7 @@ void c_scene_vehicle::clear()
     rope_islands.clear();
     bodies.clear();
     authors.clear();
+    description = "";
     editor_placement_offset = {};
     load_failed = is_incomplete = false;
 }

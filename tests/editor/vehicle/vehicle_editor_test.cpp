@@ -837,11 +837,14 @@ TEST_F(vehicle_editor, vehicle_from_the_autosaves_keeps_its_name_and_is_not_repo
     };
     const vehicle_design car = vehicle_design().fill({}, {5, 0, 0});
     enter(car);
+    vehicle().description = "Turn left.";
     editor.file_name = "My & car";
     editor.handle_action(action::save_as);
     editor.handle_action(action::new_vehicle);
+    EXPECT_EQ(vehicle().description, "");
     load("data/vehicles/tmp/autosave.xml", "autosave");
     EXPECT_EQ(editor.document.name, "My & car");
+    EXPECT_EQ(vehicle().description, "Turn left.");
     EXPECT_EQ(spawn(), "");
     EXPECT_EQ(editor.spawn_request->vehicle_name, "My & car");
 

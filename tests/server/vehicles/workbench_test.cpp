@@ -89,7 +89,10 @@ protected:
 
 TEST_F(workbench, refunds_a_vehicle_once)
 {
-    spawn(vehicle_text({row_of_blocks(10) + part("hinge_a", 10), R"(<c d="hinge_b"><o><vp x="10" y="1"/></o></c>)"}));
+    const std::string manual = " description=\"Floats.\"";
+    std::string design =
+        vehicle_text({row_of_blocks(10) + part("hinge_a", 10), R"(<c d="hinge_b"><o><vp x="10" y="1"/></o></c>)"});
+    spawn(design.insert(design.find("<vehicle") + std::strlen("<vehicle"), manual));
     EXPECT_EQ(currency, 9880);
     EXPECT_THAT(addon.take_calls("onVehicleSpawn"), ElementsAre("onVehicleSpawn 1 1 10.0 5.0 0.0 120.0"));
     update_world(2);
@@ -100,7 +103,8 @@ TEST_F(workbench, refunds_a_vehicle_once)
         send_record<c_client_to_server_request_edit_vehicle>(requests, 1u);
     handle_client_request(session, ada, requests);
     EXPECT_EQ(currency, 10000);
-    EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("hinge_b")));
+    EXPECT_THAT(take_opened_designs(),
+                ElementsAre(testing::AllOf(testing::HasSubstr("hinge_b"), testing::HasSubstr(manual))));
     const auto moves = take<c_server_to_client_event_teleport_player>(ada);
     ASSERT_EQ(moves.size(), 1u);
     EXPECT_TRUE(near(moves[0].position, {22, 0.9, 0}, 1e-6)) << "beside the terminal";

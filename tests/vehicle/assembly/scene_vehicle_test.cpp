@@ -88,7 +88,7 @@ std::string link(int x0, int x1, uint32_t type)
 TEST_F(scene_vehicle, survives_save_and_load)
 {
     const std::string text =
-        R"(<vehicle data_version="3" bodies_id="7" is_static="true"><editor_placement_offset x="1.5"/><authors>
+        R"(<vehicle data_version="3" description="Floats." bodies_id="7" is_static="true"><editor_placement_offset x="1.5"/><authors>
         <author steam_id="76561190000000001" username="Ann"/><author steam_id="76561190000000001" username="Bob"/>
         </authors><bodies>)" +
         body(3, part("01_block", 0, 0, 0) + part("beam", 0, 1, 0)) + body(5, "") + body(7, part("battery", 9, 0, 0)) +
@@ -110,6 +110,7 @@ TEST_F(scene_vehicle, survives_save_and_load)
         ASSERT_TRUE(copy.load(context, mm_buffer(stored.data(), static_cast<uint32_t>(stored.size())), format));
         EXPECT_EQ(write(copy, format), stored);
         EXPECT_EQ(copy.bodies.size(), 2u);
+        EXPECT_EQ(copy.description, format == e_archive_format::xml ? "Floats." : "");
     }
 }
 

@@ -346,7 +346,6 @@ bool c_ui_vehicle_editor_pages::prepare_action(mm_ui_draw_context& ui, uint32_t 
             return true;
         editor.file_name = file_to_delete = file->name;
         editor.load_path = file->path;
-        editor.load_description = file->description_text;
         editor.load_root = browser.settings.root;
         if (action == to_id(e_editor_action::open_delete))
             delete_dialog->set_picture(ui, file->get_picture_file());

@@ -8,6 +8,7 @@
 #include "logic/microprocessor/vehicle_microprocessor.h"
 #include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -520,7 +521,7 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui, const c_ui_ve
     if (std::exchange(shown_warnings_text, warnings_text) != warnings_text)
         warnings_button->set_tooltip(ui, warnings_text, {warnings_button->size.x / 2, 0}, e_ui_side::above, 0.7f);
 
-    const mm_string& description = editor.document.description;
+    const mm_string description = escape_style_tags(editor.document.vehicle->description);
     const mm_string text = get_localized_text(e_text::spawn_vehicle_in_world) + (description.empty() ? "" : "\n\n") +
                            description + "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") +
                            "\nCost: $" + std::to_string(editor.document.price) +

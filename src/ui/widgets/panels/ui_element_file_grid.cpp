@@ -137,7 +137,6 @@ void c_ui_element_file_thumbnail::set_description(mm_ui_draw_context& ui, const 
 {
     constexpr float width = 0.56f;
     constexpr uint32_t max_lines = 15; // There is room for them above or below any cell.
-    description_text = text;
     const mm_string whole_name = is_name_cut ? name + (text.empty() ? "" : "\n") : mm_string();
     if (description)
         remove_child(ui, *description);

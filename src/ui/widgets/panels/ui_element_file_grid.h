@@ -39,7 +39,6 @@ public:
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
 
     const mm_string name, path;
-    mm_string description_text;
     mm_string price; // Set by the owner.
     bool deleted = false;
     bool is_first = false;         // Ahead of the others in any order.
