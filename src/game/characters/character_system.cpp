@@ -402,7 +402,7 @@ void c_character_system::update_character(const c_character_context& context, c_
     if (character.has_survival_step())
         update_character_survival(context, character, health_sync_counter == 0);
     else if (character.is_simulated_here())
-        end_conditions(context, character);
+        heal_unharmed(context, character);
     else if (g_is_server && character.is_driven)
         update_unreported_survival(context, character);
     if (character.has_survival_step() || character.is_local) // scripts can kill players even with damage off

@@ -55,6 +55,7 @@ public:
     void update_warmth();
     void absorb_radiation();
     void update_health();
+    void heal();
     void bleed() const;
     void show_health() const;
 
@@ -71,6 +72,7 @@ private:
     float get_fire_exposure() const { return wears(c_item_data::inventory_outfit_firefighting) ? 0.05f : 1; }
     bool is_near_heat() const { return heat_level > 0.01f || is_near_fire; }
     float get_pressure_damage() const;
+    void take_treatment();
     void explain_masks() const;
 
     const c_character_context& context;
@@ -283,6 +285,27 @@ void pay_out_pending(float& pending, float& value)
     pending = pending * 0.95f < 0.01f ? 0 : pending * 0.95f;
 }
 
+// Applies first aid and the air of an oxygen mask.
+void c_survival_step::take_treatment()
+{
+    if (record.pseudo_health <= 0)
+        return;
+    pay_out_pending(record.pseudo_health_factor, record.pseudo_health);
+    pay_out_pending(character.pending_oxygen, record.pseudo_oxygen);
+}
+
+// Applies only treatment and the rest in a bed.
+void c_survival_step::heal()
+{
+    const float old_health = record.pseudo_health;
+    health_rate = 0;
+    rest_in_seat();
+    record.pseudo_health += health_rate * seconds;
+    take_treatment();
+    record.pseudo_health = max(min(record.pseudo_health, record.pseudo_max_health), old_health);
+    record.pseudo_oxygen = min(record.pseudo_oxygen, 100.0f);
+}
+
 void c_survival_step::update_health()
 {
     constexpr int32_t min_revival_ticks = 301;
@@ -292,11 +315,7 @@ void c_survival_step::update_health()
     const float old_health = record.pseudo_health;
     record.pseudo_health += (health_rate - pressure) * seconds - impact_damage - character.direct_damage;
     record.pseudo_oxygen += oxygen_rate * seconds;
-    if (record.pseudo_health > 0)
-    {
-        pay_out_pending(record.pseudo_health_factor, record.pseudo_health);
-        pay_out_pending(character.pending_oxygen, record.pseudo_oxygen);
-    }
+    take_treatment();
 
     // Damage beyond zero shortens the time left for a revival.
     int32_t& ticks = record.pseudo_incapacitated_ticks;
@@ -442,13 +461,26 @@ void update_character_survival(const c_character_context& context, c_scene_objec
         send_character_health(context, character);
 }
 
-void end_conditions(const c_character_context& context, c_scene_object_character& character)
+static void end_conditions(const c_character_context& context, c_scene_object_character& character)
 {
     if (std::exchange(character.record->pseudo_debuffs, 0) == 0)
         return;
     character.wetness = character.cold = 0;
     if (character.is_local)
         c_survival_step(context, character).show_health();
+}
+
+void heal_unharmed(const c_character_context& context, c_scene_object_character& character)
+{
+    end_conditions(context, character);
+    if (character.char_type == e_char_type::inactive_npc)
+        return;
+    const float old_health = character.record->pseudo_health;
+    c_survival_step(context, character).heal();
+    if (character.record->pseudo_health == old_health)
+        return;
+    character.record->pseudo_damaged = false;
+    send_character_health(context, character);
 }
 
 void report_death(const c_character_context& context, c_scene_object_character& character)

@@ -23,8 +23,9 @@ enum e_debuff : uint32_t
 void update_character_survival(const c_character_context& context, c_scene_object_character& character,
                                bool is_sync_due);
 
-// Ends the conditions of a character who can't be harmed, for example after the players have switched damage off.
-void end_conditions(const c_character_context& context, c_scene_object_character& character);
+// Runs one step of a character who can't be harmed, for example after the players have switched damage off. Its
+// conditions end, and first aid and beds heal it.
+void heal_unharmed(const c_character_context& context, c_scene_object_character& character);
 
 // Lets a character whose health has run out collapse, and reports a death once.
 void report_death(const c_character_context& context, c_scene_object_character& character);

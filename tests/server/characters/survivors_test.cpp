@@ -688,6 +688,45 @@ TEST_F(survivors, conditions_end_when_the_players_switch_damage_off)
     }
 }
 
+TEST_F(survivors, first_aid_and_beds_heal_but_nothing_hurts_while_damage_is_off)
+{
+    constexpr mm_vec3i bed = {0, 1, 0};
+    for (simulated_machine* const machine : machines)
+        machine->settings.difficulty.player_damage = machine->settings.difficulty.npc_damage = false;
+    const mm_vec3d place = origin + mm_vec3d{20, 0.13, 0};
+    const uint32_t ward =
+        session.place_vehicle(make_rigid_transform(place, {}),
+                              vehicle_design().add("seat_medical_bed", bed).fill({-4, 0, -4}, {4, 0, 4}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(ward));
+    const uint32_t treated = add_survivor(origin + mm_vec3d{2, 1, 0}),
+                   resting = add_survivor(place + mm_vec3d{2, 1, 0});
+    session.server.ask<c_client_to_server_request_attach_character_to_seat>(resting, c_component_address{ward, 0, bed});
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, resting).is_seated(); }, 120));
+
+    const auto expect_health = [&](uint32_t id, float least, float most)
+    {
+        for (simulated_machine* const machine : machines)
+        {
+            EXPECT_GE(copy_on(*machine, id).record->pseudo_health, least);
+            EXPECT_LE(copy_on(*machine, id).record->pseudo_health, most);
+        }
+    };
+    for (const uint32_t id : {treated, resting, id_of(ada)})
+        session.server.network->send_to_all<c_server_to_client_event_set_character_data>(id, 20.0f, true, false);
+    session.run(20);
+    for (const uint32_t id : {treated, id_of(ada)})
+        bob.ask<c_client_to_server_request_recover_character>(id, 50.0f, false);
+    for (uint32_t tick = 0; tick < 300; ++tick)
+    {
+        copy_on(session.server, treated).damage_rates[damage_rate_burning] =
+            own(ada).damage_rates[damage_rate_burning] = -10;
+        session.run(1);
+    }
+    expect_health(treated, 69, 70);
+    expect_health(id_of(ada), 69, 70);
+    expect_health(resting, 22, 100);
+}
+
 TEST_F(survivors, scripts_learn_of_a_death_that_they_cause_even_without_damage)
 {
     test_addon addon(*server.scripts);
