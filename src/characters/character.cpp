@@ -140,7 +140,7 @@ void c_scene_object_character::update_collision_flags(mm_physics_scene& physics)
     else if (is_seated() || action_state == e_character_action::seized)
         mode = {physics_flag_no_contact_response, attached_mass, true};
     else if (is_on_ladder())
-        mode = {.can_tilt = true};
+        mode = {.can_tilt = true, .gravity = 0}; // on board, too, players weigh nothing
     else if (is_driven)
         mode = {.flags = physics_flag_driven};
     else if (is_ragdoll)
