@@ -91,12 +91,46 @@ static void record_ladder_waypoint(c_scene_object_character& character, c_follow
                                           .position = character.get_position()});
 }
 
+// Returns the climber_shift with which the vehicle's own walls don't touch the climbers. A capsule that is pressed
+// against a wall gets stuck there.
+static mm_vec3d find_shift_past_walls(mm_physics_scene& physics, const c_scene_ladder_segment& segment)
+{
+    constexpr double needed = c_scene_object_character::radius + 0.01;
+    constexpr double step = 0.2; // less than a voxel
+    const mm_vec3d along = vec3d_normalized(segment.end - segment.start);
+    const mm_vec3d outward = vec3d_init_from_vec3(segment.orientation.columns[1]);
+    const mm_vec3d middle = (segment.start + segment.end) / 2;
+    mm_ring_queue<mm_raycast_hit> hits;
+    const auto measure_gap = [&](const mm_vec3d& from, const mm_vec3d& way, double longest)
+    {
+        hits.clear();
+        const mm_mat4d& frame = segment.object->transform;
+        physics.raycast_all({frame * from, frame * (from + way * longest)}, hits);
+        for (const mm_raycast_hit& hit : hits)
+            if (hit.object == segment.object)
+                longest = min(longest, std::sqrt(static_cast<double>(hit.distance_squared)));
+        return longest;
+    };
+
+    double gap_behind = 2 * needed, gap_ahead = 2 * needed;
+    for (const mm_vec3d& way : {along, -along})
+    {
+        const double length = measure_gap(middle, way, segment.reach / 2 + c_scene_object_character::half_height);
+        for (double distance = 0; distance < length; distance += step)
+        {
+            gap_behind = measure_gap(middle + way * distance, outward, gap_behind);
+            gap_ahead = measure_gap(middle + way * distance, -outward, gap_ahead);
+        }
+    }
+    return outward * clamped((gap_behind - gap_ahead) / 2, min(gap_behind - needed, 0.0), max(needed - gap_ahead, 0.0));
+}
+
 mm_vec3d find_place_on_ladder(const c_scene_ladder_segment& segment, const mm_vec3d& position)
 {
     constexpr double end_margin = 0.2; // meters; any closer to an end, the character would leave again at once
 
     const mm_vec3d along = vec3d_normalized(segment.end - segment.start);
-    const mm_vec3d middle = (segment.start + segment.end) / 2;
+    const mm_vec3d middle = (segment.start + segment.end) / 2 + segment.climber_shift;
     const double limit = max(segment.reach / 2 - end_margin, 0.0);
     const mm_vec3d local = mat4d_inverse_transform_point(segment.object->transform, position);
     return segment.object->transform * (middle + along * clamped(vec3d_dot(local - middle, along), -limit, limit));
@@ -129,13 +163,16 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
     detach_character_from_seat(physics, character);
     release_from_carrier(physics, character);
     character.set_crouching(physics, false);
+    segment.climber_shift = find_shift_past_walls(physics, segment);
 
     // The slider's frame is in the middle of the segment, with x pointing from its start to its end.
     const mm_vec3d along = vec3d_normalized(segment.end - segment.start);
     const mm_vec3d side =
         vec3d_normalized(vec3d_cross(along, std::abs(along.y) > 0.9 ? mm_vec3d{1, 0, 0} : mm_vec3d{0, 1, 0}));
-    const mm_mat4d frame = {
-        {{along, 0}, {side, 0}, {vec3d_cross(along, side), 0}, {(segment.start + segment.end) / 2, 1}}};
+    const mm_mat4d frame = {{{along, 0},
+                             {side, 0},
+                             {vec3d_cross(along, side), 0},
+                             {(segment.start + segment.end) / 2 + segment.climber_shift, 1}}};
     const mm_mat4d world_frame = segment.object->transform * frame;
 
     mm_mat4d placement = character.transform;

@@ -16,6 +16,7 @@ struct c_scene_ladder_segment
     mm_physics_scene_object* object = nullptr;
     float reach = 0;                         // the segment's length plus 2 m
     mm_ring_queue<c_scene_object*> climbers; // the characters add and remove themselves
+    mm_vec3d climber_shift;                  // from the line to the climbers' path; set when somebody takes the ladder
 };
 
 class c_scene_ladder_list

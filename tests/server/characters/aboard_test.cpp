@@ -502,6 +502,44 @@ TEST_F(aboard, taking_a_ladder_across_the_rudder_flings_nobody)
     }
 }
 
+TEST_F(aboard, climbers_touch_no_walls_and_do_not_load_the_boat)
+{
+    constexpr mm_vec3i rung = {0, 6, -3};
+    constexpr double radius = c_scene_object_character::radius;
+    const struct
+    {
+        int wall;                          // z; one voxel from the middle of the climber's path
+        double min_distance, max_distance; // from the ladder
+    } boats[] = {{-4, 1.5 * voxel_size + radius, 0.7}, {-6, 0.3, 2.5 * voxel_size - radius}};
+    double x = 30;
+    for (const auto& [wall, min_distance, max_distance] : boats)
+    {
+        SCOPED_TRACE(wall);
+        vehicle_design design;
+        for (int y = 4; y <= 8; ++y)
+            design.add("ladder", {0, y, rung.z}).turn("1,0,0,0,0,-1,0,1,0");
+        design.shell({-4, -1, -4}, {4, 3, 4}).fill({0, 4, -2}, {0, 8, -2});
+        if (wall < -4)
+            design.fill({-4, 3, wall}, {4, 3, -5}).fill({-4, 4, wall}, {4, 8, wall});
+        design.make_static();
+        id = session.place_vehicle(make_rigid_transform(mooring + mm_vec3d{x, 0, 0}, {}), design.to_xml());
+        x += 30;
+        ASSERT_TRUE(session.run_until_loaded(id));
+        const mm_physics_scene_object& hull = *boat_on(session.server).bodies[0]->physics_object;
+        teleport(ada, position_of(ada, rung) + mm_vec3d{0, 0, -0.5});
+        ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, rung}, -1);
+        ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(ada)).is_on_ladder(); }, 60));
+        session.run(180);
+        const mm_vec3d offset = mat4d_inverse_transform_point(hull.transform, position_of(session.server, rung)) -
+                                place_on_deck(session.server, id_of(ada));
+        EXPECT_GT(offset.z, min_distance);
+        EXPECT_LT(offset.z, max_distance);
+        EXPECT_EQ(copy_on(session.server, id_of(ada)).get_body()->gravity, 0) << "would sink a small boat";
+        ada.ask<c_client_to_server_request_detach_from_ladder>(id_of(ada), mm_vec3{});
+        ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 60));
+    }
+}
+
 TEST_F(aboard, climbers_on_one_ladder_leave_each_other_in_place)
 {
     const auto get_gap = [&] { return own(bob).get_position().y - own(ada).get_position().y; };
