@@ -129,7 +129,9 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     if (total * tick_rate < relevant_share * 1000)
     {
         std::snprintf(text, sizeof(text), "No vehicle is to blame, because all need only %.0f ms", total);
-        return std::string(text) + " of CPU time per tick: the machine is too slow, or busy with other programs.";
+        return std::string(text) +
+               " of CPU time per tick. Either an addon is slow, which the log names, or the machine "
+               "is too slow or busy with other programs.";
     }
     std::ranges::sort(loads, std::greater(), &c_vehicle_load::cost);
     std::snprintf(text, sizeof(text), "Loaded vehicles (%zu) need %.0f ms of CPU time per tick, most of all ",

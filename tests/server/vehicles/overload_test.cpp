@@ -128,7 +128,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
     {
         uint32_t seconds, tick_duration; // the latter in milliseconds
     };
-    const std::string machine = "the machine is too slow";
+    const std::string machine = "an addon is slow, which the log names, or the machine is too slow";
     const struct
     {
         const char* name;
