@@ -80,8 +80,7 @@ public:
     bool is_world_ready() const { return game_logic.is_map_minimised; } // False while the map covers the world.
     bool is_character_blocked() const
     {
-        return photo_mode_active || free_flight_active || creative_menu_visible || is_keypad_open() ||
-               !is_world_ready();
+        return photo_mode_active || free_flight_active || creative_menu_visible || is_keypad_open();
     }
     bool is_free_view_held() const { return look_latch && player_camera.parameters.is_in_seat; }
 

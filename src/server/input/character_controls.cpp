@@ -78,7 +78,7 @@ static float remove_dead_zone(float deflection, float dead_zone)
     return std::clamp((deflection - dead_zone) / (1 - dead_zone), 0.0f, 1.0f);
 }
 
-void map_character_axes(c_character_input& input, const mm_platform_input& devices, bool is_looking)
+void map_character_axes(c_character_input& input, const mm_platform_input& devices, bool is_looking, bool only_releases)
 {
     const auto& actions = get_input_action_table().actions;
     const auto turns_view = [&](const mm_input_action& axis)
@@ -93,8 +93,11 @@ void map_character_axes(c_character_input& input, const mm_platform_input& devic
     const float speed = remove_dead_zone(deflection, stick_dead_zone);
     // Devices report a stick that is pushed ahead as negative, while the keys for ahead are positive.
     const mm_vec2 move = speed > 0 ? mm_vec2{stick.x, -stick.y} * (speed / deflection) : mm_vec2();
-    input.move_changed |= move != input.move;
-    input.move = move;
+    if (!only_releases || move == mm_vec2())
+    {
+        input.move_changed |= move != input.move;
+        input.move = move;
+    }
     for (uint32_t i = 0; i < std::size(input.axes); ++i)
     {
         if (is_looking && turns_view(actions[action_axis_1 + i]))
@@ -103,6 +106,8 @@ void map_character_axes(c_character_input& input, const mm_platform_input& devic
         const bool is_ahead_and_back = action == action_axis_2 || action == action_axis_4;
         const float position = get_action_axis(devices, actions[action]) * (is_ahead_and_back ? -1.0f : 1.0f);
         const float value = std::copysign(remove_dead_zone(std::abs(position), vehicle_dead_zone), position);
+        if (only_releases && value != 0)
+            continue;
         if (value != input.axes[i])
             input.axes_changed |= 1 << i;
         input.axes[i] = value;

@@ -13,8 +13,10 @@ bool is_anything_held(const c_character_input& input); // a button is down or a 
 void map_character_keys(c_character_input& input, int32_t key, bool is_pressed);
 void map_character_mouse_buttons(c_character_input& input, int32_t button, bool is_pressed);
 void map_character_pad_buttons(c_character_input& input, int32_t pad, int32_t button, bool is_pressed);
-// While `is_looking`, the axes that share a stick with the view keep their values.
-void map_character_axes(c_character_input& input, const mm_platform_input& devices, bool is_looking = false);
+// While `is_looking`, the axes that share a stick with the view keep their values. With `only_releases`, every axis
+// keeps its value until it is centered.
+void map_character_axes(c_character_input& input, const mm_platform_input& devices, bool is_looking = false,
+                        bool only_releases = false);
 
 // Returns -1 to 1, or 0 if the action has no axis or its gamepad is disconnected.
 float get_action_axis(const mm_platform_input& devices, const mm_input_action& action);

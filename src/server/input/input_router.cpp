@@ -138,7 +138,8 @@ void c_input_router::on_gamepad_axes(const mm_joystick_state& gamepad)
         [&](c_character_input& input)
         {
             if (input.active)
-                map_character_axes(input, devices, application.simulation->is_free_view_held());
+                map_character_axes(input, devices, application.simulation->is_free_view_held(),
+                                   /*only_releases*/ !application.simulation->is_world_ready());
         });
 }
 
@@ -227,7 +228,8 @@ void c_input_router::handle_global_key(int32_t key, int32_t action)
         handle_global_press({.key = key});
         has_key_opened_chat = menus.pause_menu->get_state() == e_pause_menu_state::chat_entry;
     }
-    update_character_input([=](c_character_input& input) { map_character_keys(input, key, is_press); });
+    if (!is_press || application.simulation->is_world_ready())
+        update_character_input([=](c_character_input& input) { map_character_keys(input, key, is_press); });
 }
 
 void c_input_router::handle_global_mouse_button(int32_t button, int32_t action)
@@ -243,10 +245,12 @@ void c_input_router::handle_global_pad_button(int32_t pad, int32_t button, int32
     const bool is_press = action == press_action;
     if (is_press)
         handle_global_press({.pad = pad, .pad_button = button});
-    update_character_input([=](c_character_input& input) { map_character_pad_buttons(input, pad, button, is_press); });
+    if (!is_press || application.simulation->is_world_ready())
+        update_character_input([=](c_character_input& input)
+                               { map_character_pad_buttons(input, pad, button, is_press); });
 }
 
-// ---- The character ----
+// ---- The character. While the map is open, it keeps what the player holds, but nothing new can be pressed ----
 
 template <class mapper> void c_input_router::update_character_input(mapper map)
 {

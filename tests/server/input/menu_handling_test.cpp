@@ -532,15 +532,41 @@ TEST_F(menus, close_the_map_before_they_open)
     EXPECT_EQ(page(), closed);
 }
 
-TEST_F(menus, release_a_mouse_button_that_is_held_while_the_map_opens)
+TEST_F(menus, keep_what_is_held_while_the_map_is_open_until_its_release)
 {
     constexpr int32_t mouse_button = 4;
     get_input_action_table().actions[action_trigger].mouse_button = mouse_button;
+    const c_character_input& input = simulation.player_input;
+    const int32_t ahead = binding_of(action_up).key, jump = binding_of(action_jump).pad_button;
+    application.on_key(ahead, press_action);
     application.on_mouse_button({}, mouse_button, press_action);
-    ASSERT_NE(simulation.player_input.buttons, 0u);
+    application.on_gamepad_buttons({}, jump, press_action);
+    tilt_stick(0, -0.65f);
+    constexpr uint64_t held = 1 << character_button_up | 1 << character_button_trigger | 1 << character_button_jump;
+    ASSERT_EQ(input.buttons, held);
+    ASSERT_NEAR(input.move.y, 0.5f, 1e-5f);
+
+    const mm_vec2 move = input.move;
+    const float throttle = input.axes[1];
+    application.on_key(binding_of(action_map).key, press_action);
     simulation.game_logic.is_map_minimised = false;
+    application.on_key(binding_of(action_map).key, 0);
+    application.on_key(binding_of(action_left).key, press_action);
+    application.on_gamepad_buttons({}, binding_of(action_crouch).pad_button, press_action);
+    tilt_stick(1, -1); // moves the map
+    EXPECT_EQ(input.buttons, held);
+    EXPECT_EQ(input.move, move);
+    EXPECT_EQ(input.axes[0], 0);
+    EXPECT_EQ(input.axes[1], throttle);
+
+    application.on_key(ahead, 0);
+    EXPECT_EQ(input.buttons, held & ~(1ull << character_button_up));
     application.on_mouse_button({}, mouse_button, 0);
-    EXPECT_EQ(simulation.player_input.buttons, 0u);
+    application.on_gamepad_buttons({}, jump, 0);
+    EXPECT_EQ(input.buttons, 0u);
+    tilt_stick(0);
+    EXPECT_EQ(input.move, mm_vec2());
+    EXPECT_EQ(input.axes[1], 0);
 }
 
 // ---- The chat and the waiting notice ----
