@@ -689,7 +689,7 @@ def build_submarine():
     """An electric submarine for two. It keeps the depth that its lever sets, by the water in the tank below the cabin."""
     stern, bow, floor, roof = -5, 3, 6, 12
     submarine = Vehicle("Submarine",
-                        "An electric submarine for two. It keeps the depth that you set, down to 20 m. The green button on the tower opens the hatch. The one above the monitor lets you out at any depth: the boat rises first, if it can." + AT_SEA + CHARGING,
+                        "An electric submarine for two. It keeps the depth that you set, down to 20 m, and surfaces when nobody steers. The green button on the tower opens the hatch. The one above the monitor lets you out at any depth: the boat rises first, if it can." + AT_SEA + CHARGING,
                         (3, -2.5, 0.5))
     seat = submarine.add("seat", (0, floor + 1, 0), axis_sensitivity_3=1,
                          **label_keys(["Rudder", "Engine (ahead/astern)", "", "Depth (stays)"], ["Lights"]))
