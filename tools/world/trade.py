@@ -114,6 +114,7 @@ end
 
 local function end_delivery()
     server.removeMapID(EVERYONE, g_savedata.delivery.marker)
+    g_savedata.stop = g_savedata.delivery.name -- The next crates are for the same one.
     g_savedata.delivery = nil
 end
 
@@ -227,27 +228,34 @@ local function start_delivery(replaces_lost_crates)
             table.insert(stops, {name = stop.name, x = x, y = y, z = z, reward = math.floor(matrix.distance(start, place) / 1000 * PRICE)})
         end
     end
-    local first = stops[1]
-    if not first then return end -- an older world
+    if #stops == 0 then return end -- an older world
+    local chosen = 1
+    for i, stop in ipairs(stops) do
+        if stop.name == g_savedata.stop then chosen = i end
+    end
+    local stop = stops[chosen]
     local crates = {}
     for i = 1, CRATES do
         crates[i] = server.spawnObject(matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 22 - 1.5 * i), CRATE)
         server.setCharacterTooltip(crates[i], "Crate") -- as the messages call it
     end
-    g_savedata.delivery = {marker = server.getMapID(), name = first.name, x = first.x, y = first.y, z = first.z, reward = first.reward,
-        stops = stops, crates = crates}
+    g_savedata.delivery = {marker = server.getMapID(), name = stop.name, x = stop.x, y = stop.y, z = stop.z, reward = stop.reward,
+        stops = stops, chosen = chosen, crates = crates}
     show_marker(EVERYONE)
     server.notify(EVERYONE, "Cargo", (replaces_lost_crates and "The old crates were lost. New ones for " or "Crates for ") ..
-        first.name .. " are on the boat yard's dock. See your map (M).", 0)
+        stop.name .. " are on the boat yard's dock. See your map (M)." ..
+        (chosen > 1 and ' To choose another stop, type "?farther".' or ""), 0)
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then
         server.announce("Cargo", '"?cargo" replaces lost crates. "?farther" pays more.', peer)
     end
-    if command == "?farther" and g_savedata.delivery then
-        local carrier = find_other_carrier(peer)
-        if carrier then
+    if command == "?farther" then
+        local carrier = g_savedata.delivery and find_other_carrier(peer)
+        if not g_savedata.delivery then
+            server.notify(peer, "Cargo", 'There are no crates yet. To get new ones now, type "?cargo". Then choose their stop.', 7)
+        elseif carrier then
             server.notify(peer, "Cargo", carrier .. " is taking crates to " .. (g_savedata.delivery.name or "their stop") ..
                 ". Only players near the crates can choose another stop.", 7)
         else

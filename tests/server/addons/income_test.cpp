@@ -211,6 +211,34 @@ TEST_F(income_slow, first_stop_leaves_crates_that_are_for_a_farther_one)
     EXPECT_EQ(get_money(), before + far_reward + std::stoi(evaluate("harbor.reward")));
 }
 
+// Each new load went to Harbor Station again.
+TEST_F(income_slow, chosen_stop_also_takes_the_next_crates)
+{
+    start("default_cargo");
+    const auto renew = [&]
+    {
+        run("for _, crate in ipairs(g_savedata.delivery.crates) do despawnObject(crate, true) end");
+        session.run(10);
+        reload("default_cargo");
+        EXPECT_EQ(evaluate("g_savedata.delivery"), "nil");
+        run("onCustomCommand('?farther', 1, false, false, '?farther')");
+        EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
+                    testing::HasSubstr("no crates yet"));
+        run("command('?cargo') d = g_savedata.delivery");
+        session.run(5);
+    };
+    run("command('?cargo') command('?farther') d = g_savedata.delivery");
+    const std::string chosen = evaluate("d.name");
+    renew();
+    EXPECT_EQ(evaluate("d.name, d.name == d.stops[2].name, d.x == d.stops[2].x"), chosen + " true true");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
+              "Crates for " + chosen +
+                  " are on the boat yard's dock. See your map (M). To choose another stop, type \"?farther\".");
+    run("for i = 2, #d.stops do command('?farther') end"); // all the way around
+    renew();
+    EXPECT_EQ(evaluate("d.name"), "Harbor Station");
+}
+
 // Players chose a stop that trains can't reach.
 TEST_F(income_slow, rails_lead_to_all_stops_that_players_can_choose)
 {
