@@ -323,6 +323,12 @@ TEST_F(income_slow, ore_is_bought_once)
     for (int i = 0; i < 3; ++i)
     {
         run("command('?sell')");
+        session.run(1);
+        if (i == 0) // while only some of the hoppers are empty
+        {
+            EXPECT_EQ(evaluate("#g_savedata.sale.hoppers"), "2");
+            reload("default_resource_trading");
+        }
         session.run(25);
     }
     session.run(60);

@@ -22,9 +22,9 @@ local HOSE_PLACES = { -- on the dock beside each fuel station, from the island's
 local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
 local EVERYONE, SERVER = -1, 0 -- as peers
 
-g_savedata = {vehicles = {}} -- the loaded ones
-local hoppers = {} -- still to be emptied
-local earned, sold, seller = 0, {}, nil -- sold: the amount of each material
+-- vehicles: the loaded ones. sale: what a player is selling, or nil, with the hoppers that are still to be emptied, and the amount
+-- of each material that was sold.
+g_savedata = {vehicles = {}}
 
 -- Returns for example " Thanks to Ada." with the players at this place, or nothing if there are no others to read it.
 local function give_credit(place)
@@ -72,11 +72,12 @@ function onVehicleDespawn(vehicle) get_vehicles()[vehicle] = nil end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then server.announce("Ore", '"?sell" sells the ore of trucks at the boat yard.', peer) end
-    if command ~= "?sell" or #hoppers > 0 then return end
+    if command ~= "?sell" or g_savedata.sale then return end
     if not is_at_yard((server.getPlayerPos(peer))) then
         server.notify(peer, "Ore", "Ore is bought at the boat yard. See your map (M).", 7)
         return
     end
+    local hoppers = {}
     for vehicle in pairs(get_vehicles()) do
         local place, exists = server.getVehiclePos(vehicle)
         if exists and is_at_yard(place) then
@@ -86,12 +87,15 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
             end
         end
     end
-    seller = peer
-    if #hoppers == 0 then server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7) end
+    if #hoppers == 0 then
+        server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7)
+    else
+        g_savedata.sale = {hoppers = hoppers, earned = 0, sold = {}, seller = peer}
+    end
 end
 
 -- Returns for example "90 iron ore and 6 iron ingots".
-local function list_sold()
+local function list_sold(sold)
     local parts = {}
     for material, name in ipairs(NAMES) do
         local amount = math.floor(sold[material] or 0)
@@ -104,26 +108,28 @@ end
 -- Coupled hoppers share their contents, and what is taken out is gone only after the tick. So they are emptied one after
 -- the other.
 local function empty_next_hopper()
-    if #hoppers == 0 then return end
-    local hopper = table.remove(hoppers)
+    local sale = g_savedata.sale
+    if not sale then return end
+    local hopper = table.remove(sale.hoppers)
     local data, found = server.getVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z)
     for material, price in pairs(PRICES) do
         local amount = found and data.values[material] or 0
         if amount > 0 then
             server.setVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z, 0, material)
-            earned = earned + amount * price
-            sold[material] = (sold[material] or 0) + amount
+            sale.earned = sale.earned + amount * price
+            sale.sold[material] = (sale.sold[material] or 0) + amount
         end
     end
-    if #hoppers > 0 then return end
-    if earned == 0 then
-        server.notify(seller, "Ore", "The hoppers near the boat yard hold no ore.", 7)
+    if #sale.hoppers > 0 then return end
+    g_savedata.sale = nil
+    if sale.earned == 0 then
+        server.notify(sale.seller, "Ore", "The hoppers near the boat yard hold no ore.", 7)
         return
     end
-    server.setCurrency(server.getCurrency() + earned)
-    local credit = give_credit((server.getPlayerPos(seller)))
-    server.notify(EVERYONE, "Ore", "You have earned $" .. math.floor(earned) .. " for " .. list_sold() .. "." .. credit, 4)
-    earned, sold = 0, {}
+    server.setCurrency(server.getCurrency() + sale.earned)
+    local credit = give_credit((server.getPlayerPos(sale.seller)))
+    server.notify(EVERYONE, "Ore",
+        "You have earned $" .. math.floor(sale.earned) .. " for " .. list_sold(sale.sold) .. "." .. credit, 4)
 end
 
 -- New vehicles, and those that return to their workbench, take their fuel from the island's stock, also at stations.
