@@ -187,7 +187,7 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
     uint32_t editable_count = 0;
     const char* obstacle = nullptr;
     bool is_blocked = false;
-    mm_vec3d nearest; // of the editable vehicles, where those that can be returned come first
+    const c_vehicle_local_container_entry* nearest = nullptr; // editable vehicle; those that can be returned come first
     std::pair nearest_rank = {/*cannot_return*/ true, DBL_MAX};
     for (const c_vehicle_local_container_entry* const entry : find_vehicles_at(context.network, context.scene, zone))
     {
@@ -196,12 +196,11 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
             continue;
         if (++editable_count == 1)
             obstacle = find_editing_obstacle(context.network, *entry->vehicle, zone);
-        const mm_vec3d& place = entry->vehicle->transform.columns[3].xyz;
-        const std::pair rank = {is_workbench_key_taken(held) || !can_be_returned(*entry),
-                                vec3d_distance(place, character.get_position())};
-        if (rank < nearest_rank)
+        const std::pair rank = {!can_be_returned(*entry),
+                                vec3d_distance(entry->vehicle->transform.columns[3].xyz, character.get_position())};
+        if (!nearest || rank < nearest_rank)
         {
-            nearest = place;
+            nearest = entry;
             nearest_rank = rank;
         }
     }
@@ -222,9 +221,18 @@ void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
     else
     {
         refuse_zone(e_text::too_many_vehicles_in_zone);
-        const mm_string advice = ", or go there and look at it:\n" + workbench_key + word(e_text::return_to_workbench);
-        append_line("One is " + describe_way_to(nearest) + ".\nMove it away" +
-                    (nearest_rank.first ? mm_string() : hint(advice)));
+        mm_string advice;
+        if (!nearest_rank.first)
+        {
+            const bool is_key_taken = is_workbench_key_taken(held);
+            advice = hint((is_key_taken ? ", or put away the " + get_name(held) + ",\n" : mm_string(", or ")) +
+                          "go there and look at it:\n" + workbench_key + word(e_text::return_to_workbench));
+        }
+        else if (nearest->vehicle->can_be_returned() && nearest->map_mode == e_vehicle_map_mode::shown &&
+                 !is_near_its_workbench(context.scene, *nearest, workbench_reach))
+            advice = ", or use the map to\ntake it to its workbench"; // on another island; it may have no controls
+        append_line("One is " + describe_way_to(nearest->vehicle->transform.columns[3].xyz) + ".\nMove it away" +
+                    advice);
     }
 }
 

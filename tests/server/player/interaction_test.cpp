@@ -1245,11 +1245,21 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
     using testing::MatchesRegex;
     EXPECT_THAT(get_advice(ashore), MatchesRegex("\nOne is [0-9]+ m ahead.\nMove it away"));
     c_vehicle_local_container_entry& entry = *seen.local_vehicles->find_entry(blocks);
+    for (const uint32_t id : {raft, blocks})
+        seen.local_vehicles->find_vehicle(id)->has_workbench = true; // on another island
+    EXPECT_THAT(get_advice(ashore), testing::EndsWith("\nMove it away, or use the map to\ntake it to its workbench"));
     entry.edit_grid_id = tile.workbenches[0].grid_id;
     entry.edit_grid_position = zone.get_position();
     EXPECT_THAT(get_advice(at_the_berth),
                 MatchesRegex("\nOne is [0-9]+ m behind you.\nMove it away, or go there and look at it:\n"
                              "\\[b\\] Return To Workbench"));
+    const c_item_data rope = make_full_item(c_item_data::inventory_equipment_rope); // uses the same key
+    session.network.send_to_all<c_server_to_client_event_set_inventory_item>(shared_world::id_of(ada), 2, rope, true);
+    session.run(10);
+    const auto is_held = [&] { return shared_world::own(ada).record->inventory.get_active_item().item == rope.item; };
+    for (uint32_t i = 0; i < c_character_inventory::slot_count && !is_held(); ++i)
+        player.key(action_equipment_cycle_next, true, 10);
+    EXPECT_THAT(get_advice(at_the_berth), testing::HasSubstr("or put away the Rope,\ngo there"));
 }
 
 TEST_F(island_interaction_slow, taking_a_vehicle_from_under_a_friend_needs_a_second_press)
