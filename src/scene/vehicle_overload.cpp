@@ -10,6 +10,9 @@
 #include "render/base/ui/bitmap_font.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
+#include "scripting/addons/addon_folder.h"
+#include "scripting/host/script_host.h"
+#include "scripting/host/script_instance.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -114,44 +117,60 @@ std::string describe_vehicle(const c_vehicle_record& record, const mm_network_ap
            (owner && !owner->name.empty() ? owner->name.c_str() : "account " + std::to_string(record.spawner_account));
 }
 
-// Names the most expensive vehicles, unless all vehicles together need only a small part of the time.
+// Names the most expensive vehicles and addons, unless all together need only a small part of the time.
 std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, uint32_t tick_rate,
-                                   std::vector<c_vehicle_load> loads)
+                                   uint32_t measured_ticks, std::vector<c_vehicle_load> loads)
 {
     constexpr double relevant_share = 0.5; // of a tick's duration
     constexpr size_t max_named = 3;
-    constexpr double min_share = 0.1; // of the most expensive vehicle's cost, to be named
+    constexpr double min_share = 0.1; // of the highest cost, to be named
 
-    double total = 0;
-    for (const c_vehicle_load& load : loads)
-        total += load.cost;
-    char text[128];
-    if (total * tick_rate < relevant_share * 1000)
+    struct named_cost
     {
-        std::snprintf(text, sizeof(text), "No vehicle is to blame, because all need only %.0f ms", total);
-        return std::string(text) +
-               " of CPU time per tick. Either an addon is slow, which the log names, or the machine "
-               "is too slow or busy with other programs.";
-    }
+        double cost; // milliseconds of CPU time per tick
+        std::string name;
+    };
+    std::vector<named_cost> costs;
+    double vehicles = 0, addons = 0;
     std::ranges::sort(loads, std::greater(), &c_vehicle_load::cost);
-    std::snprintf(text, sizeof(text), "Loaded vehicles (%zu) need %.0f ms of CPU time per tick, most of all ",
-                  loads.size(), total);
-    std::string cause = text;
-    for (size_t i = 0; i < std::min(loads.size(), max_named) && loads[i].cost >= loads[0].cost * min_share; ++i)
+    for (const c_vehicle_load& load : loads)
     {
-        const c_vehicle_record& record = *scene.vehicles->find_record(loads[i].vehicle_id);
-        std::snprintf(text, sizeof(text), ": %.1f ms", loads[i].cost);
-        cause += (i > 0 ? ", " : "") + describe_vehicle(record, network) + text;
+        vehicles += load.cost;
+        if (costs.size() < max_named)
+            costs.push_back({load.cost, describe_vehicle(*scene.vehicles->find_record(load.vehicle_id), network)});
+    }
+    for (const std::unique_ptr<c_playlist_script_instance>& script : scene.scripts->scripts)
+    {
+        const double cost = static_cast<double>(script->tick_time) / nanoseconds_per_millisecond / measured_ticks;
+        addons += cost;
+        costs.push_back(
+            {cost, std::string("addon \"") + get_full_addon_path(script->store, script->path).c_str() + "\""});
+    }
+
+    char text[160];
+    std::snprintf(text, sizeof(text), "Per tick, vehicles (%zu loaded) need %.0f ms of CPU time and addons %.0f ms",
+                  loads.size(), vehicles, addons);
+    std::string cause = text;
+    if ((vehicles + addons) * tick_rate < relevant_share * 1000)
+        return cause +
+               ", so they aren't the main cause. The machine is too slow for this world or busy with other programs.";
+    std::ranges::sort(costs, std::greater(), &named_cost::cost);
+    cause += ", most of all ";
+    for (size_t i = 0; i < std::min(costs.size(), max_named) && costs[i].cost >= costs[0].cost * min_share; ++i)
+    {
+        std::snprintf(text, sizeof(text), ": %.1f ms", costs[i].cost);
+        cause += (i > 0 ? ", " : "") + costs[i].name + text;
     }
     return cause + ".";
 }
 
-void report_slowness(const c_scene& scene, mm_network_api& network, uint32_t tick_rate,
+void report_slowness(const c_scene& scene, mm_network_api& network, uint32_t tick_rate, uint32_t measured_ticks,
                      std::span<const c_vehicle_load> loads)
 {
-    const std::string text = "It runs at " + std::to_string(tick_rate) + " ticks per second instead of " +
-                             std::to_string(c_tick_rate_watch::normal_rate) + ". " +
-                             find_cause_of_slowness(scene, network, tick_rate, {loads.begin(), loads.end()});
+    const std::string text =
+        "It runs at " + std::to_string(tick_rate) + " ticks per second instead of " +
+        std::to_string(c_tick_rate_watch::normal_rate) + ". " +
+        find_cause_of_slowness(scene, network, tick_rate, measured_ticks, {loads.begin(), loads.end()});
     log_line("[WARNING] The server is slow. %s", text.c_str());
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->is_admin || peer->is_loopback)
@@ -251,7 +270,7 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
         rate_watch.forget_slow_windows(); // the cause is gone, and has been reported
     else if (rate_watch.is_report_due() && ticks >= min_measured_ticks)
     {
-        report_slowness(scene, network, rate_watch.tick_rate, measure_loads(scene, physics_time, ticks));
+        report_slowness(scene, network, rate_watch.tick_rate, ticks, measure_loads(scene, physics_time, ticks));
         rate_watch.start_silence();
     }
     if (!is_overloaded && ticks < period)
@@ -261,4 +280,6 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
         if (entry->state == e_vehicle_entry_state::ready)
             entry->vehicle->tick_time = 0;
+    for (const std::unique_ptr<c_playlist_script_instance>& script : scene.scripts->scripts)
+        script->tick_time = 0;
 }

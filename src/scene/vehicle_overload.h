@@ -5,8 +5,8 @@
 // bearable: their components no longer run, and their bodies rest. This lasts until the owner returns the vehicle to a
 // workbench. Time in which other programs have the CPU doesn't count, so a busy machine switches nothing off.
 //
-// If the server runs clearly below its normal rate for a while, the guard also reports the most expensive vehicles to
-// the log and the administrators.
+// If the server runs clearly below its normal rate for a while, the guard also reports the most expensive vehicles and
+// addons to the log and the administrators.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 #include "scripting/host/script_host.h"
 
+#include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
 #include "network/network_peer.h"
@@ -31,9 +32,25 @@ template <class... value_types> void c_playlist_script_host::call_all(const char
         return log_once("Addon callbacks are nested more than %u deep; \"%s\" is dropped.", max_callback_depth, name);
     const mm_ring_queue<c_lua_script_argument> arguments = make_script_arguments(values...);
     ++callback_depth;
+    c_playlist_script_instance* const caller = timed_script; // a script can cause callbacks
     for (const auto& instance : scripts)
+    {
+        count_time_for(instance.get());
         instance->script.call_callback(name, arguments);
+    }
+    count_time_for(caller);
     --callback_depth;
+}
+
+// Ends the measurement of one script's time and begins that of the next, so a script that causes callbacks in others
+// isn't charged for them.
+void c_playlist_script_host::count_time_for(c_playlist_script_instance* next)
+{
+    const uint64_t now = get_rough_thread_time_nanoseconds();
+    if (timed_script)
+        timed_script->tick_time += now - timed_since;
+    timed_script = next;
+    timed_since = now;
 }
 
 // ---- The scripts' life ----
@@ -110,7 +127,11 @@ void c_playlist_script_host::tick(const mm_ring_queue<mm_network_peer*>& peers, 
     while (!due_notifications.empty())
         deliver_load_notification(due_notifications.pop_front());
     for (const auto& instance : scripts)
+    {
+        count_time_for(instance.get());
         instance->script.call_on_tick(peers, game_ticks);
+    }
+    count_time_for(nullptr);
 }
 
 void c_playlist_script_host::queue_notification(const c_script_load_notification& notification)

@@ -163,9 +163,12 @@ private:
     template <class... value_types> void call_all(const char* name, const value_types&... values);
     void call_with_player(const char* name, const mm_network_peer& peer);
     void deliver_load_notification(const c_script_load_notification& notification);
+    void count_time_for(c_playlist_script_instance* next);
 
     mm_ring_queue<c_script_load_notification> due_notifications; // the rest of those that the tick is delivering
     mm_ring_queue<refused_request> http_refused;
     mm_platform* http_platform = nullptr; // runs the requests in flight
     uint32_t callback_depth = 0;
+    c_playlist_script_instance* timed_script = nullptr; // whose time counts now; null outside the callbacks
+    uint64_t timed_since = 0;                           // nanoseconds of the thread's CPU time
 };

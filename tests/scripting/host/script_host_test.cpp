@@ -276,6 +276,27 @@ TEST_F(script_host_slow, does_not_blame_a_script_for_a_process_that_stood_still)
     EXPECT_THAT(tick(), IsEmpty());
 }
 
+TEST_F(script_host, charges_each_addon_its_own_computing_time)
+{
+    test_addon caller(host, "function onTick() respawn() wait() work() end");
+    test_addon called(host, "function onPlayerRespawn() work() work() end");
+    std::function<void()> respawn = [&] { host.call_on_player_respawn(3); };
+    std::function<void()> wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(50)); };
+    std::function<void()> work = []
+    {
+        const uint64_t start = get_thread_time_nanoseconds();
+        while (get_thread_time_nanoseconds() - start < 5'000'000)
+            ;
+    };
+    add_native_function(caller, "respawn", respawn);
+    add_native_function(caller, "wait", wait);
+    add_native_function(caller, "work", work);
+    add_native_function(called, "work", work);
+    tick();
+    EXPECT_NEAR(static_cast<double>(host.scripts[0]->tick_time) / 1e6, 5, 1);
+    EXPECT_NEAR(static_cast<double>(host.scripts[1]->tick_time) / 1e6, 10, 1);
+}
+
 TEST_F(script_host, names_an_addon_that_slows_the_world)
 {
     test_addon addon(host, "function onTick() look() local start = now while now < start + 15 do look() end end");

@@ -54,13 +54,15 @@ protected:
             now += tick_duration;
             if (c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id))
                 vehicle->tick_time += static_cast<uint64_t>(cost * 1e6);
+            scene.scripts->scripts[0]->tick_time += static_cast<uint64_t>(addon_cost * 1e6);
             scene.overload_guard->update(scene, network, now);
         }
     }
 
     bool is_off(uint32_t id) { return scene.vehicles->find_record(id)->is_switched_off; }
 
-    uint32_t now = 0; // milliseconds
+    uint32_t now = 0;      // milliseconds
+    double addon_cost = 0; // of the addon, in milliseconds of CPU time per tick
 };
 
 TEST_F(overloaded_session, tolerates_a_slow_machine_and_single_long_ticks)
@@ -128,7 +130,10 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
     {
         uint32_t seconds, tick_duration; // the latter in milliseconds
     };
-    const std::string machine = "an addon is slow, which the log names, or the machine is too slow";
+    ASSERT_EQ(scene.scripts->scripts.size(), 1u);
+    scene.scripts->scripts[0]->path = "data/missions/bots";
+    const std::string machine = "so they aren't the main cause. The machine is too slow";
+    const std::string bots = "most of all addon \"data/missions/bots\": 30.0 ms";
     const struct
     {
         const char* name;
@@ -137,13 +142,31 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
         uint32_t vehicle_id;
         size_t reports;
         std::string rate, cause;
+        double addon_cost = 0;
     } trials[] = {
         {"a busy machine", {{600, 18}}, 14, 1, 0, "", ""},
         {"short bursts", {{7, 40}, {7, 16}, {7, 40}, {7, 16}, {7, 40}}, 30, 1, 0, "", ""},
         {"pauses", {{60, 60'000}, {5, 16}, {20, 20'000}, {5, 16}}, 0, 1, 0, "", ""},
         {"a vehicle", {{30, 33}}, 30, 1, 1, "at 30 ticks", "most of all vehicle 1 (Raft) of Player 1: 30.0 ms.\n"},
         {"its owner is away", {{30, 33}}, 30, 2, 1, "at 30 ticks", "most of all vehicle 2 of account 4711: 30.0 ms.\n"},
-        {"a slow machine", {{30, 33}}, 5, 1, 1, "at 30 ticks", machine},
+        {"an addon", {{30, 33}}, 2, 1, 1, "at 30 ticks", bots + ".\n", 30},
+        {"an addon and a vehicle",
+         {{30, 50}},
+         15,
+         1,
+         1,
+         "at 20 ticks",
+         bots + ", vehicle 1 (Raft) of Player 1: 15",
+         30},
+        {"many small costs",
+         {{30, 33}},
+         10,
+         1,
+         1,
+         "at 30 ticks",
+         "Player 1: 10.0 ms, addon \"data/missions/bots\": 8",
+         8},
+        {"a slow machine", {{30, 33}}, 5, 1, 1, "at 30 ticks", machine, 5},
         {"a machine that almost stands still", {{30, 500}}, 30, 1, 1, "at 2 ticks", machine},
         {"twelve minutes", {{720, 33}}, 30, 1, 3, "at 30 ticks", "vehicle 1 (Raft)"},
     };
@@ -152,11 +175,13 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
     for (const auto& trial : trials)
     {
         SCOPED_TRACE(trial.name);
+        addon_cost = 0;
         run(200, 0);
         *scene.overload_guard = {};
         run(200, 0);
         take_notifications(ada);
         const captured_log log;
+        addon_cost = trial.addon_cost;
         for (const phase& phase : trial.phases)
             run(phase.seconds * 1000 / phase.tick_duration, trial.cost, trial.vehicle_id, phase.tick_duration);
 
