@@ -832,6 +832,8 @@ def build_submarine():
         submarine.add("ladder", (0, y, -4), Y_ASTERN)
     submarine.fill([(x, y, z) for x, y, z in span((-2, top + 1, -3), (2, top + 3, 2))
                     if abs(x) == 2 or z == 2], color=ORANGE)
+    # Rails guide climbers who look aside into the tower.
+    submarine.fill([(x, top + 2, z) for x in (-2, 2) for z in (-5, -4)], color=ORANGE)
     opening = span((-1, roof, -2), (1, roof, 1))
     submarine.fill([(x, y, z) for x, y, z in span((-2, roof + 1, -3), (2, top - 1, 2)) if abs(x) == 2 or z in (-3, 2)],
                    color=ORANGE)

@@ -597,6 +597,8 @@ TEST_F(example_rides_slow, submarine)
     EXPECT_EQ(look_at(get_place(ladder)), "[f] Ladder");
     tap("f");
     ASSERT_TRUE(shared_world::own(ada).is_on_ladder());
+    const mm_mat4d& hull = get_hull().transform;
+    look_at(get_place(ladder) + hull.columns[2].xyz * 10 + hull.columns[0].xyz * 8); // 39 degrees aside of the entrance
     hold_until({"w"}, [&] { return !shared_world::own(ada).is_on_ladder() && shared_world::own(ada).is_grounded; });
     hold({});
     session.run(60);
