@@ -194,6 +194,7 @@ void c_render_frame::draw_particles() const
             return;
         c_material_pass pass = begin(id, view);
         set_motion(pass);
+        pass.set("camera_position", eye);
         pass.set("mat_world_to_weather_camera", rain.view_projection);
         pass.set("mat_world_to_weather_camera_inverse", mat4_inverse(rain.view_projection));
         pass.set_texture("texture_depth", targets.rain_depth_target->depth.gl_texture);

@@ -475,3 +475,31 @@ TEST(renderer_slow, night_scene_shows_a_spot_light_its_shadow_and_particles)
     EXPECT_GT(image.at(187, 198).r, 200); // The flame.
     EXPECT_GT(image.at(463, 282).b, 200); // The quad that its bone has lifted.
 }
+
+TEST(renderer_slow, rain_splashes_are_not_enlarged_near_the_camera)
+{
+    drawn_frame frame;
+    c_draw_list_set& set = frame.set;
+    set.rain_orientation = {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}};
+    set.sky_color_horizon = set.sky_color_zenith = {};
+    frame.add_box(set.shadow_casters, {0, -1, 0}, {20, 1, 20}).rain_only = true;
+    frame.look({0, 0.3, 0}, 0);
+    const test_image dry = frame.capture();
+    const auto count_pixels = [&](float distance)
+    {
+        const auto get_vertex = [&](int, mm_vec2 corner) {
+            return c_weather_burst_vertex{{corner.x * 0.1f, corner.y * 0.1f, 0}, {0, 3, distance}};
+        };
+        set.rain_splashes.clear();
+        frame.add_box(set.rain_splashes, {}).geometry = frame.make_mesh<c_weather_burst_vertex>(1, get_vertex);
+        const test_image wet = frame.capture();
+        int count = 0;
+        for (uint32_t y = 0; y < 360; ++y)
+            for (uint32_t x = 0; x < 640; ++x)
+                count += get_difference(wet.at(x, y), dry.at(x, y)) > 20;
+        return count;
+    };
+    const int far_count = count_pixels(8);
+    EXPECT_GT(far_count, 20);
+    EXPECT_NEAR(count_pixels(1), far_count, far_count / 2);
+}
