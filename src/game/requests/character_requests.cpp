@@ -1,6 +1,7 @@
 // Requests that seat, carry, lead or spawn characters. A player acts only through their own character.
 #include "characters/character.h"
 #include "characters/character_actions.h"
+#include "foundation/io/archive.h"
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/characters/attachments.h"
@@ -144,4 +145,18 @@ void handle_request(const c_session& session, mm_network_peer&,
     const float saturation = random_range_f32(0, 1);
     outfit.color = color8_from_hsv(random_range_f32(0, 1), saturation, 1);
     character.set_inventory_item(c_character_inventory::outfit_slot, outfit);
+}
+
+// Sends what the server has read instead of the sender's bytes, of which there could be any number.
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_leave_wardrobe& request)
+{
+    c_character_visual_data look;
+    mm_archive archive(e_archive_format::binary, false);
+    if (!archive.load_buffer(request.outfit_data))
+        return;
+    look.serialize(archive);
+    const mm_buffer outfit_data = write_binary([&](mm_archive& written) { look.serialize(written); });
+    if (outfit_data.size == request.outfit_data.size)
+        session.network.send_to_all<c_server_to_client_event_leave_wardrobe>(sender.peer_id, outfit_data);
 }

@@ -227,7 +227,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_character_follow_character>(anyone),
     handle<c_client_to_server_request_use_workbench>(workbench),
     relay<c_client_to_server_request_use_wardrobe, c_server_to_client_event_use_wardrobe>(own_character),
-    relay<c_client_to_server_request_leave_wardrobe, c_server_to_client_event_leave_wardrobe>(own_character),
+    handle<c_client_to_server_request_leave_wardrobe>(own_character),
     handle<c_client_to_server_request_teleport>(anyone),
     handle<c_client_to_server_request_purchase_island>(anyone),
     handle<c_client_to_server_request_purchase_islands_all>(world),

@@ -1,11 +1,14 @@
 // The limits on what one account can do to the server and the other players, just below and just above each.
+#include "foundation/io/archive.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/component_events.h"
+#include "network/events/interface_events.h"
 #include "network/events/session_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
+#include "serialisation/characters/character_visual_data.h"
 #include "support/simulated/simulated_session.h"
 #include "support/test_addon.h"
 #include "support/values.h"
@@ -180,6 +183,32 @@ TEST_F(abuse, chat_and_voice_are_limited_per_account)
         EXPECT_EQ(listener.get_events<c_server_to_client_event_chat_message>().size() - lines, 32u);
         EXPECT_EQ(listener.get_events<c_server_to_client_event_voice_message>().size() - samples, 64u);
     }
+}
+
+// Each byte would be sent once to every player.
+TEST_F(abuse, unused_bytes_of_requests_reach_no_other_player)
+{
+    const bare_client& witness = join(10);
+    bare_client& sender = join(11);
+    c_character_visual_data look;
+    look.color_mesh_hair = {1, 2, 3, 255};
+    const mm_buffer honest = write_binary([&](mm_archive& archive) { look.serialize(archive); });
+    mm_buffer longer = honest;
+    longer.resize(honest.size + 1);
+    mm_buffer shorter = honest;
+    shorter.resize(honest.size - 1);
+    for (const mm_buffer& data : {longer, honest, shorter})
+        send_record<c_client_to_server_request_leave_wardrobe>(sender.requests(), data);
+    for (const uint32_t length : {1000, 9})
+        send_record<c_client_to_server_request_play_equipment_sfx>(sender.requests(), 1, std::string(length, 'x'), true,
+                                                                   1.0f, 1.0f);
+    run(10);
+    const auto looks = witness.get_events<c_server_to_client_event_leave_wardrobe>();
+    ASSERT_EQ(looks.size(), 1u);
+    EXPECT_EQ(looks[0]->outfit_data, honest);
+    const auto sounds = witness.get_events<c_server_to_client_event_play_equipment_sfx>();
+    ASSERT_EQ(sounds.size(), 1u);
+    EXPECT_EQ(sounds[0]->sound_name.length(), 9u);
 }
 
 TEST_F(abuse, respawning_drops_no_more_than_the_object_budget)
