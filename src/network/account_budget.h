@@ -47,9 +47,10 @@ struct c_account_budget
     bool is_unused(uint32_t tick) const
     {
         return received_bytes.is_full(tick) && received_records.is_full(tick) && requests.is_full(tick) &&
-               request_bytes.is_full(tick) && objects.is_full(tick) && chat_bytes.is_full(tick) &&
-               voice_bytes.is_full(tick) && admissions.is_full(tick) && loose_objects.empty() &&
-               tick >= next_handshake_tick && tick >= next_warning_tick && tick >= commands_paid_tick;
+               request_bytes.is_full(tick) && own_request_bytes.is_full(tick) && objects.is_full(tick) &&
+               chat_bytes.is_full(tick) && voice_bytes.is_full(tick) && admissions.is_full(tick) &&
+               loose_objects.empty() && tick >= next_handshake_tick && tick >= next_warning_tick &&
+               tick >= commands_paid_tick;
     }
 
     // Exceeding these disconnects the player. They hold two maximal payloads, or the requests of a minute's outage.
@@ -62,6 +63,7 @@ struct c_account_budget
     // Requests beyond these are ignored.
     c_rate_limit<4096, 64> requests;
     c_rate_limit<1280 << 10, 1024> request_bytes; // 64 KB/s; most requests are relayed to every player
+    c_rate_limit<8 << 10, 128> own_request_bytes; // 8 KB/s; beyond it, the bytes also count for the address
     c_rate_limit<64, 1, 15> objects;
     c_rate_limit<32 << 10, 16> chat_bytes;   // 1 KB/s
     c_rate_limit<64 << 10, 384> voice_bytes; // 24 KB/s
@@ -70,4 +72,11 @@ struct c_account_budget
     uint32_t next_handshake_tick = 0;    // a handshake waits until then
     uint32_t next_warning_tick = 0;      // limits the log lines about this account
     uint32_t commands_paid_tick = 0;     // until then, the player pays for the time of their chat commands
+};
+
+// What all accounts of one address may cause together, because new accounts cost nothing. An honest player, who sends
+// about 2 KB/s, doesn't need it, so that nobody else behind the same router or tunnel can use it up for them.
+struct c_address_budget
+{
+    c_rate_limit<2 << 20, 2048> request_bytes; // 128 KB/s
 };

@@ -21,6 +21,7 @@ class mm_p2p_service;
 struct mm_network_client_event;
 struct mm_network_host_event;
 struct c_account_budget;
+struct c_address_budget;
 struct c_network_packet_logger;
 
 mm_p2p_service& get_p2p_service();
@@ -107,6 +108,7 @@ public:
     void disconnect_peer(uint16_t id, e_leave_reason reason);
 
     c_account_budget& get_budget(const mm_network_peer& peer); // see account_budget.h
+    c_address_budget& get_address_budget(const mm_network_peer& peer);
     // Logs what the peer does, such as exceeding a limit, at most once in ten seconds per account.
     void warn_about_peer(const mm_network_peer& peer, const char* action);
     std::string describe_account(const mm_network_peer& peer) const; // for the log: the account's id and address
@@ -178,6 +180,7 @@ private:
     mm_p2p_service& service;
     const std::unique_ptr<mm_p2p_packet_carrier> carrier;
     std::map<uint64_t, std::unique_ptr<c_account_budget>> budgets; // by account
+    std::map<std::string, std::unique_ptr<c_address_budget>> address_budgets;
     const std::unique_ptr<c_stranger_log> stranger_log;
     std::vector<std::pair<uint16_t, uint32_t>> informed_connections; // to be closed at that network tick
     std::deque<c_player_account> departed_players;                   // in this session, the latest last

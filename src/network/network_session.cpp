@@ -19,6 +19,7 @@ void mm_network_api::reset_host()
     host = create_host();
     network_tick = 0;
     budgets.clear();
+    address_budgets.clear();
     informed_connections.clear();
     departed_players.clear();
     bytes_sent = 0;
@@ -68,6 +69,7 @@ void mm_network_api::end_session(uint32_t content_mask)
     departed_characters.clear();
     peers_to_remove.clear();
     budgets.clear();
+    address_budgets.clear();
     informed_connections.clear();
     departed_players.clear();
     host.reset();
@@ -168,6 +170,14 @@ c_account_budget& mm_network_api::get_budget(const mm_network_peer& peer)
     return *budget;
 }
 
+c_address_budget& mm_network_api::get_address_budget(const mm_network_peer& peer)
+{
+    std::unique_ptr<c_address_budget>& budget = address_budgets[service.get_address(peer.steam_id)];
+    if (!budget)
+        budget = std::make_unique<c_address_budget>();
+    return *budget;
+}
+
 void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* action)
 {
     constexpr uint32_t interval_ticks = 625;
@@ -223,6 +233,8 @@ void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)
                                                                                     static_cast<uint32_t>(reason));
     remove_peer(id);
     std::erase_if(budgets, [&](const auto& entry) { return entry.second->is_unused(network_tick); });
+    std::erase_if(address_budgets,
+                  [&](const auto& entry) { return entry.second->request_bytes.is_full(network_tick); });
 }
 
 // ---- Receiving ----

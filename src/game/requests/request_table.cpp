@@ -142,6 +142,9 @@ constexpr uint32_t cost_of_moving = 256;
 // client. It is paid for in advance, because there are several ways to get up.
 constexpr uint32_t cost_of_sitting_down = 32;
 
+// A changed appearance rebuilds the character's body on the server and on each client.
+constexpr uint32_t cost_of_dressing = 32;
+
 // Of requests that write to the server's log whenever they come.
 constexpr uint32_t cost_of_log_line = 512;
 
@@ -227,7 +230,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_character_follow_character>(anyone),
     handle<c_client_to_server_request_use_workbench>(workbench),
     relay<c_client_to_server_request_use_wardrobe, c_server_to_client_event_use_wardrobe>(own_character),
-    handle<c_client_to_server_request_leave_wardrobe>(own_character),
+    handle<c_client_to_server_request_leave_wardrobe>(own_character, cost_of_dressing),
     handle<c_client_to_server_request_teleport>(anyone),
     handle<c_client_to_server_request_purchase_island>(anyone),
     handle<c_client_to_server_request_purchase_islands_all>(world),
@@ -362,7 +365,9 @@ bool spend(mm_network_api& network, const mm_network_peer& sender, uint32_t cost
         return true;
     c_account_budget& budget = network.get_budget(sender);
     if (budget.requests.take(network.network_tick, cost + wire_size / c_account_budget::bytes_per_request) &&
-        budget.request_bytes.take(network.network_tick, wire_size))
+        budget.request_bytes.take(network.network_tick, wire_size) &&
+        (budget.own_request_bytes.take(network.network_tick, wire_size) ||
+         network.get_address_budget(sender).request_bytes.take(network.network_tick, wire_size)))
         return true;
     network.warn_about_peer(sender, "exceeds the request limit; some requests are dropped");
     return false;

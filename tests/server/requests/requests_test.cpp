@@ -187,6 +187,32 @@ TEST(requests, count_by_their_size)
     EXPECT_EQ(take<c_server_to_client_event_chat_message>(player).size(), 128u);
 }
 
+// New accounts cost nothing. A player who sends as much as an honest one doesn't depend on the others at their address.
+TEST(requests, of_one_address_are_limited_together)
+{
+    session_in_memory server;
+    mm_network_peer& witness = server.join(1, {});
+    const auto count_relayed = [&](mm_network_peer& sender, int count)
+    {
+        c_request_list requests;
+        for (int i = 0; i < count; ++i)
+            send_record<c_client_to_server_request_set_throwing>(requests, true).wire_size = 1024;
+        handle_client_request(server.session, sender, requests);
+        return take<c_server_to_client_event_set_throwing>(witness).size();
+    };
+    constexpr size_t own = 8, shared = 2048, per_account = 500;
+    size_t relayed = 0;
+    for (uint16_t id = 2; id < 12; ++id)
+        relayed += count_relayed(server.join(id, {}), per_account);
+    EXPECT_EQ(relayed, 10 * own + shared);
+    mm_network_peer& honest = server.join(12, {});
+    for (int second = 0; second < 10; ++second)
+    {
+        EXPECT_EQ(count_relayed(honest, 4), 4u);
+        server.network.network_tick += 62;
+    }
+}
+
 TEST(requests, save_does_not_replace_another_that_waits)
 {
     session_in_memory server;
