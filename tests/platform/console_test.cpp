@@ -5,6 +5,8 @@
 #include <csignal>
 
 #include <gtest/gtest.h>
+#include <pty.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 // These run in child processes, because they change the process's output and signal handlers.
@@ -42,8 +44,36 @@ TEST(console, status_stays_below_the_log)
         _exit(0);
     };
     const std::string status = "\x1b\\[\\?7l\x1b\\[97;40mtwo\nlines\n\x1b\\[0m\x1b\\[\\?7h";
-    const std::string erasure = "\x1b\\[2A\r\x1b\\[J";
+    const std::string erasure = "\r(\x1b\\[A\x1b\\[2K){2}";
     EXPECT_EXIT(show(), testing::ExitedWithCode(0), "^" + status + erasure + "[-0-9]+ [:0-9]+ error\n" + status + "$");
+}
+
+// A status as high as the terminal would push the log into its history with each update.
+TEST(console, status_leaves_room_for_the_log_on_a_low_terminal)
+{
+    const std::pair<uint16_t, const char*> cases[] = {
+        {24, "version\r\n\r\nticks\r\nplayers\r\n"}, {12, "ticks\r\nplayers\r\n"}, {10, "ticks\r\n"}, {9, ""}};
+    for (const auto& [rows, shown] : cases)
+    {
+        const auto show = [rows]
+        {
+            const winsize size = {.ws_row = rows, .ws_col = 80, .ws_xpixel = 0, .ws_ypixel = 0};
+            int master, terminal;
+            if (openpty(&master, &terminal, nullptr, nullptr, &size) != 0 || dup2(terminal, STDOUT_FILENO) < 0)
+                _exit(1);
+            {
+                const mm_background_console console;
+                show_on_terminal("version\n\nticks\nplayers\n");
+                print_line("end");
+            }
+            char output[1000];
+            const ssize_t length = read(master, output, sizeof(output));
+            _exit(length > 0 && write(STDERR_FILENO, output, static_cast<size_t>(length)) == length ? 0 : 1);
+        };
+        const std::string status =
+            *shown == 0 ? "" : "\x1b\\[\\?7l\x1b\\[97;40m" + std::string(shown) + "\x1b\\[0m\x1b\\[\\?7h";
+        EXPECT_EXIT(show(), testing::ExitedWithCode(0), "end\r\n" + status + "$") << rows;
+    }
 }
 
 TEST(stop_signal_slow, only_a_late_second_interrupt_forces_the_exit)

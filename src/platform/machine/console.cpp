@@ -12,6 +12,7 @@
 #include <string>
 #include <thread>
 
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 namespace
@@ -46,27 +47,50 @@ void write_console_output(const console_output& output)
     }
 }
 
+// Shortens the status so that a low terminal has room for the log: without its first paragraph, then without its last
+// lines. More lines than the terminal has couldn't be erased again, and would push the log out.
+std::string fit_into_terminal(std::string status)
+{
+    constexpr int rows_for_log = 8, cursor_row = 1;
+
+    winsize size = {};
+    if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0 || size.ws_row == 0)
+        return status;
+    const auto max_lines = std::max(size.ws_row - rows_for_log - cursor_row, 0);
+    const auto get_height = [&] { return std::count(status.begin(), status.end(), '\n'); };
+    if (const size_t end = status.find("\n\n"); get_height() > max_lines && end != status.npos)
+        status.erase(0, end + 2);
+    while (get_height() > max_lines)
+        status.erase(status.find_last_of('\n', status.size() - 2) + 1);
+    return status;
+}
+
 // Keeps the status below all other output, so that no line of the log is lost and all scroll as usual.
 class status_area
 {
 public:
     void write(const console_output& output)
     {
-        if (!status.empty())
+        if (!shown.empty())
         {
-            const auto height = std::count(status.begin(), status.end(), '\n');
-            write_console_output({STDOUT_FILENO, "\x1b[" + std::to_string(height) + "A\r\x1b[J"});
+            // Line by line, because tmux moves a screen that is erased as a whole into its history.
+            std::string erasure = "\r";
+            for (auto height = std::count(shown.begin(), shown.end(), '\n'); height > 0; --height)
+                erasure += "\x1b[A\x1b[2K";
+            write_console_output({STDOUT_FILENO, erasure});
         }
         if (output.is_screen)
             status = output.text;
         else
             write_console_output(output);
-        if (!status.empty()) // in white on black; long lines are cut, so that the height is known
-            write_console_output({STDOUT_FILENO, "\x1b[?7l\x1b[97;40m" + status + "\x1b[0m\x1b[?7h"});
+        shown = fit_into_terminal(status);
+        if (!shown.empty()) // in white on black; long lines are cut, so that the height is known
+            write_console_output({STDOUT_FILENO, "\x1b[?7l\x1b[97;40m" + shown + "\x1b[0m\x1b[?7h"});
     }
 
 private:
     std::string status; // ends with a line end
+    std::string shown;  // the part of it that is on the terminal
 };
 
 class console_writer
