@@ -40,7 +40,7 @@ void c_ui_creative_menu::init(mm_ui_draw_context& ui)
     clear_question = &add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(
                                         get_localized_text(e_text::clean_all_vehicles),
                                         "Are you sure you want to remove the vehicles of all players from the world? "
-                                        "This cannot be undone.",
+                                        "This cannot be undone, and their price is lost. A workbench would refund it.",
                                         sim_action_clear_vehicles, sim_action_keep_vehicles));
     set_time_values(ui, day_fraction);
     set_hazards(false, false, false);

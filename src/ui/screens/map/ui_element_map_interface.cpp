@@ -135,11 +135,12 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     clean_up = &add<c_ui_screen_part>(ui, {-0.1f, 0}, {0.6f, 0.15f}, right);
     clean_up->add<c_ui_element_point_button>(ui, {}, 0.15f, left, map_action_ask_clean_up, "activate");
     clean_up->add<c_ui_element_text>(ui, {}, {0.42f, 0.15f}, right, "Cleanup Vehicle", ui_look::plain(left));
-    clean_up_dialog =
-        &add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(
-                           "CLEANUP VEHICLE",
-                           "Are you sure you want to remove this vehicle from the world? This cannot be undone.",
-                           map_action_clean_up_vehicle, map_action_back));
+    clean_up_dialog = &add_child(
+        ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(
+                "CLEANUP VEHICLE",
+                "Are you sure you want to remove this vehicle from the world? This cannot be undone, and its "
+                "price is lost. A workbench would refund it.",
+                map_action_clean_up_vehicle, map_action_back));
     purchase_view = &add<c_ui_map_purchase_view>(ui, {}, {0.8f, 1}, centre);
 
     constexpr std::pair<const char*, e_text> looks[] = {{"map", e_text::map},      {"cold", e_text::temperature},
