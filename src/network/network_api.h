@@ -105,6 +105,8 @@ public:
     uint32_t count_players() const;         // all admitted players, joined or not
     void remove_peer(uint16_t id);          // the last peer takes its place
     void admit_peer(mm_network_peer& peer); // after a valid handshake: lifts the limits of unadmitted peers
+    // Removes the peer at the end of the update. The log continues "left, because" with the cause.
+    void remove_later(mm_network_peer& peer, const char* cause);
     void disconnect_peer(uint16_t id, e_leave_reason reason);
 
     c_account_budget& get_budget(const mm_network_peer& peer); // see account_budget.h

@@ -123,6 +123,7 @@ struct mm_network_peer : mm_network_peer_info
     std::optional<c_character_input> paused_input; // the controls that were released because it is silent
     uint32_t handshake_count = 0;
     e_leave_reason leave_reason = e_leave_reason::disconnected; // if the server removes the player
+    const char* removal_cause = nullptr;                        // for the log; null if they left by themselves
     uint32_t records_before_admission = 0;
     bool has_exceeded_limit = false; // the connection is closing, and its data is discarded
     bool is_host_link = false;

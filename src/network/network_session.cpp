@@ -200,6 +200,12 @@ std::string mm_network_api::describe_account(const mm_network_peer& peer) const
     return "account " + std::to_string(peer.steam_id) + (address.empty() ? "" : ", address " + address);
 }
 
+void mm_network_api::remove_later(mm_network_peer& peer, const char* cause)
+{
+    peer.removal_cause = cause;
+    peers_to_remove.push_back(peer.peer_id);
+}
+
 void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)
 {
     mm_network_peer* const leaving = find_peer(id);
@@ -273,7 +279,7 @@ void mm_network_api::receive_from_client(mm_network_peer& peer, const mm_buffer&
     budget.next_handshake_tick = network_tick + c_account_budget::refusal_wait_ticks;
     peer.has_exceeded_limit = true;
     peer.incoming.clear();
-    peers_to_remove.push_back(peer.peer_id);
+    remove_later(peer, "they sent too much data");
     if (host)
         host->post_close_connection(peer.peer_id);
 }
@@ -317,6 +323,9 @@ static const char* get_disconnect_text(e_disconnect_reason reason)
         return "Network timeout";
     case e_disconnect_reason::by_server:
         return "Disconnected from server";
+    case e_disconnect_reason::replaced:
+        return "Your account has joined the server again from elsewhere.\n\n"
+               "If that wasn't you, somebody has a copy of your file account.key";
     default:
         return "An unknown error occured";
     }

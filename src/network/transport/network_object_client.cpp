@@ -179,7 +179,8 @@ void mm_network_object_client::check_timeout(uint32_t now)
     else if (state == e_state::connected && silence > link_timeout_ms)
         disconnect(e_disconnect_reason::link_timeout);
     else if (state == e_state::connected && packet.carrier.count_lost_sessions(link.account) != lost_sessions)
-        disconnect(e_disconnect_reason::by_server);
+        disconnect(packet.carrier.is_session_replaced(link.account) ? e_disconnect_reason::replaced
+                                                                    : e_disconnect_reason::by_server);
     else if (state == e_state::disconnecting && silence > disconnect_timeout_ms)
         disconnect(e_disconnect_reason::requested);
 }

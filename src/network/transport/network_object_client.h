@@ -34,7 +34,8 @@ enum class e_disconnect_reason : uint32_t
     requested = 0,
     not_accepted = 4,
     link_timeout = 5,
-    by_server = 6
+    by_server = 6,
+    replaced = 7 // by another client with the same account
 };
 
 struct mm_network_client_event

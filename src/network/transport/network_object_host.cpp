@@ -258,7 +258,10 @@ bool mm_network_object_host::handle_packet(mm_network_connection& connection, ui
             return false;
         }
         handle_acknowledged_ping(connection, record, now);
-        if (!connection.channels.receive_record(std::move(record), now) ||
+        const bool is_valid = connection.channels.receive_record(std::move(record), now);
+        if (!is_valid && connection.is_admitted)
+            log_line("Disconnecting peer %u: it sent invalid data.", connection.id);
+        if (!is_valid ||
             (!connection.is_admitted && connection.channels.get_received_bytes() > max_bytes_before_admission))
             start_closing(connection, now);
     }

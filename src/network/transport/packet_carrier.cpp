@@ -34,3 +34,8 @@ uint32_t mm_p2p_packet_carrier::count_lost_sessions(uint64_t server)
 {
     return service.count_lost_sessions(server);
 }
+
+bool mm_p2p_packet_carrier::is_session_replaced(uint64_t server)
+{
+    return service.is_session_replaced(server);
+}

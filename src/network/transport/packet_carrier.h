@@ -19,6 +19,8 @@ public:
     virtual void protect_session(uint64_t account, bool is_protected) {}
     // For a client: how often it has lost its session with the server, which also ends the link.
     virtual uint32_t count_lost_sessions(uint64_t server) { return 0; }
+    // Returns whether the latest loss was to another client with the same account.
+    virtual bool is_session_replaced(uint64_t server) { return false; }
 
 protected:
     ~mm_packet_carrier() = default;
@@ -35,6 +37,7 @@ public:
     void close_session(uint64_t account) override;
     void protect_session(uint64_t account, bool is_protected) override;
     uint32_t count_lost_sessions(uint64_t server) override;
+    bool is_session_replaced(uint64_t server) override;
 
 private:
     mm_p2p_service& service;

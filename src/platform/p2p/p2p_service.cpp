@@ -203,6 +203,12 @@ uint32_t mm_p2p_service::count_lost_sessions(uint64_t server) const
     return sessions->count_lost_sessions(server);
 }
 
+bool mm_p2p_service::is_session_replaced(uint64_t server) const
+{
+    const std::lock_guard guard(lock);
+    return sessions->is_replaced(server);
+}
+
 std::string mm_p2p_service::GetPersonaName() const
 {
     const std::lock_guard guard(lock);

@@ -68,6 +68,8 @@ public:
     // For a client: how often it has lost its session, because the account has joined the server from elsewhere, or the
     // server has restarted or dropped the client.
     uint32_t count_lost_sessions(uint64_t server) const;
+    // Returns whether the latest loss was to another client with the same account.
+    bool is_session_replaced(uint64_t server) const;
     // Packets always travel directly: relaying can be forbidden, but not allowed.
     bool AllowP2PPacketRelay(bool allow) { return !allow; }
 

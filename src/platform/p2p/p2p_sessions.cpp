@@ -728,6 +728,12 @@ uint32_t mm_p2p_sessions::count_lost_sessions(uint64_t server) const
     return with != nullptr ? with->lost_count : 0;
 }
 
+bool mm_p2p_sessions::is_replaced(uint64_t server) const
+{
+    const session* with = find(server);
+    return with != nullptr && with->state == session::e_state::replaced;
+}
+
 bool mm_p2p_sessions::check_ticket(std::span<const uint8_t> ticket, uint64_t remote) const
 {
     const session* with = find(remote);

@@ -71,6 +71,7 @@ public:
     std::optional<mm_account_proof> make_ticket(uint64_t server) const;
     // For a client: how often the server has answered a renewal with "replaced" or "restarted".
     uint32_t count_lost_sessions(uint64_t server) const;
+    bool is_replaced(uint64_t server) const; // by a newer session of the same account
     [[nodiscard]] bool check_ticket(std::span<const uint8_t> ticket, uint64_t remote) const;
 
 private:

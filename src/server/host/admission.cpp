@@ -134,7 +134,7 @@ e_refusal check_handshake(const c_session& session, const c_application_state_ga
     {
         if (is_other_player(*other, peer) && other->steam_id == peer.steam_id)
         {
-            network.peers_to_remove.push_back(other->peer_id);
+            network.remove_later(*other, "their account joined again on another connection");
             result = already_joined;
         }
     }
@@ -189,9 +189,12 @@ bool handle_handshake(const c_session& session, const c_application_state_game& 
         return true;
     if (++peer.handshake_count > max_handshakes)
     {
-        peer.state = mm_network_peer::connected;
         if (peer.handshake_count == max_handshakes + 1)
+        {
+            session.network.warn_about_peer(peer, "tried to join too often and is disconnected");
             session.network.peers_to_remove.push_back(peer.peer_id);
+        }
+        peer.state = mm_network_peer::connected;
         return true;
     }
     const e_refusal refusal = check_handshake(session, application, peer, handshake);
@@ -273,7 +276,11 @@ void c_session_host::process_peer_messages()
     for (const std::unique_ptr<mm_network_peer>& peer : network.peers)
     {
         if (has_timed_out(network, *peer))
-            network.peers_to_remove.push_back(peer->peer_id);
+        {
+            if (peer->state == mm_network_peer::connected && !peer->refused_tick)
+                network.warn_about_peer(*peer, "didn't join in time and is disconnected");
+            network.remove_later(*peer, "they didn't finish loading in time");
+        }
         while (!peer->incoming.empty())
         {
             if (peer->incoming.front()->type_id == network_record_id<c_network_message_client_to_server_handshake> &&

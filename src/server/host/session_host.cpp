@@ -311,15 +311,18 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         }
         const mm_network_peer* const leaving = network.find_peer(id);
         if (leaving && leaving->state != mm_network_peer::connected && !leaving->is_loopback)
-            log_line("Peer %u left: %s", id, leaving->name.c_str());
+            log_line("Peer %u left%s%s: %s", id, leaving->removal_cause ? ", because " : "",
+                     leaving->removal_cause ? leaving->removal_cause : "", leaving->name.c_str());
         network.disconnect_peer(id, reason);
     };
     for (std::unique_ptr<uint64_t> account; auth_failed_ids.pop(account);)
     {
         const auto is_that_account = [&](const auto& peer) { return peer->steam_id == *account; };
         const auto peer = std::find_if(network.peers.begin(), network.peers.end(), is_that_account);
-        if (peer != network.peers.end())
-            disconnect((*peer)->peer_id, e_leave_reason::auth_failed);
+        if (peer == network.peers.end())
+            continue;
+        (*peer)->removal_cause = "their account can't be verified";
+        disconnect((*peer)->peer_id, e_leave_reason::auth_failed);
     }
     for (const uint32_t id : mm_ring_queue<uint32_t>(std::move(network.peers_to_remove)))
     {

@@ -194,6 +194,12 @@ TEST_F(admission, last_place_goes_to_one_client_and_silent_ones_time_out)
     EXPECT_TRUE(silent.is_disconnected);
     EXPECT_TRUE(second.is_disconnected);
     EXPECT_FALSE(first.is_disconnected);
+
+    const captured_log log;
+    *network.find_peer(first.get_id())->admitted_tick -= 7501;
+    run(round_trip);
+    EXPECT_TRUE(first.is_disconnected);
+    EXPECT_NE(log.text().find("left, because they didn't finish loading in time: Player 11\n"), std::string::npos);
 }
 
 TEST_F(admission, account_cannot_join_twice_while_loading)

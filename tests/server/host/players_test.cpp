@@ -39,6 +39,17 @@ static bool is_listed(const running_server& server, const std::string& list, con
     return end != settings.npos && settings.find(std::to_string(account.id), settings.find("<" + list + ">")) < end;
 }
 
+TEST(players, read_that_their_account_has_joined_from_elsewhere)
+{
+    const running_server server;
+    const player_account ada("Ada");
+    const auto first = ada.enter(server, 1);
+    const auto second = ada.join(server);
+    EXPECT_TRUE(first->prints("disconnected: Your account has joined the server again from elsewhere."));
+    EXPECT_TRUE(server.program->prints("Peer 1 left, because their account joined again on another connection: Ada"));
+    EXPECT_TRUE(second->prints("self "));
+}
+
 TEST(players, meet_on_the_server)
 {
     running_server server;
