@@ -332,7 +332,7 @@ end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then
-        server.announce("Rescue", '"?rescue" starts a rescue or replaces its boat.', peer)
+        server.announce("[Rescue]", '"?rescue" starts a rescue or replaces its boat.', peer)
     end
     if command ~= "?rescue" then return end
     if g_savedata.mission and is_boat_lost(g_savedata.mission) then

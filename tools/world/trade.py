@@ -249,7 +249,7 @@ end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then
-        server.announce("Cargo", '"?cargo" replaces lost crates. "?farther" pays more.', peer)
+        server.announce("[Cargo]", '"?cargo" replaces lost crates. "?farther" pays more.', peer)
     end
     if command == "?farther" then
         local carrier = g_savedata.delivery and find_other_carrier(peer)
@@ -387,7 +387,7 @@ function onVehicleUnload(vehicle) get_vehicles()[vehicle] = nil end
 function onVehicleDespawn(vehicle) get_vehicles()[vehicle] = nil end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
-    if command == "?help" then server.announce("Ore", '"?sell" sells the ore of trucks at the boat yard.', peer) end
+    if command == "?help" then server.announce("[Ore]", '"?sell" sells the ore of trucks at the boat yard.', peer) end
     if command ~= "?sell" or g_savedata.sale then return end
     if not is_at_yard((server.getPlayerPos(peer))) then
         server.notify(peer, "Ore", "Ore is bought at the boat yard. See your map (M).", 7)

@@ -696,7 +696,7 @@ TEST_F(income_slow, help_names_the_buyer_of_oil_and_the_nearest_deposit)
     run("command('?help')");
     session.run(5);
     ASSERT_FALSE(get_chat().empty());
-    EXPECT_THAT(get_chat().back(), testing::AllOf(testing::StartsWith("Oil|The refinery at X "),
+    EXPECT_THAT(get_chat().back(), testing::AllOf(testing::StartsWith("[Oil]|The refinery at X "),
                                                   testing::HasSubstr("The nearest deposit is at X 20, Y 30.")));
 }
 

@@ -266,7 +266,7 @@ end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then
-        server.announce("Cargo", '"?cargo" replaces lost crates. "?farther" pays more.', peer)
+        server.announce("[Cargo]", '"?cargo" replaces lost crates. "?farther" pays more.', peer)
     end
     if command == "?farther" then
         local carrier = g_savedata.delivery and find_other_carrier(peer)

@@ -223,7 +223,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     if not exists or not nearest then return end
     local buyer_x, _, buyer_z = matrix.position(refinery)
     local advice = can_build(is_admin, is_auth) and ' For a well, search the parts for "oil rig".' or ""
-    server.announce("Oil", string.format("The refinery at X %.0f, Y %.0f on your map buys oil. The nearest deposit is at " ..
+    server.announce("[Oil]", string.format("The refinery at X %.0f, Y %.0f on your map buys oil. The nearest deposit is at " ..
         "X %.0f, Y %.0f.", buyer_x, buyer_z, nearest.x, nearest.z) .. advice, peer)
 end
 
