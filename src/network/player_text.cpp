@@ -73,10 +73,11 @@ constexpr std::string_view other_letters =
     "ĀāĄąĆćČčĎďĐđĒēĖėĘęĚěĞğĢģĪīĮįİıĶķĹĺĻļĽľŁłŃńŅņŇňŐőŒœŔŕŘřŚśŞşŠšȘșŤťȚțŪūŮůŰűŲųŹźŻżŽž"
     "АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюя"
     "ЁЄІЇЎҐёєіїўґ";
-// Letters of both alphabets that look the same.
+// Letters that look the same, mostly of both alphabets.
 constexpr std::pair<std::string_view, std::string_view> look_alikes[] = {
-    {"Аа", "a"}, {"В", "b"}, {"Сс", "c"}, {"Ее", "e"}, {"Н", "h"}, {"Ііı", "i"}, {"Кк", "k"}, {"М", "m"}, {"Оо", "o"},
-    {"Рр", "p"}, {"Т", "t"}, {"Уу", "y"}, {"Хх", "x"}, {"Ё", "Ë"}, {"ё", "ë"},   {"Ї", "Ï"},  {"ї", "ï"}};
+    {"Аа", "a"}, {"В", "b"},  {"Сс", "c"}, {"Ее", "e"}, {"Н", "h"}, {"Ііıİ", "i"}, {"Кк", "k"}, {"М", "m"},  {"п", "n"},
+    {"Оо", "o"}, {"Рр", "p"}, {"г", "r"},  {"Т", "t"},  {"µ", "u"}, {"Хх", "x"},   {"Уу", "y"}, {"Зз", "3"}, {"¦", "|"},
+    {"Ё", "Ë"},  {"ё", "ë"},  {"Ї", "Ï"},  {"ї", "ï"},  {"Đ", "Ð"}, {"Ș", "Ş"},    {"ș", "ş"}};
 
 // Returns what players see of a name, in lower case and with Latin letters for all that look like them.
 std::string get_shown_text(std::string_view text)
@@ -103,13 +104,34 @@ std::string get_shown_text(std::string_view text)
     return std::string(trim(shown));
 }
 
-// Returns whether a name could be taken for that of the server or an addon, which are in brackets.
+// Returns the same text for names that a reader could confuse: the interface font draws a capital I like a small L, for
+// example.
+std::string get_rough_look(std::string_view name)
+{
+    constexpr std::pair<std::string_view, std::string_view> similar[] = {{"i", "l"}, {"1", "l"},  {"|", "l"},
+                                                                         {"0", "o"}, {"rn", "m"}, {"vv", "w"}};
+    std::string look = get_shown_text(name);
+    for (const auto& [text, replacement] : similar)
+        for (size_t at = look.find(text); at != look.npos; at = look.find(text, at))
+            look.replace(at, text.size(), replacement);
+    return look;
+}
+
+constexpr std::string_view brackets = "[](){}<>|";
+
+// Returns whether a name could be taken for that of the server or an addon, which are in square brackets.
 bool looks_official(std::string_view name)
 {
     std::string shown = get_shown_text(name);
     std::erase(shown, ' ');
-    return (shown.starts_with('[') && shown.ends_with(']')) || shown.find("[server") != shown.npos ||
-           shown.find("server]") != shown.npos;
+    const auto is_bracket = [&](size_t at) { return at < shown.size() && brackets.find(shown[at]) != brackets.npos; };
+    if (is_bracket(0) && is_bracket(shown.size() - 1))
+        return true;
+    constexpr std::string_view server = "server";
+    for (size_t at = shown.find(server); at != shown.npos; at = shown.find(server, at + 1))
+        if (is_bracket(at - 1) || is_bracket(at + server.size()))
+            return true;
+    return false;
 }
 
 // Returns whether a name has a chat command. The server's lines to administrators quote names, and would seem to ask
@@ -141,7 +163,7 @@ mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string
 {
     std::string clean = replace(replace(replace(name, control_characters, ""), invisible_characters, ""), spaces, " ");
     if (looks_official(clean))
-        std::erase_if(clean, [](char c) { return c == '[' || c == ']'; });
+        std::erase_if(clean, [](char c) { return brackets.find(c) != brackets.npos; });
     if (has_command(clean))
         std::erase(clean, '?');
     // The chat would wrap a name with many spaces, and its end would look like another sender.
@@ -153,8 +175,8 @@ mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string
 
     const auto is_taken = [&](std::string_view wanted)
     {
-        return std::ranges::any_of(taken_names, [&, shown = get_shown_text(wanted)](const mm_string& taken)
-                                   { return get_shown_text(taken.view()) == shown; });
+        return std::ranges::any_of(taken_names, [&, look = get_rough_look(wanted)](const mm_string& taken)
+                                   { return get_rough_look(taken.view()) == look; });
     };
     std::string unique(bare);
     for (uint32_t number = 2; is_taken(unique); ++number)

@@ -5,7 +5,7 @@
 
 TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
 {
-    const mm_ring_queue<mm_string> taken = {"Ada", "Bob", "Bob (2)", "Zoë", std::string(64, 'x')};
+    const mm_ring_queue<mm_string> taken = {"Ada", "Bob", "Bob (2)", "Zoë", "Carl Miller", std::string(64, 'x')};
     const struct
     {
         std::string_view name, shown;
@@ -16,7 +16,7 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
         {" [ [Server]] ", "Server"},
         {"\xE2\x80\x8B[Server]\xC2\xA0", "Server"},
         {"[Ser\nver]\x01", "Server"},
-        {"\xE2\x80\xAE]revreS[", "]revreS["},
+        {"\xE2\x80\xAE]revreS[", "revreS"},
         {"[]", "Player"},
         {"", "Player"},
         {" \t ", "Player"},
@@ -37,11 +37,31 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
          "Ada (2)"},
         {"Bob", "Bob (3)"},
         {"ZOë", "ZOë (2)"},
+        {"CarI MiIIer", "CarI MiIIer (2)"}, // with capital I
+        {"Car1 Mi||er", "Car1 Mi||er (2)"},
+        {"CARL MILLER", "CARL MILLER (2)"},
+        {"B0b", "B0b (3)"},
+        {"(Server)", "Server"},
+        {"{ Server }", "Server"},
+        {"Eve <Server> (2)", "Eve Server 2"},
+        {"(Rescue)", "Rescue"}, // addons speak as "[Rescue]"
+        {"Eve (crew)", "Eve (crew)"},
     };
     for (const auto& row : rows)
         EXPECT_EQ(clean_player_name(row.name, taken), row.shown) << row.name;
     EXPECT_EQ(clean_player_name(std::string(70, 'x'), taken), std::string(60, 'x') + " (2)");
     EXPECT_EQ(clean_player_name(std::string(63, 'x') + "ë"), std::string(63, 'x')) << "no half character";
+}
+
+TEST(player_text, similar_names_get_a_number)
+{
+    constexpr std::pair<std::string_view, std::string_view> pairs[] = {
+        {"Ian", "lan"}, {"Cameron", "Carneron"}, {"William", "VVilliam"}, {"Otto 10", "Otto IO"}, {"Đan", "Ðan"}};
+    for (const auto& [first, second] : pairs)
+    {
+        EXPECT_EQ(clean_player_name(second, {first}), std::string(second) + " (2)");
+        EXPECT_EQ(clean_player_name(first, {second}), std::string(first) + " (2)");
+    }
 }
 
 TEST(player_text, names_differ_only_by_characters_that_the_font_has)
