@@ -111,7 +111,8 @@ public:
 
     c_account_budget& get_budget(const mm_network_peer& peer); // see account_budget.h
     c_address_budget& get_address_budget(const mm_network_peer& peer);
-    // Logs what the peer does, such as exceeding a limit, at most once in ten seconds per account.
+    // Logs what the peer does, such as exceeding a limit. Each action is logged at most once in ten seconds per
+    // account.
     void warn_about_peer(const mm_network_peer& peer, const char* action);
     std::string describe_account(const mm_network_peer& peer) const; // for the log: the account's id and address
     // Returns whether a log line about the peer, who isn't admitted, is within the limit.

@@ -181,10 +181,10 @@ c_address_budget& mm_network_api::get_address_budget(const mm_network_peer& peer
 void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* action)
 {
     constexpr uint32_t interval_ticks = 625;
-    c_account_budget& budget = get_budget(peer);
-    if (network_tick < budget.next_warning_tick)
+    auto& next_ticks = get_budget(peer).next_warning_ticks;
+    std::erase_if(next_ticks, [&](const auto& line) { return network_tick >= line.second; });
+    if (!next_ticks.emplace(action, network_tick + interval_ticks).second)
         return;
-    budget.next_warning_tick = network_tick + interval_ticks;
     if (peer.state != mm_network_peer::connected || take_stranger_line(peer))
         log_line("Peer %u (%s, %s) %s.", peer.peer_id, peer.name.c_str(), describe_account(peer).c_str(), action);
 }

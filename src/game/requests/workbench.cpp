@@ -150,7 +150,7 @@ bool may_return(const c_session& session, mm_network_peer& sender, const c_vehic
 }
 
 // Logs who did this to somebody else's vehicle, and notifies its owner. What the sender can repeat forever is logged
-// now and then.
+// once in ten seconds for each vehicle.
 void report_use_by_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record,
                           const std::string& verb, const char* destination, bool is_repeatable)
 {

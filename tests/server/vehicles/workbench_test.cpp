@@ -791,14 +791,15 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
         return texts;
     };
     get_notes_of_owner();
-    ask<c_client_to_server_request_teleport_vehicle>(bob, 1u, false);
+    network.warn_about_peer(bob, "brought vehicle 2 back");
+    ask<c_client_to_server_request_teleport_vehicle>(bob, 1u, false); // soon after another line about Bob
     EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 2 \\(Bob, account [0-9]+\\) brought" + vehicle +
                                                    " back to its workbench.\n"));
     EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob brought your vehicle "Tug" back to its workbench.)"));
     update_world(60);
     ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
     EXPECT_THAT(get_notes_of_owner(), ElementsAre()) << "Bob has to confirm it";
-    ask<c_client_to_server_request_edit_vehicle>(bob, 1u); // soon after another line about Bob
+    ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
     EXPECT_THAT(log.text(), testing::HasSubstr("took" + vehicle + " into the workbench.\n"));
     EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob took your vehicle "Tug" into the workbench.)"));
 }
