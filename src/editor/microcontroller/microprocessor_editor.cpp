@@ -161,7 +161,7 @@ bool c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
     graph.relink();
     graph.clear_history();
     panel->design_view->rebuild(ui->context);
-    panel->name_box->set_text(ui->context, ""); // It has the file name of the previous one.
+    panel->name_box->set_text(ui->context, offered_name = ""); // It has the file name of the previous one.
     show_whole_graph();
     saved_design = write_microprocessor(definition);
     return true;
@@ -533,6 +533,14 @@ void c_microprocessor_editor::show_save_failure(const mm_string& name)
     panel->show_message(ui->context, "SAVE FAILED", describe_save_failure(name, is_plain_file_name(name)));
 }
 
+// Fills in the name that the player has given the design, unless it was saved under another one since.
+void c_microprocessor_editor::offer_name()
+{
+    const bool is_named = definition.name != c_microprocessor_definition().name;
+    if (is_named && std::exchange(offered_name, definition.name) != definition.name)
+        panel->name_box->set_text(ui->context, offered_name);
+}
+
 void c_microprocessor_editor::save_and_return(const mm_string& name)
 {
     if (!save(name))
@@ -562,6 +570,7 @@ bool c_microprocessor_editor::handle_file_action(uint32_t action)
         set_screen(action == mc_action_show_save ? e_microprocessor_screen::save : e_microprocessor_screen::load);
         break;
     case mc_action_show_save_as:
+        offer_name();
         set_screen(e_microprocessor_screen::save_as);
         context.set_focus(panel->name_box->content);
         break;

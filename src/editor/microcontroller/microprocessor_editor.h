@@ -92,6 +92,7 @@ private:
     bool handle_graph_action(uint32_t action);
     bool handle_design_action(uint32_t action);
     bool handle_file_action(uint32_t action);
+    void offer_name();
     void save_and_return(const mm_string& name);
     void show_save_failure(const mm_string& name);
 
@@ -134,6 +135,7 @@ private:
     e_microprocessor_screen previous_screen = e_microprocessor_screen::design;
     e_microprocessor_screen main_screen = e_microprocessor_screen::design; // DESIGN or LOGIC, whichever was last.
     mm_string pending_name;                                                // Awaits the overwrite confirmation.
+    mm_string offered_name;                                                // the design's, for its file
     mm_string file_to_delete;
     mm_string saved_design; // as it was last saved, backed up, loaded or begun
     mm_string recovery_design;

@@ -637,6 +637,28 @@ TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
     click_action(mc_action_dismiss_message);
 }
 
+TEST_F(microprocessor_editor, file_is_offered_the_name_of_the_design)
+{
+    const auto get_offered_name = [&]
+    {
+        click_text("SAVE");
+        click_action(mc_action_show_save_as);
+        const std::string name = editor.panel->name_box->get_text().c_str();
+        click_action(mc_action_cancel);
+        click_text("BACK");
+        return name;
+    };
+    EXPECT_EQ(get_offered_name(), "") << "every new design has the same name";
+    editor.panel->design_view->name_box->set_text(ui, "Pump");
+    tick();
+    EXPECT_EQ(get_offered_name(), "Pump");
+    save_as("pump 2");
+    EXPECT_EQ(get_offered_name(), "pump 2");
+    editor.panel->design_view->name_box->set_text(ui, "Winch");
+    tick();
+    EXPECT_EQ(get_offered_name(), "Winch");
+}
+
 TEST_F(microprocessor_editor, unsaved_changes_are_backed_up_every_five_minutes)
 {
     constexpr uint32_t five_minutes = 300'000;
