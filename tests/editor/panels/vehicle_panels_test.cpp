@@ -16,6 +16,7 @@
 #include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "platform/application_data.h"
+#include "platform/input/input_action.h"
 #include "platform/input/key_codes.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
@@ -989,6 +990,43 @@ TEST_F(vehicle_panels, warning_of_a_hidden_part_is_read_at_its_icon)
             EXPECT_EQ(find_visible<c_ui_element_capsule_tooltip>(*panels->overlay).size(), distance == 0)
                 << static_cast<uint32_t>(tool);
         }
+    }
+}
+
+TEST_F(vehicle_panels, flip_key_mirrors_the_part_along_the_axis_that_it_is_written_at)
+{
+    constexpr mm_mat3i turns[] = {{}, {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}}, {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}}};
+    editor.placement.choose_definition(*world.scene.tech_tree->find_definition("02_wedge"));
+    const mm_vec2 block = editor.camera.camera.project_to_screen({0, 0.12, 0});
+    editor.on_mouse_move({block.x, -block.y}, {}, 0);
+    tick();
+    const auto get_key = [](uint32_t action) { return get_input_action_table().actions[action]; };
+    const auto names = [&](const c_ui_element_text& label, uint32_t action) {
+        return label.text.view().find(("[" + get_key(action).get_binding_text() + "]").view()) !=
+               std::string_view::npos;
+    };
+    const auto get_corner = [&] // of the part, turned and mirrored
+    {
+        const c_editor_placement& placement = editor.placement;
+        return placement.placement.rotation * (placement.definition->get_mirror_signs() * mm_vec3i{1, 2, 3});
+    };
+    for (const mm_mat3i& turn : turns)
+    {
+        editor.placement.rotate(turn);
+        tick();
+        int count = 0;
+        for (const auto* const label : find_visible<c_ui_element_text>(*panels->overlay))
+            for (uint32_t axis = 0; axis < 3; ++axis)
+                for (uint32_t key = 0; key < 3; ++key)
+                    if (names(*label, action_editor_rotate_x + axis) && names(*label, action_editor_flip_x + key))
+                    {
+                        mm_vec3i mirrored = get_corner();
+                        mirrored[axis] *= -1;
+                        editor.on_key(get_key(action_editor_flip_x + key).key, true);
+                        EXPECT_EQ(get_corner(), mirrored) << label->text.c_str();
+                        ++count;
+                    }
+        EXPECT_EQ(count, 3);
     }
 }
 

@@ -337,9 +337,12 @@ void c_ui_vehicle_editor_overlay::show_rotation_keys(mm_ui_draw_context& ui)
         mm_vec3d point = center;
         (&point.x)[axis] += facing >= 0 ? offset : -offset;
         rotation_keys[axis]->is_visible = place_at_world_point(ui, *rotation_keys[axis], camera, point);
+        uint32_t own_axis = 0; // A part is turned about the workbench's axes, but flipped along its own.
+        while (placement.placement.rotation.columns[own_axis][axis] == 0)
+            ++own_axis;
         rotation_keys[axis]->set_text(
             ui, get_localized_text(e_text::rotate_title) + " " + get_key_text(action_editor_rotate_x + axis) + "\n" +
-                    get_localized_text(e_text::flip) + " " + get_key_text(action_editor_flip_x + axis));
+                    get_localized_text(e_text::flip) + " " + get_key_text(action_editor_flip_x + own_axis));
     }
 }
 
