@@ -187,6 +187,32 @@ std::optional<c_round_port> find_round_port(const c_editor_component& component,
     return c_round_port{voxel + facing, facing, node == nodes.end() ? nullptr : &*node};
 }
 
+// Returns the round port at this face of the part. A pipe stands for what it leads to, preferably an output.
+std::optional<c_round_port> find_supplied_port(const c_scene_vehicle& vehicle, const c_editor_component& component,
+                                               const mm_vec3i& voxel, const mm_vec3i& facing)
+{
+    std::optional<c_round_port> found = find_round_port(component, voxel, facing);
+    if (!found || found->node)
+        return found;
+    std::vector<const c_editor_component*> pipes = {&component};
+    std::set<const c_editor_component*> seen = {&component};
+    for (size_t i = 0; i < pipes.size(); ++i)
+        for (const c_vehicle_component_surface& end : pipes[i]->get_surfaces())
+        {
+            const mm_vec3i direction = pipes[i]->rotation * voxel_direction_to_vector(end.orientation);
+            const mm_vec3i beyond = pipes[i]->to_body_voxel(end.position) + direction;
+            const c_editor_component* const neighbor = vehicle.find_component_at_voxel(beyond);
+            if (end.shape != surface_shape_round_port || !neighbor)
+                continue;
+            const std::optional<c_round_port> port = find_round_port(*neighbor, beyond, editing::scaled(direction, -1));
+            if (port && !port->node && seen.insert(neighbor).second)
+                pipes.push_back(neighbor);
+            if (port && port->node && (!found->node || port->node->mode == e_logic_node_mode::output))
+                found->node = port->node;
+        }
+    return found;
+}
+
 // Returns whether a jet engine's gas can pass through this face of the part.
 bool has_jet_opening(const c_editor_component& component, const mm_vec3i& voxel, const mm_vec3i& facing)
 {
@@ -205,6 +231,25 @@ int rate_connection(const c_logic_node_definition& node, const mm_mat3i& rotatio
     return port.node && node.mode != port.node->mode ? 2 : 1;
 }
 
+// Returns whether the port is in the middle of its side. Any other one needs the part to be moved aside.
+bool is_central_port(const c_logic_node_definition& node)
+{
+    const mm_vec3i side = node.get_direction();
+    return is_port(node) && node.position == editing::scaled(side, editing::dot(node.position, side));
+}
+
+// Returns whether the part continues a shaft or a pipe, such as a gearbox or a pump.
+bool continues_line(const c_vehicle_component_definition& definition)
+{
+    const auto has_end = [&](int32_t z)
+    {
+        return std::ranges::any_of(definition.logic_nodes,
+                                   [&](const c_logic_node_definition& node) {
+                                       return is_central_port(node) && node.get_direction() == mm_vec3i{0, 0, z};
+                                   });
+    };
+    return has_end(-1) && has_end(1);
+}
 } // namespace
 
 void vehicle_editor_placement::begin_transition()
@@ -271,11 +316,12 @@ void c_editor_placement::flip(uint32_t axis)
 
 // ---- Previews ----
 
-c_editor_cell c_editor_placement::get_placement_origin(const mm_vec3i& hit, const c_editor_cell& adjacent) const
+c_editor_cell c_editor_placement::get_placement_origin(const mm_vec3i& hit, const c_editor_cell& adjacent,
+                                                       const mm_mat3i& rotation) const
 {
     for (uint32_t i = 0; i < 3; ++i)
     {
-        const mm_vec3i& axis = placement.rotation.columns[i];
+        const mm_vec3i& axis = rotation.columns[i];
         if (const int32_t side = editing::dot(adjacent.voxel - hit, axis); side != 0)
         {
             const int32_t depth = (side > 0 ? definition->voxel_physics_min : definition->voxel_physics_max)[i];
@@ -314,7 +360,7 @@ std::optional<mm_vec3i> c_editor_placement::find_connected_origin(const c_round_
 // is moved in front of it.
 c_editor_cell c_editor_placement::find_click_origin() const
 {
-    const c_editor_cell origin = get_placement_origin(placement.hit.voxel, placement.adjacent);
+    const c_editor_cell origin = get_placement_origin(placement.hit.voxel, placement.adjacent, placement.rotation);
     const c_editor_component* const neighbor = document.find(placement.hit);
     const std::optional<c_round_port> port =
         neighbor ? find_round_port(*neighbor, placement.hit.voxel, placement.adjacent.voxel - placement.hit.voxel)
@@ -332,29 +378,16 @@ c_editor_cell c_editor_placement::find_click_origin() const
 // Returns `rotation`, or the one in which the part connects with the port. An input goes to an output if it can.
 mm_mat3i c_editor_placement::align_ports(const mm_mat3i& rotation, const c_round_port& port) const
 {
-    // Any other port needs the part to be moved aside.
-    const auto is_central = [&](const c_logic_node_definition& node)
-    {
-        const mm_vec3i side = node.get_direction();
-        return is_port(node) && node.position == editing::scaled(side, editing::dot(node.position, side));
-    };
     const auto rate = [&](const mm_mat3i& turned)
     {
         int best = 0;
         for (const c_logic_node_definition& node : definition->logic_nodes)
-            if (is_central(node))
+            if (is_central_port(node))
                 best = std::max(best, rate_connection(node, turned, port));
         return best;
     };
-    const auto has_end = [&](int32_t z)
-    {
-        return std::ranges::any_of(definition->logic_nodes,
-                                   [&](const c_logic_node_definition& node) {
-                                       return is_central(node) && node.get_direction() == mm_vec3i{0, 0, z};
-                                   });
-    };
-    // Only a part that continues a shaft or a pipe, such as a gearbox, is laid on its back for a vertical one.
-    const bool continues = has_end(-1) && has_end(1);
+    // Only a part that continues a shaft or a pipe is laid on its back for a vertical one.
+    const bool continues = continues_line(*definition);
     constexpr mm_mat3i half_turn = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
     const mm_mat3i upside_down = rotation * half_turn;
     const mm_mat3i candidates[] = {rotation,
@@ -374,6 +407,44 @@ mm_mat3i c_editor_placement::align_ports(const mm_mat3i& rotation, const c_round
     const bool can_turn_over = port.facing.y == 0 && (central == rotation || central == upside_down);
     return can_turn_over && !has_connection(central) && has_connection(central * half_turn) ? central * half_turn
                                                                                             : central;
+}
+
+// Returns `upright`, or the rotation in which a part that continues a line has its input at an output or its output at
+// an input.
+mm_mat3i c_editor_placement::align_with_flow(const mm_mat3i& upright) const
+{
+    constexpr mm_mat3i turns[] = {{{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
+                                  {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
+                                  {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}},
+                                  surface_rotations[4],
+                                  surface_rotations[5]};
+    const auto get_origin = [&](const mm_mat3i& rotation)
+    { return get_placement_origin(placement.hit.voxel, placement.adjacent, rotation).voxel; };
+    const auto rate = [&](const mm_mat3i& rotation)
+    {
+        constexpr int right = 2, unknown = 1, wrong = -1;
+        int rating = 0;
+        for (const c_logic_node_definition& node : definition->logic_nodes)
+        {
+            const mm_vec3i facing = rotation * node.get_direction();
+            const mm_vec3i beyond = get_origin(rotation) + rotation * node.position + facing;
+            const c_editor_component* const neighbor = document.vehicle->find_component_at_voxel(beyond);
+            const std::optional<c_round_port> port =
+                neighbor ? find_supplied_port(*document.vehicle, *neighbor, beyond, editing::scaled(facing, -1))
+                         : std::nullopt;
+            if (port && rate_connection(node, rotation, *port) > 0)
+                rating += !port->node ? unknown : port->node->mode != node.mode ? right : wrong;
+        }
+        return rating;
+    };
+    const mm_mat3i usual = upright * placement.user_rotation;
+    mm_mat3i best = usual;
+    int best_rating = rate(usual);
+    for (const mm_mat3i& turn : turns)
+        if (const int rating = rate(usual * turn);
+            rating > best_rating && has_room(get_origin(usual * turn), usual * turn))
+            best = usual * turn, best_rating = rating;
+    return best * editing::transposed(placement.user_rotation);
 }
 
 // Turns a pipe so that one of its ends faces the direction, and as many others as possible face other ports. Returns
@@ -425,10 +496,12 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
         mm_mat3i upright = get_surface_rotation(*definition, facing);
         if (meets_partner)
             upright = get_partner_rotation(*definition, *component);
-        else if (const std::optional<c_round_port> port = find_round_port(*component, voxel, facing))
+        else if (const auto port = find_supplied_port(*document.vehicle, *component, voxel, facing))
             upright = align_ports(upright, *port);
         else if (surface->shape != surface_shape_round_port)
             upright = align_couplings(*definition, upright, *component, voxel, facing);
+        if (continues_line(*definition))
+            upright = align_with_flow(upright);
         if (is_own_line ? turn_line_toward(editing::scaled(facing, -1), center)
                         : std::exchange(placement.base_rotation, upright) != upright)
             placement.begin_transition();
@@ -553,7 +626,7 @@ void c_editor_placement::update_place(const c_editor_pick& pick, bool is_draggin
     const bool is_other_body = body_id != placement.hit.body_id;
     placement.hit = {hit->voxel, body_id};
     placement.adjacent = {hit->adjacent, body_id};
-    placement.origin = get_placement_origin(hit->voxel, placement.adjacent);
+    placement.origin = get_placement_origin(hit->voxel, placement.adjacent, placement.rotation);
     if (has_moved)
         orient(*hit);
     placement.origin = find_click_origin();
@@ -695,30 +768,34 @@ bool c_editor_placement::is_ghost_attached(const c_ghost_entry& entry) const
     return false;
 }
 
-std::vector<c_round_port> c_editor_placement::list_open_ports() const
+std::vector<c_round_port> c_editor_placement::list_shown_ports() const
 {
-    std::vector<c_round_port> ports;
     const std::unique_ptr<c_editor_component> part =
         ghost_entries.size() == 1 ? make_component(ghost_entries[0]) : nullptr;
-    if (!part)
-        return ports;
-    for (const c_vehicle_component_surface& surface : part->get_surfaces())
+    return part ? list_shown_ports(*part) : std::vector<c_round_port>();
+}
+
+std::vector<c_round_port> c_editor_placement::list_shown_ports(const c_editor_component& part) const
+{
+    std::vector<c_round_port> ports, joined;
+    for (const c_vehicle_component_surface& surface : part.get_surfaces())
     {
-        const mm_vec3i facing = part->rotation * voxel_direction_to_vector(surface.orientation);
-        const std::optional<c_round_port> port = find_round_port(*part, part->to_body_voxel(surface.position), facing);
+        const mm_vec3i facing = part.rotation * voxel_direction_to_vector(surface.orientation);
+        const std::optional<c_round_port> port = find_round_port(part, part.to_body_voxel(surface.position), facing);
         const c_editor_component* const neighbor =
             port ? document.vehicle->find_component_at_voxel(port->beyond) : nullptr;
-        if (port && !(neighbor && find_round_port(*neighbor, port->beyond, editing::scaled(facing, -1))))
-            ports.push_back(*port);
+        if (port)
+            (neighbor && find_round_port(*neighbor, port->beyond, editing::scaled(facing, -1)) ? joined : ports)
+                .push_back(*port);
     }
-    for (const c_jet_engine_connection& outlet : part->definition->jet_engine_connections_next)
+    for (const c_jet_engine_connection& outlet : part.definition->jet_engine_connections_next)
     {
-        const mm_vec3i facing = part->rotation * outlet.normal, beyond = part->to_body_voxel(outlet.pos) + facing;
+        const mm_vec3i facing = part.rotation * outlet.normal, beyond = part.to_body_voxel(outlet.pos) + facing;
         const c_editor_component* const neighbor = document.vehicle->find_component_at_voxel(beyond);
         if (!neighbor || !has_jet_opening(*neighbor, beyond, editing::scaled(facing, -1)))
             ports.push_back({beyond, facing});
     }
-    return ports;
+    return ports.empty() && continues_line(*part.definition) ? joined : ports;
 }
 
 std::vector<mm_vec3i> c_editor_placement::get_footprint(const c_editor_component& part) const

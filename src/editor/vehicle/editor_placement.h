@@ -71,15 +71,18 @@ public:
     void update_erase(const c_editor_pick& pick, bool is_dragging);
     void begin_drag() { drag_box_start = drag_box_end = {placement.hit, placement.origin}, is_drag_along_face = true; }
     void clear_preview() { ghost_entries.clear(), erase_targets.clear(); }
-    c_editor_cell get_placement_origin(const mm_vec3i& hit, const c_editor_cell& adjacent) const;
+    c_editor_cell get_placement_origin(const mm_vec3i& hit, const c_editor_cell& adjacent,
+                                       const mm_mat3i& rotation) const;
     void fill_drag_placement();
     // Returns the entry's twin across the symmetry plane, in the body that it would attach to.
     std::optional<c_ghost_entry> mirror_placement(const c_ghost_entry& entry) const;
     // Returns the part that shows the entry on the other side of the symmetry plane.
     std::optional<c_ghost_entry> get_mirror_image(const c_ghost_entry& entry) const;
     bool is_ghost_attached(const c_ghost_entry& entry) const;
-    // Returns the ports of a single previewed part that meet none of the vehicle's ports.
-    std::vector<c_round_port> list_open_ports() const;
+    // Returns the ports of a part that meet none of the vehicle's ports, or both ends of a gearbox, pump or the like if
+    // neither is open. Without an argument, it is the single previewed part.
+    std::vector<c_round_port> list_shown_ports(const c_editor_component& part) const;
+    std::vector<c_round_port> list_shown_ports() const;
     // Returns the voxels that the part takes where it is, together with the second half of a joint.
     std::vector<mm_vec3i> get_footprint(const c_editor_component& part) const;
     // Returns the obstacle of the previewed parts or of their mirror images. The workbench's walls come first.
@@ -107,6 +110,7 @@ private:
     std::optional<mm_vec3i> find_connected_origin(const c_round_port& port, const mm_mat3i& rotation) const;
     c_editor_cell find_click_origin() const;
     mm_mat3i align_ports(const mm_mat3i& rotation, const c_round_port& port) const;
+    mm_mat3i align_with_flow(const mm_mat3i& upright) const;
     void orient(const c_vehicle_voxel_hit& hit);
     bool turn_line_toward(const mm_vec3i& direction, const mm_vec3i& voxel);
     mm_vec3i get_stretch_mask() const;

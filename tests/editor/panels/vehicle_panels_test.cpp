@@ -1053,7 +1053,7 @@ TEST_F(vehicle_panels, tooltips_cover_neither_the_part_that_is_held_against_thei
         ASSERT_EQ(tooltips.size(), 1u);
         const c_editor_cell& held = editor.placement.ghost_entries[0].cell;
         std::vector<mm_vec3i> uncovered = {held.voxel};
-        for (const c_round_port& port : editor.placement.list_open_ports())
+        for (const c_round_port& port : editor.placement.list_shown_ports())
             uncovered.push_back(port.beyond);
         for (const mm_vec3i& voxel : uncovered)
         {

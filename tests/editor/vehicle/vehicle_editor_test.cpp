@@ -1378,6 +1378,65 @@ TEST_F(vehicle_editor, port_of_a_new_part_meets_the_port_that_it_is_placed_on)
         EXPECT_TRUE(hold_against_block(heavy, {0, 1, 0}, "trans_omni") == mm_mat3i{}) << heavy << " stands upright";
 }
 
+TEST_F(vehicle_editor, part_that_continues_a_line_has_its_input_toward_the_source)
+{
+    constexpr mm_mat3i quarter_turn = {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}};
+    const auto place_on_deck = [&](const char* part, const mm_vec3i& voxel, bool is_turned = false)
+    {
+        editor.placement.choose_definition(*library.find_definition(part));
+        const mm_ray_dir ray = {vehicle().transform * (editing::to_meters(voxel) + mm_vec3d{0, 1, 0}), {0, -1, 0}};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        if (is_turned)
+            editor.placement.rotate(quarter_turn);
+        editor.placement.place_click(red_paint);
+    };
+    const auto is_port = [](const c_logic_node_definition& node, e_logic_node_mode mode)
+    { return node.mode == mode && (node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid); };
+    const struct
+    {
+        const char *source, *part;
+        int32_t pipes; // between them
+    } cases[] = {{"motor_large", "gearbox", 0},
+                 {"motor_large", "clutch", 2},
+                 {"motor_small", "shaft_meter", 1},
+                 {"fluid_pump", "fluid_valve", 1},
+                 {"fluid_pump", "fluid_pump", 0}};
+    for (const auto& [source, part, pipes] : cases)
+        for (const bool is_turned : {false, true})
+            for (const bool is_in_gap : {false, true})
+            {
+                enter(vehicle_design().fill({-12, -1, -6}, {12, -1, 6}));
+                editor.set_symmetry(1);
+                place_on_deck(source, {6, 0, 0}, is_turned);
+                const c_editor_component* const driver = vehicle().find_component_at_voxel({6, 0, 0});
+                ASSERT_TRUE(driver);
+                const auto outlet =
+                    std::ranges::find_if(driver->definition->logic_nodes, [&](const c_logic_node_definition& node)
+                                         { return is_port(node, e_logic_node_mode::output); });
+                const mm_vec3i step = driver->rotation * outlet->get_direction();
+                mm_vec3i voxel = driver->to_body_voxel(outlet->position) + step;
+                for (int32_t i = 0; i < pipes; ++i, voxel += step)
+                    place_on_deck("trans_omni", voxel);
+                if (is_in_gap)
+                    place_on_deck("trans_omni", voxel + editing::scaled(step, 1 + (part == std::string("fluid_pump"))));
+                place_on_deck(part, voxel);
+                for (const mm_vec3i& side : {mm_vec3i{1, 1, 1}, {-1, 1, 1}})
+                {
+                    const c_editor_component* const placed = vehicle().find_component_at_voxel(voxel * side);
+                    ASSERT_TRUE(placed);
+                    const auto faces_source = [&](const c_logic_node_definition& node)
+                    {
+                        return is_port(node, e_logic_node_mode::input) &&
+                               placed->to_body_voxel(node.position) + placed->rotation * node.get_direction() ==
+                                   (voxel - step) * side;
+                    };
+                    EXPECT_TRUE(std::ranges::any_of(placed->definition->logic_nodes, faces_source))
+                        << part << " behind " << source << is_turned << is_in_gap << " at x " << side.x;
+                    EXPECT_EQ(editor.placement.list_shown_ports(*placed).size(), is_in_gap ? 2u : 1u) << part;
+                }
+            }
+}
+
 TEST_F(vehicle_editor, ports_of_a_new_part_are_open_unless_they_meet_others)
 {
     const struct
@@ -1396,7 +1455,7 @@ TEST_F(vehicle_editor, ports_of_a_new_part_are_open_unless_they_meet_others)
     for (const auto& [neighbor, part, side, open, count] : cases)
     {
         hold_against_block(part, side, neighbor);
-        const std::vector<c_round_port> ports = editor.placement.list_open_ports();
+        const std::vector<c_round_port> ports = editor.placement.list_shown_ports();
         std::set<std::string> labels;
         for (const c_round_port& port : ports)
         {

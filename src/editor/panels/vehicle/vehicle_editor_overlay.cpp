@@ -361,7 +361,7 @@ e_ui_side c_ui_vehicle_editor_overlay::get_tooltip_side(e_ui_side usual) const
     };
     const mm_vec2 start = project(held.hit.voxel);
     std::vector<mm_vec2> ways = {project(held.adjacent.voxel) - start};
-    for (const c_round_port& port : editor.placement.list_open_ports())
+    for (const c_round_port& port : editor.placement.list_shown_ports())
         ways.push_back(project(port.beyond) - start);
     constexpr std::pair<e_ui_side, mm_vec2> sides[] = {{e_ui_side::left, {-1, 0}},
                                                        {e_ui_side::right, {1, 0}},

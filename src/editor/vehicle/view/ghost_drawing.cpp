@@ -273,20 +273,18 @@ void draw_rotation_labels(const c_editor_frame& frame)
     }
 }
 
-// Draws an arrow at each open port of a single part, the way that the contents flow.
-void draw_port_arrows(const c_editor_frame& frame)
+namespace
+{
+// Draws an arrow at each port, the way that the contents flow.
+void draw_port_arrows(const c_editor_frame& frame, const std::vector<c_round_port>& ports, const mm_mat4d& body)
 {
     constexpr double mesh_length = 0.0063, mesh_radius = 0.0034, rim = 0.15; // `rim` is relative to the radius
     constexpr double length_factor = 0.08, radius_factor = 0.016;            // for each meter from the camera
     constexpr mm_color8 pipe_color = {255, 255, 255, 255}, rim_color = {20, 20, 20, 255};
-    const c_vehicle_editor& editor = frame.editor;
-    if (editor.surroundings.is_interface_hidden || !editor.document.options.toggles[show_direction_arrows])
-        return;
-    for (const c_round_port& port : editor.placement.list_open_ports())
+    for (const c_round_port& port : ports)
     {
         const mm_vec3d facing = vec3d_init_from_vec3(vec3i_to_vec3(port.facing));
         const mm_vec3d face = editing::to_meters(port.beyond) - facing * (voxel_size / 2);
-        const mm_mat4d body = editor.document.get_body_transform(editor.placement.ghost_entries[0].cell.body_id);
         const double distance = vec3d_distance(body * face, frame.get_eye());
         const double length = length_factor * distance, radius = radius_factor * distance;
         const bool is_inlet = port.node && port.node->mode == e_logic_node_mode::input;
@@ -306,6 +304,25 @@ void draw_port_arrows(const c_editor_frame& frame)
         add_arrow(rim * radius, rim_color);
         add_arrow(0, port.node ? get_logic_node_type_color(port.node->type) : pipe_color);
     }
+}
+} // namespace
+
+// Shows the ports of the part that is placed, or of those that the select tool points at or has chosen.
+void draw_port_arrows(const c_editor_frame& frame)
+{
+    const c_vehicle_editor& editor = frame.editor;
+    const c_editor_placement& placement = editor.placement;
+    if (editor.surroundings.is_interface_hidden || !editor.document.options.toggles[show_direction_arrows])
+        return;
+    if (editor.tool == e_editor_tool::place && !placement.ghost_entries.empty())
+        draw_port_arrows(frame, placement.list_shown_ports(),
+                         editor.document.get_body_transform(placement.ghost_entries[0].cell.body_id));
+    if (editor.tool == e_editor_tool::select)
+        for (const auto& cell : {editor.hovered_component, editor.selected_component})
+            if (const c_editor_component* const part = cell ? editor.document.find(*cell) : nullptr;
+                part && part->can_rename())
+                draw_port_arrows(frame, placement.list_shown_ports(*part),
+                                 editor.document.get_body_transform(cell->body_id));
 }
 
 void draw_erase_preview(const c_editor_frame& frame)

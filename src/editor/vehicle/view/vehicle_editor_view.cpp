@@ -116,7 +116,6 @@ void c_vehicle_editor_view::build_scene_draw_list(uint32_t time_ms, c_draw_list_
     {
         draw_ghost_overlays(frame);
         draw_rotation_labels(frame);
-        draw_port_arrows(frame);
     }
     else if (tool == e_editor_tool::erase)
         draw_erase_preview(frame);
@@ -124,6 +123,7 @@ void c_vehicle_editor_view::build_scene_draw_list(uint32_t time_ms, c_draw_list_
         draw_logic_overlay(frame);
     else if (tool == e_editor_tool::selection_grid && editor.grid.has_content)
         draw_open_face_markers(frame);
+    draw_port_arrows(frame);
     gizmos.render_vehicle_widget(overlays);
     draw_section_plane(frame);
     draw_mirrored_ghosts(frame);
