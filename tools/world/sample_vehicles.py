@@ -61,7 +61,9 @@ def add_hull(boat, stern, bow, beam, deck, colors):
         straight = (stern + bow) // 2 + 5
         if z < straight:
             return beam
-        return round(beam * max(0, 1 - ((z - straight) / (end - straight + 1)) ** 2) ** 0.6) if z <= end else -1
+        width = round(beam * max(0, 1 - ((z - straight) / (end - straight + 1)) ** 2) ** 0.6) if z <= end else -1
+        # Below the deck the stem is narrow, so that crates that drift in its way slide off to the sides.
+        return min(width, end - z) if y < deck - 1 else width
 
     outline = {(x, y, z) for y in range(deck + 1) for z in range(stern, bow + 1)
                for x in range(-half_width(z, y), half_width(z, y) + 1)}
@@ -209,8 +211,8 @@ def build_fishing_boat():
 
     for x in (-2, 2):
         boat.add("seat_passenger", (x, deck + 1, 12))
-    for x in (-4, 4): # One ladder alone would turn the boat.
-        for y in range(-3, deck + 3):
+    for x in (-4, 4): # One ladder alone would turn the boat. Below the keel they would catch what floats.
+        for y in range(0, deck + 3):
             boat.add("ladder", (x, y, stern - 1), Y_ASTERN)
 
     for x in (-7, 7):
@@ -272,8 +274,8 @@ def build_speedboat():
     boat.add("battery_small", (0, 1, 4))
     for x in (-2, 1): # also the ballast
         boat.add("battery_large", (x, 1, 4))
-    for x in (-3, 3): # One ladder alone would turn the boat.
-        for y in range(-3, deck + 3):
+    for x in (-3, 3): # One ladder alone would turn the boat. Below the keel they would catch what floats.
+        for y in range(0, deck + 3):
             boat.add("ladder", (x, y, stern - 1), Y_ASTERN)
     # Its gyro and fins keep it upright in waves while the engine drives it ahead.
     gyro = boat.add("gyro", (0, 2, -1))
@@ -287,7 +289,7 @@ def build_speedboat():
     # The fins keep the hull off the dock. Steps above them reach close enough to walk aboard, and ladders lead out of the water.
     for side, rotation in ((-1, UP_LEFT), (1, UP_RIGHT)):
         boat.fill([(side * x, deck, z) for x in range(beam + 1, beam + 5) for z in range(-6, 9)], "float_block", color=WOOD)
-        for y in range(-3, deck + 3):
+        for y in range(0, deck + 3):
             boat.add("ladder", (side * (beam + 1), y, -9), rotation)
     boat.fill(span((1 - beam, 1, stern + 1), (beam - 1, 1, 10)), color=WHITE)
     add_hull(boat, stern, 16, beam, deck, (WHITE, ORANGE, WOOD, WHITE))
