@@ -142,12 +142,23 @@ int server_set_vehicle_transponder(const c_script_call& call)
     return answer_vehicle_exists(call);
 }
 
+// Lets the author notice a misspelled name, since the functions that change components have no result.
+static void note_missing_component(const c_script_call& call, const c_script_component_key& key)
+{
+    const std::string part = key.name ? "called \"" + std::string(key.name->c_str()) + "\""
+                                      : "at voxel " + std::to_string(key.voxel.x) + ", " + std::to_string(key.voxel.y) +
+                                            ", " + std::to_string(key.voxel.z);
+    call.note_no_effect("the vehicle has no such part " + part + ".");
+}
+
 int server_add_damage(const c_script_call& call)
 {
     constexpr float max_radius = 4; // meters
     const float damage = clamped(call.number(2), 0.0f, 100.0f) * 800;
     const float radius = clamped(call.count == 6 ? call.number(6) : damage / 2000, 0.0f, max_radius);
-    call.operators().add_damage(call.id(1), damage, radius, call.voxel(3));
+    const c_script_component_key part{.vehicle_id = call.id(1), .voxel = call.voxel(3)};
+    if (!call.operators().add_damage(part.vehicle_id, damage, radius, part.voxel))
+        note_missing_component(call, part);
     return 0;
 }
 
@@ -206,15 +217,6 @@ int server_get_vehicle_weapon(const c_script_call& call)
 int server_get_vehicle_rope_hook(const c_script_call& call)
 {
     return answer_component_data(call, e_script_component::rope_hook);
-}
-
-// Lets the author notice a misspelled name, since the functions that change components have no result.
-static void note_missing_component(const c_script_call& call, const c_script_component_key& key)
-{
-    const std::string part = key.name ? "called \"" + std::string(key.name->c_str()) + "\""
-                                      : "at voxel " + std::to_string(key.voxel.x) + ", " + std::to_string(key.voxel.y) +
-                                            ", " + std::to_string(key.voxel.z);
-    call.note_no_effect("the vehicle has no such part " + part + ".");
 }
 
 static void check_component(const c_script_call& call, e_script_component kind, const c_script_component_key& key)

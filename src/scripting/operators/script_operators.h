@@ -94,7 +94,8 @@ public:
     uint32_t get_vehicle_fire_count(uint32_t id) const;
     void set_vehicle_transponder(uint32_t id, bool is_active);
     void set_vehicle_tooltip(uint32_t id, const mm_string& text);
-    void add_damage(uint32_t id, float amount, float radius, const mm_vec3i& voxel);
+    // Returns false if the loaded vehicle has no part at the voxel.
+    bool add_damage(uint32_t id, float amount, float radius, const mm_vec3i& voxel);
 
     // ---- Components of loaded vehicles (component_operators.cpp) ----
 

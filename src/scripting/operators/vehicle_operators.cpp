@@ -308,13 +308,18 @@ void c_script_operators::set_vehicle_tooltip(uint32_t id, const mm_string& text)
         record->entry->custom_tooltip = text;
 }
 
-void c_script_operators::add_damage(uint32_t id, float amount, float radius, const mm_vec3i& voxel)
+bool c_script_operators::add_damage(uint32_t id, float amount, float radius, const mm_vec3i& voxel)
 {
     const c_scene_vehicle* const vehicle = get_loaded_vehicle(find_vehicle(id));
-    if (const c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_at_voxel(voxel) : nullptr)
-        scene.contacts->add_vehicle_damage({.vehicle_id = id,
-                                            .body_index = body->get_index(),
-                                            .radius = radius,
-                                            .amount = amount,
-                                            .position = voxel_to_position(voxel) - body->centre_of_mass});
+    if (!vehicle)
+        return true;
+    const c_scene_vehicle_body* const body = vehicle->find_body_at_voxel(voxel);
+    if (!body)
+        return false;
+    scene.contacts->add_vehicle_damage({.vehicle_id = id,
+                                        .body_index = body->get_index(),
+                                        .radius = radius,
+                                        .amount = amount,
+                                        .position = voxel_to_position(voxel) - body->centre_of_mass});
+    return true;
 }

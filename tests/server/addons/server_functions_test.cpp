@@ -424,6 +424,7 @@ TEST_F(server_functions, calls_without_a_result_log_why_they_do_nothing)
             setSeated(1, vehicle, 'horn')
             spawnVehicleRope(vehicle, 0, 0, 0, vehicle, 0, 0, 0, 5, 0)
             setGameSetting('shraks', true) setGameSetting('sharks', true)
+            addDamage(vehicle, 1, 1, 0, 0) addDamage(vehicle, 1, 80, 0, 0)
         end end)lua");
     std::vector<std::string> lines;
     std::istringstream text(log.text());
@@ -434,7 +435,8 @@ TEST_F(server_functions, calls_without_a_result_log_why_they_do_nothing)
                                             "Line 5 : the vehicle has no such part called \"horn\".",
                                             "Line 6 : the vehicle has no such part called \"horn\".",
                                             "Line 7 : the vehicle has no such part at voxel 0, 0, 0.",
-                                            "Line 8 : scripts can't set \"shraks\"."));
+                                            "Line 8 : scripts can't set \"shraks\".",
+                                            "Line 9 : the vehicle has no such part at voxel 1, 0, 0."));
 }
 
 TEST_F(server_functions, settings_changed_in_successive_ticks_all_last)
