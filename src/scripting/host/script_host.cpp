@@ -228,6 +228,8 @@ bool c_playlist_script_host::call_on_custom_command(const mm_string& message, ui
         if (!instance->script.gets_ticks())
             return false;
         const std::string_view source = instance->source.view();
+        if (source.find("onCustomCommand") == source.npos) // it may be misspelled
+            return false;
         const auto has = [&](char quote) { return source.find(quote + word + quote) != std::string_view::npos; };
         return has('"') || has('\'');
     };

@@ -52,9 +52,12 @@ TEST_F(addon_callbacks, players_read_that_no_addon_has_answered_their_command)
         end)lua");
     answering.script.context.application_data = &server.application_data;
     const test_addon broken(*scene.scripts, "if command == '?race' then start(");
+    const test_addon misspelled(*scene.scripts,
+                                "function onCustomComand(_, _, _, _, c) if c == '?salvage' then end end");
     for (const auto& [message, answer] : {std::pair{"?depth 1", ""},
                                           {"?dept 1", "No addon has answered \"?dept\"."},
                                           {"?race", "No addon has answered \"?race\"."},
+                                          {"?salvage", "No addon has answered \"?salvage\"."},
                                           {"?go", ""},
                                           {"?wreck", ""}})
     {
