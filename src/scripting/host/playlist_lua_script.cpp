@@ -124,8 +124,8 @@ void c_playlist_lua_script::note_call_without_effect(const std::string& reason)
         log_line("%s", text.c_str());
 }
 
-// Logs the global functions that are named like callbacks, such as a misspelled "onPlayerJoined", if neither the game
-// nor the script calls them. A script that mentions one again, or reads its globals by name, may call it.
+// Reports the global functions that are named like callbacks, such as a misspelled "onPlayerJoined", if neither the
+// game nor the script calls them. A script that mentions one again, or reads its globals by name, may call it.
 void c_playlist_lua_script::report_uncalled_functions(std::string_view source)
 {
     std::set<std::string> uncalled;
@@ -146,8 +146,13 @@ void c_playlist_lua_script::report_uncalled_functions(std::string_view source)
     if (source.find("_G") != source.npos || source.find("_ENV") != source.npos || !run_protected(collect))
         return;
     for (const std::string& name : uncalled)
+    {
         log_line("The addon \"%s\" has a function \"%s\", which is no callback: the game never calls it.", path.c_str(),
                  name.c_str());
+        if (unreported_hints.size() < max_reported_errors)
+            unreported_hints.push_back(mm_string("The function \"" + name.substr(0, max_error_length) +
+                                                 "\" is no callback: the game never calls it."));
+    }
 }
 
 void c_playlist_lua_script::start(const mm_string& source)
@@ -155,6 +160,7 @@ void c_playlist_lua_script::start(const mm_string& source)
     errors.clear();
     known_errors.clear();
     unreported_errors.clear();
+    unreported_hints.clear();
     calls_without_effect.clear();
     end_reason = mm_string();
     last_error_line = 0;
@@ -189,7 +195,7 @@ void c_playlist_lua_script::call_on_tick(const mm_ring_queue<mm_network_peer*>& 
                   [&] { return call_function("onTick", make_script_arguments(game_ticks)); });
         last_tick_ns = get_time_nanoseconds() - start;
     }
-    if (state != e_playlist_script_state::running || !unreported_errors.empty())
+    if (state != e_playlist_script_state::running || !unreported_errors.empty() || !unreported_hints.empty())
         report_errors(peers);
 }
 
@@ -202,7 +208,7 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
         state = e_playlist_script_state::running;
     }
     const bool is_shipped = store != mm_file_root::user && get_full_addon_path(store, path).view().starts_with("rom/");
-    bool is_reported = false;
+    bool is_reported = false, has_admin = false;
     for (mm_network_peer* peer : peers)
     {
         c_event_list* const events = peer->get_events();
@@ -218,9 +224,16 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
                 *events, "If your game has recently updated; ?reload_scripts may fix errors in the default scripts!",
                 "[Server]");
         is_reported = true;
+        if (!peer->is_admin)
+            continue;
+        has_admin = true;
+        for (const mm_string& hint : unreported_hints)
+            send_record<c_server_to_client_event_chat_message>(*events, hint, path);
     }
     if (is_reported)
         unreported_errors.clear();
+    if (has_admin)
+        unreported_hints.clear();
 }
 
 // ---- Saved data ----

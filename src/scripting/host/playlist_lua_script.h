@@ -94,6 +94,7 @@ private:
 
     std::set<mm_string> known_errors;           // since the load
     mm_ring_queue<mm_string> unreported_errors; // logged, but no player has received them yet
+    mm_ring_queue<mm_string> unreported_hints;  // logged, but no administrator has received them yet
     std::set<std::string> calls_without_effect; // logged since the load
     mm_string end_reason;                       // why the script gets no more ticks; for administrators
     std::set<uint64_t> informed_admins;         // accounts that have received it

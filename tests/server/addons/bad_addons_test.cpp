@@ -43,6 +43,20 @@ TEST_F(bad_addons, function_that_nothing_calls_is_named)
     EXPECT_THAT(log.text(), HasSubstr("a function \"onPlayerJoined\""));
 }
 
+TEST_F(bad_addons, administrators_read_once_which_function_nothing_calls)
+{
+    const std::string line =
+        "data/missions/test|The function \"onCustomComand\" is no callback: the game never calls it.";
+    addon.script.start("function onCustomComand() end");
+    for (const bool is_admin : {false, true})
+    {
+        for (mm_network_peer* const peer : session.network.joined_peers)
+            peer->is_admin = is_admin;
+        session.run(10);
+        EXPECT_EQ(std::ranges::count(get_chat(), line), is_admin ? 1 : 0);
+    }
+}
+
 TEST_F(bad_addons, five_of_them_leave_a_good_one_running)
 {
     write_vehicle("plank", row_of_blocks(2));
