@@ -207,9 +207,8 @@ struct c_vehicle_spawner::order
         if (body_count > max_body_count)
             return too_many_parts;
         vehicle.is_static &= may_be_static;
-        // Players' maps show the first author, and the file could name anybody. Reading drops the account's other
-        // entry.
-        vehicle.authors.push_front({account, player_name});
+        if (vehicle.authors.empty())
+            vehicle.authors.push_back({account, player_name}); // players' maps show the first author
         vehicle.description = clean_vehicle_name(vehicle.description, max_description_length); // others may read it
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         text.remove_malformed_utf8();     // in names and labels; XML character references can make it, too

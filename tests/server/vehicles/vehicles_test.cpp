@@ -711,20 +711,17 @@ TEST_F(vehicles, players_without_rights_change_nothing)
     EXPECT_TRUE(take<c_server_to_client_event_spawn_meteor>(ada).empty());
 }
 
-TEST_F(vehicles, show_who_spawned_them_on_the_map)
+TEST_F(vehicles, show_their_first_author_on_the_map)
 {
     ada.name = "Ada";
     get_difficulty_settings().map_show_vehicles = true;
     get_localization_table().set_text(1387, "Vehicle (Made by ###)");
     const struct
     {
-        std::string authors;
-        size_t count;
-    } cases[] = {
-        {"", 1},
-        {R"(<authors><author steam_id="7" username="Ann"/></authors>)", 2},
-        {R"(<authors><author steam_id=")" + std::to_string(ada.steam_id) + R"(" username="Ann"/></authors>)", 1}};
-    for (const auto& [authors, count] : cases)
+        const char *authors, *title;
+    } cases[] = {{R"(<authors><author steam_id="7" username="Ann"/></authors>)", "Vehicle (Made by Ann)"},
+                 {"", "Vehicle (Made by Ada)"}}; // who spawned it
+    for (const auto& [authors, title] : cases)
     {
         const uint32_t id = scene.vehicles->vehicle_counter + 1;
         std::string text = vehicle_text({row_of_blocks(1)});
@@ -744,8 +741,7 @@ TEST_F(vehicles, show_who_spawned_them_on_the_map)
         pointer.cursor = {static_cast<float>(position.x), static_cast<float>(position.y)};
         const c_map_hover_data found = resolve_map_hover(scene, pointer);
         EXPECT_EQ(found.kind, map_hover_vehicle);
-        EXPECT_EQ(found.title, "Vehicle (Made by Ada)");
-        EXPECT_EQ(scene.local_vehicles->find_vehicle(id)->authors.size(), count);
+        EXPECT_EQ(found.title, title);
         EXPECT_EQ(found.text, "Tug");
     }
 }
