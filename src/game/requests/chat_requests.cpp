@@ -249,6 +249,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     }
     if (act_on_player(command) || save(command) || reload_scripts(command))
         return;
+    // The rest of the line may hold a password that an addon asks for.
+    log_line("Command from peer %u, %s: %s", sender.peer_id, sender.name.c_str(), command.words[0].c_str());
     const bool is_used = ask_addons(command, request.message);
     if (!sender.is_admin &&
         (acts_on_player(command) || command.words[0] == "?save" || command.is("?reload_scripts", 1)))

@@ -136,6 +136,8 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
     }
     guest->say("say Good evening");
     EXPECT_TRUE(server.program->prints("Chat from peer 2, Bob: Good evening")) << server.program->output();
+    guest->say("say ?login secret");
+    EXPECT_TRUE(server.program->prints("Command from peer 2, Bob: ?login\n")) << server.program->output();
     admin->say("say ?add_auth 2");
     EXPECT_TRUE(server.program->prints("now has the right to build: Bob")) << server.program->output();
     admin->say("say ?ban 2");
