@@ -835,12 +835,32 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     find_boat();
     EXPECT_EQ(evaluate("boat ~= taken, exists(getVehiclePos(boat)), exists(getVehiclePos(taken))"), "true true true");
 
-    // Somebody took the survivor far away, and left them there with the boat.
-    run("far = at(s.x - 2000, s.y, s.z + 2000) setVehiclePos(boat, far) setObjectPos(" + rescued + ", far)");
-    session.run(5);
-    run("command('?rescue')");
-    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Person overboard");
-    EXPECT_EQ(evaluate("exists(getObjectPos(" + rescued + "))"), "false");
+    // Somebody took the survivor far away, and left them there: with the boat, while somebody is aboard it at
+    // the dock, and while it waits there.
+    const struct
+    {
+        const char *boat, *player;
+    } departures[] = {
+        {"far", "at(s.x, s.y + 2, s.z)"}, {"nil", "(getVehiclePos(boat))"}, {"nil", "at(s.x, s.y + 2, s.z)"}};
+    for (const auto& departure : departures)
+    {
+        SCOPED_TRACE(&departure - departures);
+        find_boat();
+        ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+        const std::string carried_off = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
+        run("far, lost = at(s.x - 2000, s.y, s.z + 2000), boat setObjectPos(" + carried_off + ", far)");
+        run("if " + std::string(departure.boat) + " then setVehiclePos(boat, far) end setPlayerPos(1, far)");
+        session.run(5);
+        run("command('?rescue')");
+        EXPECT_EQ(evaluate("exists(getObjectPos(" + carried_off + "))"), "true") << "somebody is with them";
+        run("setPlayerPos(1, " + std::string(departure.player) + ")");
+        session.run(5);
+        run("command('?rescue')");
+        EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Person overboard");
+        EXPECT_EQ(evaluate("exists(getObjectPos(" + carried_off + "))"), "false");
+        find_boat();
+        EXPECT_EQ(evaluate("exists(getVehiclePos(boat))"), "true");
+    }
 
     constexpr uint32_t red = 2;
     run("despawnObject(" + test_addon::evaluate(mission.script, "g_savedata.mission.survivor") + ", true)");

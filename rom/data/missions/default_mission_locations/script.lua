@@ -42,10 +42,9 @@ local MOORINGS = {
     ["Right pile cleat"] = {boat = {7, 8, 4}, length = 7.1}
 }
 
-local function is_player_near(place, distance, ignored_peer)
+local function is_player_near(place, distance)
     for _, player in pairs(server.getPlayers()) do
-        local is_counted = player.id ~= SERVER and player.id ~= ignored_peer
-        if is_counted and matrix.distance(server.getPlayerPos(player.id), place) < distance then return true end
+        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < distance then return true end
     end
     return false
 end
@@ -285,19 +284,18 @@ local function is_boat_abandoned(mission, peer)
     return server.isLocationClear(berth, 10, 4, 4) and not (is_player_near(survivor, 100) and is_player_near(place, 100))
 end
 
--- For survivors whom players took far away and left there with the boat.
-local function give_up_mission(peer)
+-- Returns whether players took the survivor far away and left them there.
+local function is_survivor_left_behind(mission)
+    local survivor = (server.getObjectPos(mission.survivor))
+    return matrix.distance(survivor, get_berth()) >= FAR_AWAY and not is_player_near(survivor, FAR_AWAY)
+end
+
+local function give_up_mission()
     local mission = g_savedata.mission
     remove_markers(mission)
     cast_off(mission)
     server.despawnObject(mission.survivor, true)
-    local place = (server.getVehiclePos(mission.boat))
-    local is_abroad = matrix.distance(place, get_berth()) >= FAR_AWAY -- somebody may have gone ashore from it
-    if is_player_near(place, is_abroad and 1000 or 100, peer) then
-        table.insert(g_savedata.leftovers, {boat = mission.boat})
-    else
-        server.despawnVehicle(mission.boat, true)
-    end
+    if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     g_savedata.mission = nil
 end
 
@@ -318,7 +316,7 @@ local function watch_boat(mission)
     if mission.is_loss_known or not is_boat_lost(mission) then return end
     mission.is_loss_known = true
     server.notify(EVERYONE, "Rescue boat lost",
-        'To leave it and get a new one, press Enter and type "?rescue". The survivor stays.', 7)
+        'To leave it and get a new one, press Enter and type "?rescue". The survivor stays, unless they are far from the yard and alone.', 7)
 end
 
 -- Replaces a boat that is lost or abandoned, and leaves the survivor with its crew. Returns whether the berth was free for the
@@ -351,22 +349,19 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         server.announce("[Rescue]", '"?rescue" starts a rescue or replaces its boat.', peer)
     end
     if command ~= "?rescue" then return end
-    if g_savedata.mission and is_boat_lost(g_savedata.mission) then
+    if g_savedata.mission and is_survivor_left_behind(g_savedata.mission) then
+        give_up_mission()
+        server.notify(EVERYONE, "Rescue given up", "The survivor was left far away.", 2)
+    elseif g_savedata.mission and is_boat_lost(g_savedata.mission) then
         local is_replaced, is_left = replace_boat()
         return server.notify(peer, "Rescue", is_replaced and
             "A new boat is waiting at the boat yard's dock. The map can take you there." ..
             (is_left and " The old one disappears when nobody is within 1 km." or "") or
             "Another boat is in the way at the boat yard's dock. Use it, or move it and try again.", 0)
-    end
-    if g_savedata.mission and is_boat_abandoned(g_savedata.mission, peer) then
-        local survivor = (server.getObjectPos(g_savedata.mission.survivor))
-        if matrix.distance(survivor, get_berth()) < FAR_AWAY or is_player_near(survivor, 100) then
-            replace_boat()
-            return server.notify(EVERYONE, "Rescue boat replaced", "The old one was adrift or far away, and disappears " ..
-                "when nobody is within 1 km. A new one is waiting at the boat yard's dock. The survivor stays.", 0)
-        end
-        give_up_mission(peer)
-        server.notify(EVERYONE, "Rescue given up", "The boat and the survivor were left far away.", 2)
+    elseif g_savedata.mission and is_boat_abandoned(g_savedata.mission, peer) then
+        replace_boat()
+        return server.notify(EVERYONE, "Rescue boat replaced", "The old one was adrift or far away, and disappears " ..
+            "when nobody is within 1 km. A new one is waiting at the boat yard's dock. The survivor stays.", 0)
     end
     if g_savedata.mission and g_savedata.mission.goal then
         announce_goal(peer, describe_boat(g_savedata.mission))
