@@ -400,6 +400,13 @@ const char* c_vehicle_spawner::find_objection(const order& spawn) const
     if (file_size > c_vehicle_record_list::max_file_size_per_account && !spawn.is_admin)
         return "the limit of vehicles per player is reached";
 
+    const c_workbench workbench = find_workbench(scene, spawn.message.edit_grid_position, spawn.message.edit_grid_id);
+    if (!spawn.is_admin && workbench &&
+        count_blocking_vehicles(scene, workbench, spawn.account) >= max_vehicles_at_workbench)
+        return "too many of your vehicles are at this workbench";
+    if (spawn.workbench_area && workbench && covers_terminal(spawn.area, workbench))
+        return "it would keep others away from the workbench";
+
     const c_game_mode_settings& rules = get_game_mode_settings();
     if (!can_be_charged(*scene.game_data, spawn.bill.get_price()))
         return "it costs too much";

@@ -23,6 +23,8 @@ class c_vehicle_spawner
 public:
     static constexpr uint32_t max_waiting_spawns = 4; // per account
     static constexpr uint32_t max_body_count = 1024;  // per vehicle
+    // Of one account. Two already block it, and others can remove them only one by one.
+    static constexpr uint32_t max_vehicles_at_workbench = 5;
     // The parser needs about 100 bytes for each element and 60 for each attribute.
     static constexpr uint32_t max_xml_elements = 1000000;
     static constexpr uint32_t max_xml_attributes = 3000000;

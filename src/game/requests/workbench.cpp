@@ -74,6 +74,27 @@ std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_sc
     return find_records(scene, find_vehicles_in(*scene.local_vehicles, get_area(grid)));
 }
 
+// Returns the space of the terminal and of whoever uses it.
+mm_oriented_box get_area(const c_scene_object_interactable& terminal)
+{
+    constexpr double standing_room = 0.9; // meters; the grids begin farther away
+    const mm_vec3d half_size =
+        vec3d_init_from_vec3(terminal.size / 2) + mm_vec3d{standing_room, standing_room, standing_room};
+    return {terminal.transform, {-half_size, half_size}};
+}
+
+// Returns the loaded vehicles that overlap the workbench's grid, or keep players away from its terminal.
+std::vector<c_vehicle_record*> find_blocking_vehicles(const c_scene& scene, const c_workbench& workbench)
+{
+    std::vector<c_vehicle_record*> found = find_vehicles_on(scene, *workbench.grid);
+    if (const c_scene_object_interactable* const terminal = find_workbench_terminal(workbench))
+        for (c_vehicle_record* const record :
+             find_records(scene, find_vehicles_in(*scene.local_vehicles, get_area(*terminal))))
+            if (std::ranges::count(found, record) == 0)
+                found.push_back(record);
+    return found;
+}
+
 void warn(mm_network_peer& player, const mm_string& text)
 {
     player.send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), text,
@@ -137,7 +158,7 @@ bool is_at_workbench(const c_scene& scene, const c_vehicle_record& record)
     const auto is_there = [&](const c_tile_edit_grid_info& area)
     {
         const c_workbench workbench = find_workbench(scene, area.grid_transform.columns[3].xyz, area.grid_id);
-        return workbench && std::ranges::count(find_vehicles_on(scene, *workbench.grid), &record) != 0;
+        return workbench && std::ranges::count(find_blocking_vehicles(scene, workbench), &record) != 0;
     };
     return tile && std::ranges::any_of(tile->workbenches, is_there);
 }
@@ -278,6 +299,21 @@ mm_oriented_box get_return_area(const c_scene& scene, const c_vehicle_record& re
                    : mm_oriented_box{record.initial_transform, get_stored_box(record)};
 }
 
+// Returns the workbench that takes the vehicle apart instead of getting it back, or none. That is for the loaded
+// vehicles of banned players. While others block the workbench, they could only be moved from there to there.
+c_workbench find_dismantling_workbench(const c_session& session, const c_vehicle_record& record)
+{
+    const c_workbench workbench = find_workbench(session.scene, record);
+    if (!workbench || !session.scene.local_vehicles->find_vehicle(record.id) ||
+        std::ranges::count(session.network.settings.blacklist, record.spawner_account) == 0)
+        return {};
+    const auto is_other = [&](const c_vehicle_record* other)
+    { return other != &record && (!other->is_static || workbench.grid->is_static); };
+    const bool is_blocked = std::ranges::any_of(find_blocking_vehicles(session.scene, workbench), is_other) ||
+                            is_place_taken(session.scene, record, get_return_area(session.scene, record));
+    return is_blocked ? workbench : c_workbench();
+}
+
 void refuse_return(mm_network_peer& sender)
 {
     warn(sender, "The vehicle can't be returned: another one is in its place at the workbench. Move that one away "
@@ -308,6 +344,15 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, record.id);
     despawn_vehicle(scene, record, sender.peer_id);
     return design;
+}
+
+// Sends everybody what the workbench has given back for a vehicle.
+void send_refund(const c_session& session, const c_workbench& workbench)
+{
+    const c_game_data& game_data = *session.scene.game_data;
+    send_workbench_inventory(session.scene, session.network, workbench);
+    session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
+                                                                                game_data.research_points);
 }
 
 // Opens the sender's editor with the design, or with an empty one, once that is compressed.
@@ -393,6 +438,24 @@ bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, c
     return std::hypot(offset.x, offset.z) < max_distance &&
            (!terminal || may_ask(sender, e_request_right::world) ||
             !needs_purchase(*scene.tiles->find_tile_at(position), *terminal));
+}
+
+uint32_t count_blocking_vehicles(const c_scene& scene, const c_workbench& workbench, uint64_t account)
+{
+    const auto is_loading = [&](const std::unique_ptr<c_vehicle_record>& record)
+    {
+        return record->spawner_account == account && record->is_first_spawn && !record->remove_requested &&
+               !scene.local_vehicles->find_vehicle(record->id) && find_workbench(scene, *record).grid == workbench.grid;
+    };
+    return static_cast<uint32_t>(
+        std::ranges::count(find_blocking_vehicles(scene, workbench), account, &c_vehicle_record::spawner_account) +
+        std::ranges::count_if(scene.vehicles->records, is_loading));
+}
+
+bool covers_terminal(const mm_oriented_box& vehicle, const c_workbench& workbench)
+{
+    const c_scene_object_interactable* const terminal = find_workbench_terminal(workbench);
+    return terminal && oriented_box_overlap(vehicle, get_area(*terminal));
 }
 
 mm_string get_autosave_hint()
@@ -491,12 +554,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     const auto design = take_into_workbench(session, sender, *record, workbench);
     const c_scene_object_interactable* const terminal = find_workbench_terminal(workbench);
     if (!terminal)
-    {
-        const c_game_data& game_data = *session.scene.game_data;
-        send_workbench_inventory(session.scene, session.network, workbench);
-        return session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
-                                                                                           game_data.research_points);
-    }
+        return send_refund(session, workbench);
     const mm_vec3d position =
         find_place_at_workbench(session.scene, sender.character, terminal->transform, terminal->size);
     open_editor(session, sender, position, workbench, design);
@@ -514,6 +572,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     follow_workbench(scene, *record);
     c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id);
     mm_oriented_box area = get_return_area(scene, *record);
+    if (const c_workbench workbench = request.remove ? c_workbench() : find_dismantling_workbench(session, *record))
+    {
+        if (!can_take(session.network, sender, *vehicle, workbench))
+            return;
+        take_into_workbench(session, sender, *record, workbench);
+        return send_refund(session, workbench);
+    }
     if (!request.remove &&
         (is_place_taken(scene, *record, area) ||
          !session.logic.vehicle_spawner.take_place(area, record->id, 0, session.network.network_tick)))
@@ -565,7 +630,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!may_return(session, sender, *record))
         return;
     follow_workbench(session.scene, *record);
-    if (is_place_taken(session.scene, *record, get_return_area(session.scene, *record)))
+    if (find_dismantling_workbench(session, *record))
+        warn(sender, "The owner of this vehicle is banned, and others are at its workbench. So \"" +
+                         get_localized_text(e_text::take_to_workbench) + "\" removes it and gives back its price.");
+    else if (is_place_taken(session.scene, *record, get_return_area(session.scene, *record)))
     {
         refuse_return(sender);
         if (!get_game_mode_settings().cleanup_vehicle) // With it, the same page also removes the vehicle.

@@ -39,6 +39,10 @@ bool lies_at_workbench(const mm_oriented_box& vehicle, const mm_oriented_box& wo
 // to be bought first.
 bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, const mm_vec3d& position,
                           const c_workbench& workbench);
+// Returns how many of the account's vehicles keep others from using the workbench, or are about to appear there.
+uint32_t count_blocking_vehicles(const c_scene& scene, const c_workbench& workbench, uint64_t account);
+// Returns whether a vehicle in this space keeps players away from the workbench's terminal.
+bool covers_terminal(const mm_oriented_box& vehicle, const c_workbench& workbench);
 // Says where players find the design that they had in the editor. It is saved whenever they leave.
 mm_string get_autosave_hint();
 // How the notification of a refused spawn starts, by which the vehicle editor recognizes it. The reason follows.

@@ -337,6 +337,60 @@ TEST_F(workbench, players_put_vehicles_only_where_it_can_take_them_back)
     EXPECT_THAT(get_answer(scattered, {10, 5, 0}), HasSubstr("doesn't fit"));
     for (const char* area : {"invented", "fuel_station"})
         EXPECT_THAT(get_answer(raft, {10, 5, 0}, area), HasSubstr("no such workbench")) << area;
+    EXPECT_THAT(get_answer(raft, {18.5, 1, 0}), HasSubstr("keep others away")) << "in front of the terminal";
+}
+
+// Others can remove them only one by one.
+TEST_F(workbench, takes_only_a_few_vehicles_of_each_player)
+{
+    const auto count = [&] { return scene.vehicles->records.size(); };
+    constexpr size_t limit = c_vehicle_spawner::max_vehicles_at_workbench;
+    const std::string block = vehicle_text({row_of_blocks(1)});
+    for (const bool is_loaded : {false, true})
+    {
+        for (size_t i = 0; i <= limit; ++i)
+            spawn(block, {10, 5, static_cast<double>(i) / 2});
+        EXPECT_EQ(count(), limit);
+        if (!is_loaded)
+            update_world(2);
+    }
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    send_spawn(bob, block, {10, 5, -3});
+    finish_jobs();
+    EXPECT_EQ(count(), limit + 1);
+    scene.vehicles->records[0]->request_removal();
+    spawn(block, {10, 5, -4});
+    EXPECT_EQ(count(), limit + 2);
+    ada.is_admin = true;
+    spawn(block, {10, 5, -4});
+    EXPECT_EQ(count(), limit + 3);
+}
+
+// Each is where another one would return to, so nobody could bring any of them back.
+TEST_F(workbench, returning_a_banned_players_vehicle_removes_it_if_its_place_is_taken)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    for (int i = 0; i < 2; ++i)
+        spawn(raft);
+    update_world(400);
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    const auto press_return = [&](uint32_t id)
+    {
+        ask<c_client_to_server_request_map_vehicle_pressed>(bob, id);
+        const bool is_offered = !take<c_server_to_client_event_set_map_vehicle_popup>(bob).empty();
+        ask<c_client_to_server_request_teleport_vehicle>(bob, id, false);
+        return is_offered;
+    };
+    EXPECT_FALSE(press_return(1));
+    EXPECT_FALSE(scene.vehicles->find_record(1)->remove_requested);
+    network.settings.blacklist.push_back(ada.steam_id);
+    EXPECT_TRUE(press_return(1));
+    EXPECT_TRUE(scene.vehicles->find_record(1)->remove_requested);
+    EXPECT_EQ(currency, 10000 - 6) << "its price is paid back";
+    EXPECT_TRUE(press_return(2));
+    EXPECT_FALSE(scene.vehicles->find_record(2)->remove_requested) << "its place is free";
 }
 
 TEST_F(workbench, two_players_put_no_vehicle_into_another)
@@ -765,6 +819,14 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     board(ada, at_workbench);
     ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
     EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u) << "nobody can block the workbench";
+    update_world(63);
+    const c_scene_vehicle* const returned = scene.local_vehicles->find_vehicle(at_workbench);
+    ASSERT_TRUE(returned);
+    scene.physics->set_transform(returned->bodies[0]->physics_object, at(18.5, 1, 0));
+    update_world(2);
+    board(ada, at_workbench);
+    ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
+    EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u) << "nor its terminal";
 }
 
 TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
