@@ -444,8 +444,9 @@ uint32_t count_blocking_vehicles(const c_scene& scene, const c_workbench& workbe
 {
     const auto is_loading = [&](const std::unique_ptr<c_vehicle_record>& record)
     {
-        return record->spawner_account == account && record->is_first_spawn && !record->remove_requested &&
-               !scene.local_vehicles->find_vehicle(record->id) && find_workbench(scene, *record).grid == workbench.grid;
+        return record->spawner_account == account && record->is_first_spawn && !record->is_unreadable &&
+               !record->remove_requested && !scene.local_vehicles->find_vehicle(record->id) &&
+               find_workbench(scene, *record).grid == workbench.grid;
     };
     return static_cast<uint32_t>(
         std::ranges::count(find_blocking_vehicles(scene, workbench), account, &c_vehicle_record::spawner_account) +
