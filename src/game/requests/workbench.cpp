@@ -77,7 +77,7 @@ std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_sc
 // Returns the space of the terminal and of whoever uses it.
 mm_oriented_box get_area(const c_scene_object_interactable& terminal)
 {
-    constexpr double standing_room = 0.9; // meters; the grids begin farther away
+    constexpr double standing_room = 0.75; // meters; the grids begin 0.95 m away
     const mm_vec3d half_size =
         vec3d_init_from_vec3(terminal.size / 2) + mm_vec3d{standing_room, standing_room, standing_room};
     return {terminal.transform, {-half_size, half_size}};
