@@ -168,12 +168,13 @@ def add_flight_battery_dial(aircraft, voxel, battery, gate, least):
     add_dial(aircraft, voxel, "battery", usable, "Result", "Battery (1: full, 0: land; the map can charge it)", 1)
 
 
-def run_while_on(vehicle, source, output_label, motors, voxel):
-    """Gives motors full throttle while the source's signal is on. The blocks take 2 x 3 voxels from `voxel` on."""
+def run_while_on(vehicle, source, output_label, motors, voxel, idle=0):
+    """Gives motors full throttle while the source's signal is on, and `idle` while it is off. A motor lets its shaft turn
+    freely at 0 and brakes it at a tiny throttle. The blocks take 2 x 3 voxels from `voxel` on."""
     x, y, z = voxel
     switch = vehicle.add("gate_switchbox", voxel, custom_name="Motor")
     vehicle.link(source, output_label, switch, "Switch")
-    for i, (value, label) in enumerate([(1, "On Value"), (0, "Off Value")]):
+    for i, (value, label) in enumerate([(1, "On Value"), (idle, "Off Value")]):
         number = vehicle.add("gate_constant_number", (x - 1, y, z + i),
                              children=[typed_number("property_output_float_val", value)])
         vehicle.link(number, "Value", switch, label)
@@ -425,7 +426,8 @@ def build_helicopter():
     helicopter = Vehicle("Helicopter",
                          "A helicopter for four. It hovers while you let go of the keys. Full batteries last for 6 km or 7 minutes: "
                          "land before the battery dial shows 0. Without a pilot, it comes down. It floats, in a storm until the "
-                         "batteries are empty. To rescue a swimmer, land beside them." + CHARGING,
+                         "batteries are empty. To rescue a swimmer, land beside them. The rotor can only hit people who stand higher "
+                         "than the floats, as on a dock. After a landing it stops within 3 seconds, except in strong wind." + CHARGING,
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
                           axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,
@@ -435,14 +437,17 @@ def build_helicopter():
     gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 1))])
     # Emptying batteries weaken the motors. One alone would soon be too weak.
     motors = [helicopter.add("motor_large", (0, 4, 0), Y_AHEAD), helicopter.add("motor_large", (0, 5, 1))]
-    helicopter.fill([(0, 5, 0)], "trans_omni")
-    rotor = helicopter.add("rotor_coaxial_light", (0, 8, 0))
+    helicopter.fill([(0, 5, 0), (0, 6, 0)], "trans_omni")
+    hub = 13 # high enough that nobody who jumps on the floats or the seats reaches the blades
+    for y in range(7, hub - 2):
+        helicopter.add("trans_straight", (0, y, 0), Y_AHEAD)
+    rotor = helicopter.add("rotor_coaxial_light", (0, hub, 0))
     on = helicopter.add("gate_constant_on", (0, 1, 2))
     helicopter.link(on, "On", gyro, "Auto Hover")
     # It leans gently, so that it keeps its height.
     helicopter.compute("x*0.6", (-2, 1, -4), seat, "Axis 1", (gyro, "Roll"), custom_name="Roll")
     helicopter.compute("x*0.6", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
-    helicopter.compute("x*0.25", (-1, 1, -4), seat, "Axis 3", (gyro, "Yaw"), custom_name="Yaw")
+    helicopter.compute("x*0.24", (-1, 1, -4), seat, "Axis 3", (gyro, "Yaw"), custom_name="Yaw")
     # Near the ground it sinks slowly, and it stays there until the pilot climbs.
     clearance = helicopter.add("sensor_distance", (0, 2, -6), UPSIDE_DOWN, custom_name="Clearance")
     altitude = helicopter.add("sensor_altimeter", (1, 2, -4))
@@ -477,7 +482,6 @@ def build_helicopter():
     climb_key = helicopter.add("gate_switchbox", (-3, 2, -4), custom_name="Pilot or Sink")
     # The rotor first gets up to speed: the blades' load at full lift would keep it too slow to take off.
     ready = helicopter.add("gate_capacitor", (0, 3, -3), timer_scalar_1=1.5, timer_scalar_2=0, custom_name="Rotor at Speed")
-    helicopter.link(seat, "Occupied", ready, "Charge")
     helicopter.link(ready, "Charged", climb_key, "Switch")
     helicopter.link(pilots_climb, "Result", climb_key, "On Value")
     helicopter.link(helicopter.add("gate_constant_number", (-1, 2, -4), children=[typed_number("property_output_float_val", -0.2)]),
@@ -503,8 +507,8 @@ def build_helicopter():
     for source, variable in (((gyro, "Stabilized Collective"), "x"), ((clearance, "Distance"), "y"), ((trim, "Control"), "z")):
         helicopter.link(*source, collective, variable)
     helicopter.link(collective, "Result", rotor, "Collective")
-    # The motors stop once the pilot has left it on the ground or on calm water. In strong wind, they keep it
-    # upright in the waves.
+    # The rotor stands still on the ground and on calm water until the pilot climbs, so that it hits nobody who gets in or
+    # out. In strong wind, it keeps the helicopter upright in the waves.
     height = helicopter.add("gate_function_3", (3, 2, -4), property_text="min(x,max(y,z*0.13))", custom_name="Height")
     for source, variable in (((clearance, "Distance"), "x"), ((altitude, "Altitude"), "y"), ((wind, "Wind Speed"), "z")):
         helicopter.link(*source, height, variable)
@@ -516,10 +520,22 @@ def build_helicopter():
     helicopter.link(seat, "Occupied", piloted, "A")
     helicopter.link(aloft, "Result", piloted, "B")
     helicopter.link(piloted, "Result", trim, "Active")
-    running = helicopter.add("gate_or", (3, 1, -4), custom_name="Motor Switch")
-    helicopter.link(seat, "Occupied", running, "A")
-    helicopter.link(aloft, "Result", running, "B")
-    run_while_on(helicopter, running, "Result", motors, (1, 1, -4))
+    climbed = helicopter.add("gate_threshold", (-1, 3, -2), children=[typed_number("min_threshold", 0.001), typed_number("max_threshold", 1)])
+    helicopter.link(flying, "Value", climbed, "Input")
+    starting = helicopter.add("gate_and", (2, 3, -1), custom_name="Pilot Climbs")
+    helicopter.link(seat, "Occupied", starting, "A")
+    helicopter.link(climbed, "Result", starting, "B")
+    needed = helicopter.add("gate_or", (3, 1, -4))
+    helicopter.link(starting, "Result", needed, "A")
+    helicopter.link(aloft, "Result", needed, "B")
+    # It carries the helicopter until it has touched down.
+    running = helicopter.add("gate_capacitor", (-1, 2, -3), timer_scalar_1=0, timer_scalar_2=1, custom_name="Motor Switch")
+    helicopter.link(needed, "Result", running, "Charge")
+    run_while_on(helicopter, running, "Charged", motors, (1, 1, -4), idle=0.0001)
+    piloted_rotor = helicopter.add("gate_and", (3, 3, -1))
+    helicopter.link(seat, "Occupied", piloted_rotor, "A")
+    helicopter.link(running, "Charged", piloted_rotor, "B")
+    helicopter.link(piloted_rotor, "Result", ready, "Charge")
     for x in (-3, 2): # low, so that it doesn't tip over on the water
         battery = helicopter.add("battery_large", (x, -1, 0))
     helicopter.fill(span((-3, 0, -5), (3, 0, 6)) + span((-6, 0, -1), (6, 0, 1)), "float_block", color=BLUE)
@@ -527,7 +543,6 @@ def build_helicopter():
         helicopter.fill(span((x, 0, 2), (x + 2, 0, 5)), "float_block", color=BLUE)
     for x in (-8, 7): # the floats
         helicopter.fill(span((x, -1, -10), (x + 1, -1, 9)) + span((x, 0, -13), (x + 1, 0, 12)), "float_block", color=DARK)
-    # The rotor passes the shaft on to the tail rotor.
     helicopter.fill(span((0, 6, -13), (0, 6, -1)), "trans_straight")
     helicopter.fill([(0, 6, -14)], "trans_omni")
     tail = helicopter.add("tail_rotor", (1, 6, -14), Y_TO_RIGHT)

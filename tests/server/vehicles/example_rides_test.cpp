@@ -11,6 +11,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/propulsion/drive/force_emitter.h"
 #include "vehicle/framework/component_base.h"
 
 #include <map>
@@ -229,12 +230,17 @@ struct example_rides_slow : testing::Test
         }
         ADD_FAILURE() << "no way to the seat: " << prompts;
     }
-    // The passenger goes first.
-    void sit_down(const c_ride& ride)
+    void seat_passenger(const c_ride& ride)
     {
         approach(bob, ride.passenger_seat, [&](const mm_vec3d& point) { return bob_keys.look_at(point); });
         bob_keys.tap(action_use_seat);
         ASSERT_TRUE(shared_world::own(bob).is_seated());
+    }
+    // The passenger goes first.
+    void sit_down(const c_ride& ride)
+    {
+        seat_passenger(ride);
+        ASSERT_FALSE(HasFatalFailure());
         approach(ada, ride.pilot_seat, [&](const mm_vec3d& point) { return look_at(point); });
         tap("f");
         ASSERT_TRUE(shared_world::own(ada).is_seated());
@@ -647,6 +653,33 @@ TEST_F(example_rides_slow, helicopter)
         12000))
         << get_distance();
     hold_until({"down"}, [&] { return get_height() < 10 && vec3_length(get_hull().linear_velocity) < 0.1f; });
+    hold({});
+
+    // The passenger gets out and jumps while the rotor turns above them.
+    for (simulated_machine* const machine : {&server, &ada, &bob})
+        machine->settings.difficulty.player_damage = true;
+    session.run(120);
+    tap("up"); // too briefly to lift off
+    session.run(120);
+    EXPECT_GT(get_component<c_scene_vehicle_component_force_emitter>(copy_on(server), {0, 13, 0}).prop_vel, 15);
+    bob_keys.tap(action_use_seat);
+    ASSERT_FALSE(shared_world::own(bob).is_seated());
+    for (const mm_vec3i& voxel : {mm_vec3i{5, 0, 3}, {-5, 0, 3}, {5, 1, 0}})
+    {
+        go(bob, get_place(voxel) + mm_vec3d{0, 1.1, 0});
+        const double standing = shared_world::own(bob).get_position().y;
+        double highest = standing;
+        shared_world::hold(bob, {character_button_jump});
+        for (int i = 0; i < 60; ++i)
+        {
+            session.run(1);
+            highest = std::max(highest, shared_world::own(bob).get_position().y);
+        }
+        shared_world::hold(bob, {});
+        EXPECT_GT(highest, standing + 1) << "a jump";
+        EXPECT_EQ(shared_world::own(bob).record->pseudo_health, 100);
+    }
+    seat_passenger(flight);
     park(flight);
 }
 

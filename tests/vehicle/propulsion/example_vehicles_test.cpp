@@ -16,6 +16,7 @@
 #include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/doors/door.h"
 #include "vehicle/components/propulsion/drive/engine.h"
+#include "vehicle/components/propulsion/drive/force_emitter.h"
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -550,7 +551,7 @@ TEST_F(example_vehicles, helicopter_keeps_its_height_in_a_storm)
 }
 
 // What keeps its height in wind must not hold it on the ground.
-TEST_F(example_vehicles, helicopter_lifts_off_within_a_second_after_a_wait_with_the_descend_key)
+TEST_F(example_vehicles, helicopter_lifts_off_within_three_seconds_after_a_wait_with_the_descend_key)
 {
     add_ground(10);
     c_game_mode_settings& rules = get_game_mode_settings();
@@ -562,8 +563,42 @@ TEST_F(example_vehicles, helicopter_lifts_off_within_a_second_after_a_wait_with_
         hold({descend});
         tick(3600);
         hold({climb});
-        EXPECT_TRUE(run_until([&] { return place_of(*vehicle).y > start.y + 1; }, 60)) << wind;
+        EXPECT_TRUE(run_until([&] { return place_of(*vehicle).y > start.y + 1; }, 180)) << wind;
         hold({});
+        unload();
+    }
+}
+
+// So it hits nobody who gets in or out, not even from a dock, which is as high as the blades.
+TEST_F(example_vehicles, helicopter_rotor_turns_only_to_fly)
+{
+    constexpr float harmless_speed = 2;
+    add_ground(10);
+    for (const mm_vec3& place : {mm_vec3{0, 10.2f, -500}, {3000, 0.5f, 0}})
+    {
+        const mm_vec3d start = board("helicopter", place);
+        const auto is_still = [&]
+        {
+            float speed = 0;
+            each_part<c_scene_vehicle_component_force_emitter>([&](const auto& part)
+                                                               { speed = std::max(speed, std::abs(part.prop_vel)); });
+            return speed < harmless_speed;
+        };
+        EXPECT_TRUE(is_still()) << "before the start";
+        for (const bool is_piloted : {true, false})
+        {
+            sit_down();
+            hold({climb});
+            ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y > start.y + 5; }, 600));
+            EXPECT_FALSE(is_still());
+            hold({descend});
+            if (!is_piloted)
+                stand_up();
+            ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y < start.y + 0.3; }, 1200));
+            EXPECT_TRUE(run_until(is_still, 180)) << is_piloted;
+            tick(300);
+            EXPECT_TRUE(is_still()) << is_piloted;
+        }
         unload();
     }
 }
