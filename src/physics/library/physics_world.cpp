@@ -68,15 +68,19 @@ static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionOb
     return has_triangle_within(mesh, min, max);
 }
 
+// Bullet's collideTV would visit all leaves in the volume, which are thousands if two vehicles reach into each other.
+static bool has_leaf_within(const btDbvtNode* node, const btDbvtVolume& volume)
+{
+    for (; node && Intersect(node->volume, volume); node = node->childs[1])
+        if (node->isleaf() || has_leaf_within(node->childs[0], volume))
+            return true;
+    return false;
+}
+
 // Returns whether a part of the larger compound may touch the other one's box. Bullet transforms each node of their
 // trees to compare them, which takes far longer for an arm or a hatch above a deck.
 static bool has_part_near(const btCollisionObject& a, const btCollisionObject& b)
 {
-    struct finder final : btDbvt::ICollide
-    {
-        void Process(const btDbvtNode*) override { has_found = true; }
-        bool has_found = false;
-    } found;
     const auto* larger = static_cast<const btCompoundShape*>(a.getCollisionShape());
     const auto* smaller = static_cast<const btCompoundShape*>(b.getCollisionShape());
     btTransform from_smaller = a.getWorldTransform().inverseTimes(b.getWorldTransform());
@@ -87,9 +91,7 @@ static bool has_part_near(const btCollisionObject& a, const btCollisionObject& b
     }
     btVector3 min, max;
     smaller->getAabb(from_smaller, min, max);
-    const btDbvt& parts = *larger->getDynamicAabbTree();
-    parts.collideTV(parts.m_root, btDbvtVolume::FromMM(min, max), found);
-    return found.has_found;
+    return has_leaf_within(larger->getDynamicAabbTree()->m_root, btDbvtVolume::FromMM(min, max));
 }
 
 // Returns whether a triangle touches the other object's bounds in the broadphase. These leave room for motion, so the
