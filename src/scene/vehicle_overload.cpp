@@ -7,6 +7,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
+#include "platform/role.h"
 #include "render/base/ui/bitmap_font.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
@@ -21,60 +22,13 @@
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 #include <algorithm>
 #include <cinttypes>
-#include <map>
 
 namespace
 {
-// Milliseconds of CPU time per tick, which lasts 16. A fleet of 70 vehicles needs about 10, or 20 on a slow machine.
-constexpr double max_total_cost = 48;
-constexpr double tolerated_account_cost = 16;
+// Vehicles and addons are the main cause of a slow server if they take up at least this share of the time.
+constexpr double main_cause_share = 0.5;
 
 constexpr double nanoseconds_per_millisecond = 1e6;
-
-// Returns how much each vehicle takes part in the physics step, as shares of all work.
-std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
-{
-    constexpr double body_weight = 2, pair_weight = 1, contact_weight = 4, joint_weight = 4, rope_node_weight = 4;
-    std::map<uint32_t, double> weights;
-    double total = 0;
-    const auto add = [&](const mm_physics_scene_object* object, double weight)
-    {
-        total += weight;
-        const c_physics_user_record* const owner = object ? object->owner : nullptr;
-        if (owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component))
-            weights[owner->id] += weight;
-    };
-
-    const auto add_object = [&](const btCollisionObject& object, double weight)
-    {
-        if (object.getInternalType() != btCollisionObject::CO_SOFT_BODY) // a rope, whose user pointer isn't an object
-            add(static_cast<const mm_physics_scene_object*>(object.getUserPointer()), weight);
-    };
-
-    btSoftRigidDynamicsWorld& world = *physics.library_world();
-    const btCollisionObjectArray& objects = world.getCollisionObjectArray();
-    for (int i = 0; i < objects.size(); ++i)
-        if (objects[i]->isActive() && !objects[i]->isStaticObject())
-            add_object(*objects[i], body_weight);
-    const btBroadphasePairArray& pairs = world.getPairCache()->getOverlappingPairArray();
-    for (int i = 0; i < pairs.size(); ++i)
-        for (const btBroadphaseProxy* proxy : {pairs[i].m_pProxy0, pairs[i].m_pProxy1})
-            add_object(*static_cast<const btCollisionObject*>(proxy->m_clientObject), pair_weight);
-    for (int i = 0; i < world.getDispatcher()->getNumManifolds(); ++i)
-    {
-        const btPersistentManifold& manifold = *world.getDispatcher()->getManifoldByIndexInternal(i);
-        for (const btCollisionObject* object : {manifold.getBody0(), manifold.getBody1()})
-            add_object(*object, contact_weight * manifold.getNumContacts());
-    }
-    for (int i = 0; i < world.getNumConstraints(); ++i)
-        add_object(world.getConstraint(i)->getRigidBodyA(), joint_weight);
-    for (const std::unique_ptr<mm_physics_rope>& rope : physics.ropes)
-        for (const mm_physics_rope_anchor& anchor : rope->anchors)
-            add(anchor.object, rope_node_weight * rope->nodes.size() / rope->anchors.size());
-    for (auto& [id, weight] : weights)
-        weight /= total;
-    return weights;
-}
 
 void announce(mm_network_api& network, const c_vehicle_record& record)
 {
@@ -84,8 +38,8 @@ void announce(mm_network_api& network, const c_vehicle_record& record)
         if (peer->steam_id == record.spawner_account || peer->is_admin || peer->is_loopback)
             peer->send<c_server_to_client_event_add_hud_notification>(
                 name + " is switched off",
-                "It needs so much computing time that the game stood still for everybody. Return it to a workbench, "
-                "and give it fewer parts.",
+                "It needs too much computing time, which slowed the game down for everybody. Return it to a "
+                "workbench, and give it fewer parts.",
                 notification_failure);
 }
 
@@ -94,7 +48,8 @@ void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& l
     c_vehicle_record* const record = scene.vehicles->find_record(load.vehicle_id);
     if (!record || !record->entry)
         return;
-    log_line("Vehicle %u (%s) of account %" PRIu64 " is switched off, because it needs %.0f ms of CPU time per tick.",
+    log_line("Vehicle %u (%s) of account %" PRIu64 " is switched off, because the vehicles of this account slow the "
+             "server. This one needs %.1f ms of CPU time per tick.",
              record->id, record->source_path.c_str(), record->spawner_account, load.cost);
     record->is_switched_off = true;
     record->entry->remove_requested = true; // it is loaded again in its resting state, also by the players
@@ -121,7 +76,6 @@ std::string describe_vehicle(const c_vehicle_record& record, const mm_network_ap
 std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, uint32_t tick_rate,
                                    uint32_t measured_ticks, std::vector<c_vehicle_load> loads)
 {
-    constexpr double relevant_share = 0.5; // of a tick's duration
     constexpr size_t max_named = 3;
     constexpr double min_share = 0.1; // of the highest cost, to be named
 
@@ -151,7 +105,7 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     std::snprintf(text, sizeof(text), "Per tick, vehicles (%zu loaded) need %.0f ms of CPU time and addons %.0f ms",
                   loads.size(), vehicles, addons);
     std::string cause = text;
-    if ((vehicles + addons) * tick_rate < relevant_share * 1000)
+    if ((vehicles + addons) * tick_rate < main_cause_share * 1000)
         return cause +
                ", so they aren't the main cause. The machine is too slow for this world or busy with other programs.";
     std::ranges::sort(costs, std::greater(), &named_cost::cost);
@@ -177,6 +131,23 @@ void report_slowness(const c_scene& scene, mm_network_api& network, uint32_t tic
             peer->send<c_server_to_client_event_add_hud_notification>(
                 "The server is slow", escape_style_tags(text.c_str()), notification_warning);
 }
+
+bool has_player_other_than(uint64_t account, const mm_network_api& network)
+{
+    return std::ranges::any_of(network.joined_peers, [&](const mm_network_peer* peer)
+                               { return peer->steam_id != account && !(peer->is_loopback && g_is_dedicated_server); });
+}
+
+// Returns the vehicles to switch off because one account's vehicles have slowed the server for a while. Whoever plays
+// alone may prefer a slow game to a vehicle that is switched off.
+std::vector<c_vehicle_load> find_nuisances(const mm_network_api& network, uint32_t tick_rate,
+                                           std::vector<c_vehicle_load> loads)
+{
+    std::erase_if(loads, [&](const c_vehicle_load& load) { return !has_player_other_than(load.account, network); });
+    c_vehicle_cost_limits limits;
+    limits.total = limits.account = std::max(limits.account, main_cause_share * 1000 / tick_rate);
+    return find_excessive_vehicles(loads, limits);
+}
 } // namespace
 
 void c_tick_rate_watch::count_tick(uint32_t now)
@@ -195,7 +166,62 @@ void c_tick_rate_watch::count_tick(uint32_t now)
     ticks = 0;
 }
 
-std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads)
+std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
+{
+    constexpr double body_weight = 2, pair_weight = 2, manifold_weight = 1, contact_weight = 8, joint_weight = 4,
+                     rope_node_weight = 4;
+    std::map<uint32_t, double> weights;
+    double total = 0;
+    const auto add = [&](const mm_physics_scene_object* object, double weight)
+    {
+        total += weight;
+        const c_physics_user_record* const owner = object ? object->owner : nullptr;
+        if (owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component))
+            weights[owner->id] += weight;
+    };
+
+    const auto add_object = [&](const btCollisionObject& object, double weight)
+    {
+        if (object.getInternalType() != btCollisionObject::CO_SOFT_BODY) // a rope, whose user pointer isn't an object
+            add(static_cast<const mm_physics_scene_object*>(object.getUserPointer()), weight);
+    };
+
+    // Static and sleeping objects cause no work. A vehicle that moves on the ground causes all of what they share.
+    const auto add_pair = [&](const btCollisionObject& a, const btCollisionObject& b, double weight)
+    {
+        const int active_count = a.isActive() + b.isActive();
+        for (const btCollisionObject* const object : {&a, &b})
+            if (object->isActive())
+                add_object(*object, weight / active_count);
+    };
+
+    btSoftRigidDynamicsWorld& world = *physics.library_world();
+    const btCollisionObjectArray& objects = world.getCollisionObjectArray();
+    for (int i = 0; i < objects.size(); ++i)
+        if (objects[i]->isActive() && !objects[i]->isStaticObject())
+            add_object(*objects[i], body_weight);
+    const btBroadphasePairArray& pairs = world.getPairCache()->getOverlappingPairArray();
+    for (int i = 0; i < pairs.size(); ++i)
+        add_pair(*static_cast<const btCollisionObject*>(pairs[i].m_pProxy0->m_clientObject),
+                 *static_cast<const btCollisionObject*>(pairs[i].m_pProxy1->m_clientObject), pair_weight);
+    for (int i = 0; i < world.getDispatcher()->getNumManifolds(); ++i)
+    {
+        const btPersistentManifold& manifold = *world.getDispatcher()->getManifoldByIndexInternal(i);
+        add_pair(*manifold.getBody0(), *manifold.getBody1(),
+                 manifold_weight + contact_weight * manifold.getNumContacts());
+    }
+    for (int i = 0; i < world.getNumConstraints(); ++i)
+        add_object(world.getConstraint(i)->getRigidBodyA(), joint_weight);
+    for (const std::unique_ptr<mm_physics_rope>& rope : physics.ropes)
+        for (const mm_physics_rope_anchor& anchor : rope->anchors)
+            add(anchor.object, rope_node_weight * rope->nodes.size() / rope->anchors.size());
+    for (auto& [id, weight] : weights)
+        weight /= total;
+    return weights;
+}
+
+std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads,
+                                                    const c_vehicle_cost_limits& limits)
 {
     struct account_load
     {
@@ -215,11 +241,11 @@ std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_lo
     }
 
     std::vector<c_vehicle_load> excessive;
-    while (total > max_total_cost)
+    while (total > limits.total)
     {
         account_load& worst =
             std::ranges::max_element(accounts, {}, [](const auto& entry) { return entry.second.cost; })->second;
-        if (worst.cost <= tolerated_account_cost)
+        if (worst.cost <= limits.account)
             break;
         excessive.push_back(worst.vehicles.back());
         worst.vehicles.pop_back();
@@ -260,10 +286,15 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
         time += entry->state == e_vehicle_entry_state::ready ? static_cast<double>(entry->vehicle->tick_time) : 0;
     time /= nanoseconds_per_millisecond;
 
-    const bool is_overloaded = time >= patience && time / ticks > max_total_cost;
-    const std::vector<c_vehicle_load> excessive =
-        is_overloaded ? find_excessive_vehicles(measure_loads(scene, physics_time, ticks))
-                      : std::vector<c_vehicle_load>();
+    const bool is_overloaded = time >= patience && time / ticks > c_vehicle_cost_limits{}.total;
+    std::vector<c_vehicle_load> excessive;
+    if (is_overloaded)
+        excessive = find_excessive_vehicles(measure_loads(scene, physics_time, ticks));
+    else if (ticks >= period && rate_watch.is_slow_for_long())
+    {
+        excessive = find_nuisances(network, rate_watch.tick_rate, measure_loads(scene, physics_time, ticks));
+        rate_watch.forget_slow_windows(); // whoever joins an owner who was alone doesn't stop their vehicles at once
+    }
     for (const c_vehicle_load& load : excessive)
         switch_off(scene, network, load);
     if (!excessive.empty())

@@ -6,15 +6,18 @@
 // workbench. Time in which other programs have the CPU doesn't count, so a busy machine switches nothing off.
 //
 // If the server runs clearly below its normal rate for a while, the guard also reports the most expensive vehicles and
-// addons to the log and the administrators.
+// addons to the log and the administrators. If that lasts because of one account's vehicles, and others play too, it
+// switches off the most expensive of these as well.
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <span>
 #include <vector>
 
 class c_scene;
 class mm_network_api;
+class mm_physics_scene;
 
 struct c_vehicle_load
 {
@@ -23,8 +26,20 @@ struct c_vehicle_load
     double cost = 0;      // milliseconds of CPU time per tick
 };
 
+// Milliseconds of CPU time per tick, which lasts 16. A fleet of 70 vehicles needs about 10, or 20 on a slow machine.
+struct c_vehicle_cost_limits
+{
+    double total = 48;
+    double account = 16; // is tolerated even if the total is too high
+};
+
+// Returns the share of the physics step's work that each vehicle causes, by vehicle id. Characters and animals, for
+// instance, cause the rest.
+std::map<uint32_t, double> share_physics(const mm_physics_scene& physics);
+
 // Returns the vehicles to switch off, the most expensive first.
-std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads);
+std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads,
+                                                    const c_vehicle_cost_limits& limits = {});
 
 // Measures the tick rate in windows of two seconds, and finds out when a report of a slow server is due. That takes
 // several slow windows in a row, so a join, a save, a spawn or a pause causes none.
@@ -35,6 +50,7 @@ public:
 
     void count_tick(uint32_t now); // the time in milliseconds
     bool is_report_due() const { return slow_windows >= patience && silent_windows == 0; }
+    bool is_slow_for_long() const { return slow_windows >= 2 * patience; }
     void start_silence() { silent_windows = silence; }
     void forget_slow_windows() { slow_windows = 0; }
 

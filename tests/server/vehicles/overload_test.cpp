@@ -80,6 +80,39 @@ TEST_F(overloaded_session, tolerates_a_slow_machine_and_single_long_ticks)
     EXPECT_TRUE(is_off(1));
 }
 
+TEST_F(overloaded_session, vehicle_causes_the_work_that_it_shares_with_the_ground)
+{
+    scene.physics->create_box({10, -6, 0}, {20, 10, 20}, 0, 0, 0, false, false);
+    spawn(vehicle_text({row_of_blocks(8)}), {10, 4.1, 0});
+    spawn(vehicle_text({row_of_blocks(8)}), {10, 4.3, 0});
+    update_world(2);
+    for (int step = 0; step < 60; ++step)
+        scene.physics->step(1.0f / 60, 1.0f / 60);
+    const std::map<uint32_t, double> shares = share_physics(*scene.physics);
+    ASSERT_EQ(shares.size(), 2u);
+    EXPECT_GT(shares.at(1) + shares.at(2), 0.9); // Ada's body causes the rest
+}
+
+TEST_F(overloaded_session, one_account_may_not_slow_the_server_for_others)
+{
+    g_is_dedicated_server = true;
+    spawn(vehicle_text({row_of_blocks(3)}));
+    update_world(2);
+    constexpr uint32_t slow_tick = 25, half_minute = 30'000 / slow_tick;
+    run(half_minute, 22, 1, slow_tick);
+    EXPECT_FALSE(is_off(1)) << "its owner is alone";
+
+    run(half_minute, 22);
+    join(2, {10, 5, 0});
+    run(half_minute / 2, 22, 1, slow_tick);
+    run(half_minute, 22);
+    run(half_minute, 12, 1, slow_tick);
+    run(half_minute, 22, 1, 60);
+    EXPECT_FALSE(is_off(1)) << "short, on a fast machine, of another cause, on a busy machine";
+    run(half_minute, 22, 1, slow_tick);
+    EXPECT_TRUE(is_off(1));
+}
+
 TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_it_is_returned)
 {
     const std::string text = vehicle_text({row_of_blocks(3) + part("battery_small", 3), part("01_block", 10)});
@@ -147,8 +180,8 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
         {"a busy machine", {{600, 18}}, 14, 1, 0, "", ""},
         {"short bursts", {{7, 40}, {7, 16}, {7, 40}, {7, 16}, {7, 40}}, 30, 1, 0, "", ""},
         {"pauses", {{60, 60'000}, {5, 16}, {20, 20'000}, {5, 16}}, 0, 1, 0, "", ""},
-        {"a vehicle", {{30, 33}}, 30, 1, 1, "at 30 ticks", "most of all vehicle 1 (Raft) of Player 1: 30.0 ms.\n"},
-        {"its owner is away", {{30, 33}}, 30, 2, 1, "at 30 ticks", "most of all vehicle 2 of account 4711: 30.0 ms.\n"},
+        {"a vehicle", {{15, 33}}, 30, 1, 1, "at 30 ticks", "most of all vehicle 1 (Raft) of Player 1: 30.0 ms.\n"},
+        {"its owner is away", {{15, 33}}, 30, 2, 1, "at 30 ticks", "most of all vehicle 2 of account 4711: 30.0 ms.\n"},
         {"an addon", {{30, 33}}, 2, 1, 1, "at 30 ticks", bots + ".\n", 30},
         {"an addon and a vehicle",
          {{30, 50}},
@@ -168,7 +201,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          8},
         {"a slow machine", {{30, 33}}, 5, 1, 1, "at 30 ticks", machine, 5},
         {"a machine that almost stands still", {{30, 500}}, 30, 1, 1, "at 2 ticks", machine},
-        {"twelve minutes", {{720, 33}}, 30, 1, 3, "at 30 ticks", "vehicle 1 (Raft)"},
+        {"twelve minutes", {{720, 33}}, 2, 1, 3, "at 30 ticks", bots, 30},
     };
     const auto take_notifications = [&](mm_network_peer& peer)
     { return take<c_server_to_client_event_add_hud_notification>(peer); };
