@@ -426,8 +426,9 @@ def build_helicopter():
     helicopter = Vehicle("Helicopter",
                          "A helicopter for four. It hovers while you let go of the keys. Full batteries last for 6 km or 7 minutes: "
                          "land before the battery dial shows 0. Without a pilot, it comes down. It floats, in a storm until the "
-                         "batteries are empty. To rescue a swimmer, land beside them. The rotor can only hit people who stand higher "
-                         "than the floats, as on a dock. After a landing it stops within 3 seconds, except in strong wind." + CHARGING,
+                         "batteries are empty. To rescue a swimmer, land beside them and lift them onto a seat. The rotor only hits "
+                         "people higher than the floats, as on a dock. After a landing it stops within 3 seconds, except in strong "
+                         "wind." + CHARGING,
                          LAND)
     seat = helicopter.add("seat", (-2, 1, 4), ai_type=2, # so that an addon's pilot can fly it
                           axis_sensitivity_2=0.3, axis_sensitivity_3=0.2,
