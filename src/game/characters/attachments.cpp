@@ -70,8 +70,13 @@ bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_con
         if (!hint.empty())
             lines += lines.empty() ? hint : mm_string("\n") + hint;
     };
+    const auto latched_axes = seat.get_latched_axes();
     for (uint32_t axis = 0; axis < c_seat_controls::axis_count; ++axis)
-        append(seat.get_axis_hint(axis, use_control_names));
+    {
+        const mm_string hint = seat.get_axis_hint(axis, use_control_names);
+        const bool is_latched = seat.control_modes[axis] == c_seat_controls::e_control_mode::incremental;
+        append(is_latched && !hint.empty() ? hint + mm_string::from_int(latched_axes[axis], ": %d%%") : hint);
+    }
     append(seat.holds_axis() ? "<1>Held until you push the other way for a second<0>"
                              : seat.get_trim_hint(use_control_names));
     const auto append_switch = [&](const mm_string& hint, uint32_t index)
@@ -486,6 +491,7 @@ void post_seat_hints(const c_character_context& context, const c_scene_object_ch
         labels.label_2 += (labels.label_2.empty() || alerts.empty() ? "" : "\n") + alerts;
         labels.visible = !labels.label_2.empty();
         context.local_player.shown_switches = character.seat->get_latched_switches();
+        context.local_player.shown_axes = character.seat->get_latched_axes();
     }
     post_event(context.logic_to_game, std::move(labels));
 }

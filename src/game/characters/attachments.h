@@ -42,7 +42,8 @@ bool can_be_carried(const c_pseudo_object& object);
 // Returns the controls of the character's seat or active remote control, or null.
 c_seat_controls* find_operated_controls(const c_scene_object_character& character);
 
-// Composes one line per control that has a hint, which says if a toggle is on. Returns whether there is any.
+// Composes one line per control that has a hint, which says if a toggle is on and where an incremental axis is.
+// Returns whether there is any.
 bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_control_names, mm_string& seat_name,
                         mm_string& lines);
 // Lists the parts that keep the vehicle of a seat with controls from moving, with the faults that their own prompts

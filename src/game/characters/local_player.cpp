@@ -265,7 +265,7 @@ void update_local_player(const c_character_context& context)
     }
     else if (update_driver_alerts(context.scene, player, *character->seat) ||
              character->seat->get_latched_switches() != player.shown_switches ||
-             g_is_gamepad_used != player.shows_gamepad)
+             character->seat->get_latched_axes() != player.shown_axes || g_is_gamepad_used != player.shows_gamepad)
         post_seat_hints(context, *character, /*shows_new_switches*/ true);
     update_incapacitation(context, *character);
     warn_of_leak(context, *character);

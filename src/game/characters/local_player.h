@@ -6,6 +6,8 @@
 #include "foundation/math/matrix.h"
 #include "game/characters/character_context.h"
 #include "serialisation/world/component_address.h"
+#include "vehicle/components/crew/seat_controls.h"
+#include <array>
 #include <cfloat>
 #include <optional>
 
@@ -78,7 +80,9 @@ struct c_local_player
     float geiger_click_accumulator = 0;
     uint32_t refusal_tick = 0; // when explain_refusal last showed something
     c_bomb_placement bomb_placement;
-    uint64_t shown_switches = 0;     // the latched switches in the list of the seat's controls
+    // What the list of the seat's controls says: the latched switches, and the incremental axes in percent.
+    uint64_t shown_switches = 0;
+    std::array<int32_t, c_seat_controls::axis_count> shown_axes = {};
     bool shows_gamepad = false;      // whether the list names a gamepad's buttons
     mm_string driver_alerts;         // below them
     uint32_t driver_alert_ticks = 0; // since they were last composed

@@ -280,7 +280,7 @@ struct c_event_logic_to_game_update_pilot_seat_labels
     bool visible = false;
     mm_string label_1;
     mm_string label_2;
-    bool shows_new_switches = false; // the seat is the same, and only its switches have changed
+    bool shows_new_switches = false; // the seat is the same, and only the state of its controls has changed
 };
 
 struct c_event_logic_to_game_set_trim_ui

@@ -430,7 +430,7 @@ TEST_P(readable_pages_slow, play)
           [&]
           {
               in_game.driving_controls->is_visible = true;
-              in_game.driving_controls->set_content(ui.context, "Helm", "[a/d] Rudder");
+              in_game.driving_controls->set_content(ui.context, "Helm", "[w/s] Engine (ahead/astern): -100%");
           });
     check("target", ui, [&] { in_game.show_target(target.data); });
     play([&] { in_game.hide_target(true); });

@@ -473,6 +473,26 @@ TEST_F(interaction, list_of_a_seats_controls_says_which_toggles_are_on)
     EXPECT_TRUE(session.run_until([&] { return player.seat_controls == on; }, 60)) << player.seat_controls;
 }
 
+TEST_F(interaction, list_of_a_seats_controls_says_where_incremental_axes_stand)
+{
+    build(vehicle_design().add("seat", {}, "control_label_1='Throttle' control_mode_1='1' control_label_2='Rudder'"));
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
+    const auto shows = [&](const std::string& percent)
+    { return player.seat_controls.starts_with("[w/s] Throttle: " + percent + "%\n[left/right] Rudder\n"); };
+    EXPECT_TRUE(session.run_until([&] { return shows("0"); }, 60)) << player.seat_controls;
+    const c_scene_vehicle_component_seat& seat = *ada_on_server().seat;
+    for (const auto& [button, ticks, value] :
+         {std::tuple(character_button_down, 120, -100), {character_button_up, 70, -30}})
+    {
+        hold(ada, {button});
+        session.run(ticks);
+        hold(ada, {});
+        session.run(30);
+        EXPECT_NEAR(seat.axis_values[1], value / 100.0f, 0.001f);
+        EXPECT_TRUE(shows(std::to_string(value))) << player.seat_controls;
+    }
+}
+
 TEST_F(interaction, held_axis_ends_on_the_server_as_the_list_of_controls_says)
 {
     build(vehicle_design().add("seat", {}, "control_label_1='Throttle'"));

@@ -1,5 +1,6 @@
 #include "vehicle/components/crew/seat_controls.h"
 
+#include <cmath>
 #include <utility>
 
 #include "foundation/math/values.h"
@@ -115,6 +116,15 @@ void c_seat_controls::update_controls()
 float c_seat_controls::get_trimmed_axis(uint32_t axis) const
 {
     return clamped(axis_values[axis] + (axis < trimmed_axis_count ? axis_trims[axis] : 0), -1.0f, 1.0f);
+}
+
+std::array<int32_t, c_seat_controls::axis_count> c_seat_controls::get_latched_axes() const
+{
+    std::array<int32_t, axis_count> percents = {};
+    for (uint32_t i = 0; i < axis_count; ++i)
+        if (control_modes[i] == e_control_mode::incremental)
+            percents[i] = static_cast<int32_t>(std::lround(get_trimmed_axis(i) * 100));
+    return percents;
 }
 
 void c_seat_controls::write_composite(c_vehicle_logic_data_composite& out) const

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <span>
@@ -40,6 +41,8 @@ struct c_seat_controls
     // Advances the values by one tick.
     void update_controls();
     float get_trimmed_axis(uint32_t axis) const;
+    // Returns the incremental axes in percent, which stay where they are without being held, and 0 for the others.
+    std::array<int32_t, axis_count> get_latched_axes() const;
     // Writes the axes as numbers 1 to 8, hotkeys 1 to 31 as those on/off channels and the trigger as channel 32.
     void write_composite(c_vehicle_logic_data_composite& out) const;
 
