@@ -701,7 +701,8 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_EQ(goal.map_object_id, marker.map_object_id) << "it leads those on who have marked the mission as active";
     EXPECT_EQ(last_event<c_server_to_client_event_set_map_label>().labels[0].text, "Bring Survivor Here");
     const mm_string where_to =
-        "Make them follow you (interact key), and bring them to the boat yard or its dock. See your map (M).";
+        "Make them follow you (tap the interact key) or carry them (hold it) to the boat yard or its dock. See your "
+        "map (M).";
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to);
     run("setPlayerPos(1, start) command('?rescue')");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to)

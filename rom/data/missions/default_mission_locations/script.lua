@@ -172,8 +172,8 @@ local function show_markers(peer)
 end
 
 local function announce_goal(peer, hint)
-    server.notify(peer, "Survivor found", "Make them follow you (interact key), and bring them " .. GOAL .. "." .. (hint or "") ..
-        " See your map (M).", 0)
+    server.notify(peer, "Survivor found", "Make them follow you (tap the interact key) or carry them (hold it) " .. GOAL ..
+        "." .. (hint or "") .. " See your map (M).", 0)
 end
 
 local function remove_markers(mission)
