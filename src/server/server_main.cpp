@@ -86,7 +86,7 @@ void warn_about_base_island(const c_tile_streaming_manager& map)
         is_on_map = true;
     }
     log_line("[WARNING] base_island=\"%s\" %s; players start at the map's center.", base.c_str(),
-             is_on_map ? "has no place for players to start" : "is not on the map");
+             is_on_map ? "has no place for players to start" : "is not on the map, or its file is missing");
 }
 
 // Returns false and says why if a later save or change of the config would fail.

@@ -74,7 +74,7 @@ TEST(server, reveals_the_map_when_its_settings_say_so)
 TEST(server, warns_about_an_island_where_nobody_can_start)
 {
     for (const std::string warning : {"\"data/tiles/island11.xml\" has no place for players to start",
-                                      "\"data/tiles/island999.xml\" is not on the map"})
+                                      "\"data/tiles/island999.xml\" is not on the map, or its file is missing"})
     {
         const running_server server("base_island=" + warning.substr(0, warning.find(' ')));
         EXPECT_TRUE(server.program->prints("[WARNING] base_island=" + warning));
