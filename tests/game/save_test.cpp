@@ -191,6 +191,53 @@ TEST_F(saves, changing_between_named_worlds_adds_no_copies)
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "harbour", "reef"}));
 }
 
+// The named save is damaged, and the default save has the only whole file.
+TEST_F(saves, whole_copy_of_a_damaged_save_is_kept)
+{
+    const std::string saves = folder.path + "/saves/";
+    const auto damage = [](const std::string& file) { std::filesystem::resize_file(file, 1); };
+    const auto lose = [](const std::string& file) { std::filesystem::remove(file); };
+    const std::tuple<const char*, std::function<void(const std::string&)>, bool> cases[] = {
+        {"vehicles/1.xml.bin", lose, false},       {"vehicles/1.xml.bin", damage, false},
+        {"vehicles/1.xml.bin", lose, true},        {"vehicles/1_state.xml", lose, false},
+        {"tiles/tile_0000_0000.bin", lose, false}, {"tiles/tile_0000_0000.bin", damage, false},
+        {"tree_state.bin", damage, false},         {"oil_spill_state.bin", lose, false}};
+    for (const auto& [file, harm, crashes_between_copies] : cases)
+    {
+        SCOPED_TRACE(file);
+        {
+            game_session first("harbour", 77);
+            mm_file_system& files = first.platform.file_system;
+            const uint32_t id = first.scene.vehicles->add_record({}).id;
+            ASSERT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(id),
+                                                       vehicle_design().add("01_block", {0, 0, 0}).to_xml().c_str()));
+            ASSERT_TRUE(files.write_user_text_file(get_vehicle_state_file_path(id), "<vehicle_state/>"));
+            ASSERT_TRUE(files.write_user_text_file("working_server/tiles/tile_0000_0000.bin", "state"));
+            first.save();
+            std::filesystem::copy(saves + "autosave_server", folder.path + "/older",
+                                  std::filesystem::copy_options::recursive);
+            ++first.scene.game_data->currency;
+            first.save();
+        }
+        if (crashes_between_copies)
+        {
+            std::filesystem::remove_all(saves + "autosave_server");
+            std::filesystem::rename(folder.path + "/older", saves + "autosave_server");
+        }
+        const std::string whole = read(saves + "autosave_server/" + file);
+        ASSERT_GT(whole.size(), 1u);
+        harm(saves + "harbour/" + file);
+        for (int start = 0; start < 2; ++start)
+        {
+            game_session("harbour").save();
+            const std::vector<std::string> all = names();
+            ASSERT_EQ(all.size(), 3u) << "start " << start;
+            EXPECT_EQ(read(saves + all[1] + "/" + file), whole);
+        }
+        std::filesystem::remove_all(folder.path);
+    }
+}
+
 // The scene file alone doesn't make a backup.
 TEST_F(saves, world_whose_only_other_copy_is_incomplete_is_kept)
 {

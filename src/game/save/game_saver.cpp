@@ -53,13 +53,17 @@ c_game_saver::c_game_saver(c_scene& world) : scene(world) {}
 c_game_saver::~c_game_saver() = default;
 
 // Every save is also written to the default folder, so that holds the loaded save or, after a crash, the one before it.
-static bool is_default_save_of_same_world(mm_file_system& files, const mm_string& save_name)
+// If files of the loaded save are damaged or missing, it may have the only whole ones, so the next save must keep it.
+static bool can_replace_default_save(mm_file_system& files, const mm_string& save_name, bool lacks_vehicles)
 {
     const mm_string digest = get_scene_digest(files, default_save_name);
+    if (digest.empty() || save_name == default_save_name)
+        return !digest.empty();
+    if (digest == get_scene_digest(files, save_name))
+        return files.has_same_files(get_save_folder(default_save_name), get_save_folder(save_name));
     mm_string previous;
-    return !digest.empty() &&
-           (digest == get_scene_digest(files, save_name) ||
-            (files.read_user_text_file(working_folder::previous_digest_file, previous) && digest == previous));
+    return !lacks_vehicles && files.read_user_text_file(working_folder::previous_digest_file, previous) &&
+           digest == previous;
 }
 
 // A save copies the files of vehicles that are being removed, but not their records.
@@ -139,14 +143,15 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
         if (!application_data.is_benchmark)
             log_line("The save \"%s\" of %s is loaded.", name.c_str(), describe_save_time(files, name).c_str());
         delete_files_of_removed_vehicles(files, *scene.vehicles);
-        if (const uint32_t affected = report_lost_files(files, scene); affected > 0)
+        const uint32_t affected = report_lost_files(files, scene);
+        if (affected > 0)
             loss_notice.text = "Files of " + std::to_string(affected) + (affected == 1 ? " vehicle" : " vehicles") +
                                " are missing from the save or damaged. The server's log says more.";
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // rogue mode is single-player only
             get_difficulty_settings().rogue_mode = false;
         has_working_folder = true;
-        owns_default_save = !application_data.is_benchmark && is_default_save_of_same_world(files, name);
+        owns_default_save = !application_data.is_benchmark && can_replace_default_save(files, name, affected > 0);
         return true;
     }
 

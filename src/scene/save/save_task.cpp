@@ -117,8 +117,7 @@ bool c_game_save_thread_task::is_also_saved_elsewhere(const mm_string& name) con
         if (!save.is_directory || other == name || get_scene_digest(file_system, other) != digest ||
             !file_system.has_same_files(get_save_folder(name), get_save_folder(other))) // e.g. an unfinished backup
             continue;
-        log_line("The save \"%s\", which was of another world, is replaced. That world is also saved as \"%s\".",
-                 name.c_str(), other.c_str());
+        log_line("The save \"%s\" is replaced. What it held is also saved as \"%s\".", name.c_str(), other.c_str());
         return true;
     }
     return false;
@@ -130,7 +129,8 @@ bool c_game_save_thread_task::set_other_world_aside(const mm_string& name)
     const mm_string aside = set_save_aside(file_system, name, ".");
     if (!aside.empty())
         log_line("The save \"%s\"%s is kept as \"%s\". To go on from there, set save_name to that name.", name.c_str(),
-                 is_folder_lost ? "" : ", which may be of another world,", aside.c_str());
+                 is_folder_lost ? "" : ", which may be of another world or have what the loaded save lacks,",
+                 aside.c_str());
     return !aside.empty() || !has_save(file_system, name);
 }
 
