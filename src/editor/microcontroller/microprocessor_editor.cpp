@@ -537,8 +537,16 @@ void c_microprocessor_editor::show_save_failure(const mm_string& name)
 void c_microprocessor_editor::offer_name()
 {
     const bool is_named = definition.name != c_microprocessor_definition().name;
-    if (is_named && std::exchange(offered_name, definition.name) != definition.name)
-        panel->name_box->set_text(ui->context, offered_name);
+    if (!is_named || std::exchange(offered_name, definition.name) == definition.name)
+        return;
+    std::string name = definition.name.c_str();
+    std::ranges::replace_if(
+        name,
+        [](char letter) {
+            return !is_plain_file_name({&letter, 1}) && letter != '.';
+        },
+        ' ');
+    panel->name_box->set_text(ui->context, is_plain_file_name(name) ? name : "");
 }
 
 void c_microprocessor_editor::save_and_return(const mm_string& name)

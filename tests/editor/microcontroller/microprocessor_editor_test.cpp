@@ -657,6 +657,9 @@ TEST_F(microprocessor_editor, file_is_offered_the_name_of_the_design)
     editor.panel->design_view->name_box->set_text(ui, "Winch");
     tick();
     EXPECT_EQ(get_offered_name(), "Winch");
+    editor.panel->design_view->name_box->set_text(ui, "Port/Starboard");
+    tick();
+    EXPECT_EQ(get_offered_name(), "Port Starboard") << "a file name can't have a slash";
 }
 
 TEST_F(microprocessor_editor, unsaved_changes_are_backed_up_every_five_minutes)
