@@ -2,6 +2,7 @@
 
 #include "logic/links/logic_node_definition.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
+#include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/flight/rudder.h"
 #include "vehicle/framework/component_factory.h"
@@ -168,6 +169,33 @@ bool is_port(const c_logic_node_definition& node)
     return node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid;
 }
 
+// Returns whether fluid and torque pass the part's ports both ways. Their nodes have a mode nevertheless.
+bool has_two_way_ports(const c_vehicle_component_definition& definition)
+{
+    switch (static_cast<e_component_type>(definition.type))
+    {
+    case e_component_type::c_scene_vehicle_component_multibody:
+    case e_component_type::c_scene_vehicle_component_connector:
+    case e_component_type::c_scene_vehicle_component_winch:
+    case e_component_type::c_scene_vehicle_component_rope_hook:
+        return true;
+    case e_component_type::c_scene_vehicle_component_water:
+        switch (static_cast<e_water_kind>(definition.settings->water_component_type))
+        {
+        case e_water_kind::port:
+        case e_water_kind::port_end:
+        case e_water_kind::compartment_tank:
+        case e_water_kind::tank:
+        case e_water_kind::large_tank:
+            return true;
+        default:
+            return false;
+        }
+    default:
+        return false;
+    }
+}
+
 // Returns the round port at this face of the part, or nothing if there is none.
 std::optional<c_round_port> find_round_port(const c_editor_component& component, const mm_vec3i& voxel,
                                             const mm_vec3i& facing)
@@ -184,7 +212,15 @@ std::optional<c_round_port> find_round_port(const c_editor_component& component,
     const auto node = std::ranges::find_if(nodes, is_at_face);
     if (node == nodes.end() && !is_line(*component.definition))
         return {};
-    return c_round_port{voxel + facing, facing, node == nodes.end() ? nullptr : &*node};
+    if (node == nodes.end())
+        return c_round_port{voxel + facing, facing};
+    return c_round_port{voxel + facing, facing, &*node, has_two_way_ports(*component.definition)};
+}
+
+// Returns 2 for an output, 1 for a port that can be one, and otherwise 0.
+int rate_source(const c_round_port& port)
+{
+    return port.is_two_way ? 1 : port.node && port.node->mode == e_logic_node_mode::output ? 2 : 0;
 }
 
 // Returns the round port at this face of the part. A pipe stands for what it leads to, preferably an output.
@@ -207,8 +243,8 @@ std::optional<c_round_port> find_supplied_port(const c_scene_vehicle& vehicle, c
             const std::optional<c_round_port> port = find_round_port(*neighbor, beyond, editing::scaled(direction, -1));
             if (port && !port->node && seen.insert(neighbor).second)
                 pipes.push_back(neighbor);
-            if (port && port->node && (!found->node || port->node->mode == e_logic_node_mode::output))
-                found->node = port->node;
+            if (port && port->node && (!found->node || rate_source(*port) > rate_source(*found)))
+                found->node = port->node, found->is_two_way = port->is_two_way;
         }
     return found;
 }
@@ -222,13 +258,15 @@ bool has_jet_opening(const c_editor_component& component, const mm_vec3i& voxel,
            std::ranges::any_of(component.definition->jet_engine_connections_next, is_at_face);
 }
 
-// Returns 0 if the part's node can't connect with the port, and 2 if one is an input and the other an output.
+// Returns 0 if the part's node can't connect with the port, and 2 if one is an input and the other an output. A two-way
+// port is a source for what is built onto it.
 int rate_connection(const c_logic_node_definition& node, const mm_mat3i& rotation, const c_round_port& port)
 {
     if (!is_port(node) || rotation * node.get_direction() != editing::scaled(port.facing, -1) ||
         (port.node && node.type != port.node->type))
         return 0;
-    return port.node && node.mode != port.node->mode ? 2 : 1;
+    const bool is_source = rate_source(port) > 0;
+    return port.node && is_source == (node.mode == e_logic_node_mode::input) ? 2 : 1;
 }
 
 // Returns whether the port is in the middle of its side. Any other one needs the part to be moved aside.
@@ -284,6 +322,7 @@ void c_editor_placement::choose_definition(const c_vehicle_component_definition&
     definition = &chosen;
     placement.adjacent = placement.hit; // so that the part is also aligned with the face that the last one was on
     placement.user_rotation = {};
+    placement.is_turned_by_user = false;
     placement.begin_transition();
     microcontroller->set_mirror(chosen.mirror_bits);
 }
@@ -303,6 +342,7 @@ bool c_editor_placement::choose_microcontroller(c_microprocessor_definition& des
 void c_editor_placement::rotate(const mm_mat3i& quarter_turn)
 {
     placement.user_rotation = editing::transposed(placement.base_rotation) * quarter_turn * placement.rotation;
+    placement.is_turned_by_user = true;
     placement.begin_transition();
 }
 
@@ -409,9 +449,9 @@ mm_mat3i c_editor_placement::align_ports(const mm_mat3i& rotation, const c_round
                                                                                             : central;
 }
 
-// Returns `upright`, or the rotation in which a part that continues a line has its input at an output or its output at
+// Returns the turn from `upright` after which a part that continues a line has its input at an output or its output at
 // an input.
-mm_mat3i c_editor_placement::align_with_flow(const mm_mat3i& upright) const
+mm_mat3i c_editor_placement::find_flow_turn(const mm_mat3i& upright) const
 {
     constexpr mm_mat3i turns[] = {{{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
                                   {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
@@ -423,6 +463,12 @@ mm_mat3i c_editor_placement::align_with_flow(const mm_mat3i& upright) const
     const auto rate = [&](const mm_mat3i& rotation)
     {
         constexpr int right = 2, unknown = 1, wrong = -1;
+        const auto rate_port = [&](const c_logic_node_definition& node, const c_round_port& port)
+        {
+            if (port.is_two_way)
+                return node.mode == e_logic_node_mode::input ? unknown : 0;
+            return !port.node ? unknown : port.node->mode != node.mode ? right : wrong;
+        };
         int rating = 0;
         for (const c_logic_node_definition& node : definition->logic_nodes)
         {
@@ -433,18 +479,17 @@ mm_mat3i c_editor_placement::align_with_flow(const mm_mat3i& upright) const
                 neighbor ? find_supplied_port(*document.vehicle, *neighbor, beyond, editing::scaled(facing, -1))
                          : std::nullopt;
             if (port && rate_connection(node, rotation, *port) > 0)
-                rating += !port->node ? unknown : port->node->mode != node.mode ? right : wrong;
+                rating += rate_port(node, *port);
         }
         return rating;
     };
-    const mm_mat3i usual = upright * placement.user_rotation;
-    mm_mat3i best = usual;
-    int best_rating = rate(usual);
+    mm_mat3i best;
+    int best_rating = rate(upright);
     for (const mm_mat3i& turn : turns)
-        if (const int rating = rate(usual * turn);
-            rating > best_rating && has_room(get_origin(usual * turn), usual * turn))
-            best = usual * turn, best_rating = rating;
-    return best * editing::transposed(placement.user_rotation);
+        if (const int rating = rate(upright * turn);
+            rating > best_rating && has_room(get_origin(upright * turn), upright * turn))
+            best = turn, best_rating = rating;
+    return best;
 }
 
 // Turns a pipe so that one of its ends faces the direction, and as many others as possible face other ports. Returns
@@ -500,10 +545,13 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
             upright = align_ports(upright, *port);
         else if (surface->shape != surface_shape_round_port)
             upright = align_couplings(*definition, upright, *component, voxel, facing);
-        if (continues_line(*definition))
-            upright = align_with_flow(upright);
-        if (is_own_line ? turn_line_toward(editing::scaled(facing, -1), center)
-                        : std::exchange(placement.base_rotation, upright) != upright)
+        if (continues_line(*definition) && !placement.is_turned_by_user)
+            placement.user_rotation = find_flow_turn(upright);
+        if (is_own_line)
+            turn_line_toward(editing::scaled(facing, -1), center);
+        else
+            placement.base_rotation = upright;
+        if (placement.base_rotation * placement.user_rotation != placement.rotation)
             placement.begin_transition();
         return true;
     };

@@ -16,7 +16,8 @@ struct vehicle_editor_placement
 
     c_editor_cell hit, adjacent, origin;
     mm_mat3i base_rotation; // from the surface under the pointer
-    mm_mat3i user_rotation;
+    mm_mat3i user_rotation; // toward the source, until the player turns the part
+    bool is_turned_by_user = false;
     mm_mat3i rotation; // in force: the user's, then the base
 
     mm_vec3 shown_position, start_position, target_position; // voxels
@@ -36,6 +37,7 @@ struct c_round_port
 {
     mm_vec3i beyond, facing;                       // `beyond` is the voxel in front of it
     const c_logic_node_definition* node = nullptr; // null for pipes, which fit any port, and for jet engines
+    bool is_two_way = false;                       // like a tank's, whatever the node's mode is
 };
 
 // What keeps a part from being placed.
@@ -110,7 +112,7 @@ private:
     std::optional<mm_vec3i> find_connected_origin(const c_round_port& port, const mm_mat3i& rotation) const;
     c_editor_cell find_click_origin() const;
     mm_mat3i align_ports(const mm_mat3i& rotation, const c_round_port& port) const;
-    mm_mat3i align_with_flow(const mm_mat3i& upright) const;
+    mm_mat3i find_flow_turn(const mm_mat3i& upright) const;
     void orient(const c_vehicle_voxel_hit& hit);
     bool turn_line_toward(const mm_vec3i& direction, const mm_vec3i& voxel);
     mm_vec3i get_stretch_mask() const;

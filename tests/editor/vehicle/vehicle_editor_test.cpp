@@ -1437,6 +1437,78 @@ TEST_F(vehicle_editor, part_that_continues_a_line_has_its_input_toward_the_sourc
             }
 }
 
+TEST_F(vehicle_editor, part_behind_a_two_way_port_leads_away_from_it_unless_the_player_turns_it)
+{
+    constexpr mm_mat3i quarter_turn = {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}};
+    const auto point_at = [&](const mm_vec3i& voxel, const mm_vec3i& side)
+    {
+        const mm_vec3d direction = vec3d_init_from_vec3(vec3i_to_vec3(side));
+        const mm_ray_dir ray = {vehicle().transform * (editing::to_meters(voxel) + direction * 0.6),
+                                vec3i_to_vec3(editing::scaled(side, -1))};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+    };
+    const auto get_outlet = [&]
+    {
+        const auto& nodes = editor.placement.definition->logic_nodes;
+        const auto outlet = std::ranges::find_if(nodes,
+                                                 [](const c_logic_node_definition& node)
+                                                 {
+                                                     return node.mode == e_logic_node_mode::output &&
+                                                            (node.type == e_logic_node_type::power ||
+                                                             node.type == e_logic_node_type::fluid);
+                                                 });
+        return editor.placement.placement.rotation * outlet->get_direction();
+    };
+    const auto choose = [&](const char* part) { editor.placement.choose_definition(*library.find_definition(part)); };
+    const struct
+    {
+        const char *source, *part;
+    } cases[] = {{"fluid_tank_small", "fluid_pump"},
+                 {"fluid_tank_small", "fluid_pump_manual"},
+                 {"fluid_tank_small", "fluid_valve"},
+                 {"fluid_tank_small", "fluid_filter"},
+                 {"motor_small", "gearbox"}};
+    for (const auto& [source, part] : cases)
+        for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}})
+        {
+            enter(vehicle_design().fill({-12, -1, -12}, {12, -1, 12}));
+            editor.set_symmetry(0);
+            choose(source);
+            point_at({0, -1, 0}, {0, 1, 0});
+            editor.placement.place_click(red_paint);
+            const c_editor_component* const placed = vehicle().find_component_at_voxel({0, 0, 0});
+            ASSERT_TRUE(placed);
+            const auto port = std::ranges::find_if(placed->definition->logic_nodes,
+                                                   [](const c_logic_node_definition& node)
+                                                   {
+                                                       return node.type == e_logic_node_type::fluid ||
+                                                              (node.type == e_logic_node_type::power &&
+                                                               node.mode == e_logic_node_mode::output);
+                                                   });
+            const mm_vec3i facing = placed->rotation * port->get_direction();
+            const mm_vec3i end = placed->to_body_voxel(port->position);
+            if (side == editing::scaled(facing, -1))
+                continue;
+            choose("trans_omni");
+            point_at(end, facing);
+            editor.placement.place_click(red_paint);
+            const mm_vec3i pipe = end + facing;
+            ASSERT_TRUE(vehicle().find_component_at_voxel(pipe)) << source;
+            choose(part);
+            point_at({9, -1, 9}, {0, 1, 0});
+            point_at(pipe, side);
+            EXPECT_TRUE(get_outlet() == side) << part << " behind " << source << side.x << side.z;
+            editor.placement.rotate(quarter_turn);
+            editor.placement.rotate(quarter_turn);
+            for (int i = 0; i < 2; ++i)
+            {
+                EXPECT_TRUE(get_outlet() == editing::scaled(side, -1)) << part << " behind " << source << i;
+                point_at({9, -1, 9}, {0, 1, 0});
+                point_at(pipe, side);
+            }
+        }
+}
+
 TEST_F(vehicle_editor, ports_of_a_new_part_are_open_unless_they_meet_others)
 {
     const struct
