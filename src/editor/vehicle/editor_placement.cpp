@@ -449,6 +449,26 @@ mm_mat3i c_editor_placement::align_ports(const mm_mat3i& rotation, const c_round
                                                                                             : central;
 }
 
+// Returns the port that the node of a part in this rotation would join, if any.
+std::optional<c_round_port> c_editor_placement::find_joined_port(const c_logic_node_definition& node,
+                                                                 const mm_mat3i& rotation) const
+{
+    const mm_vec3i facing = rotation * node.get_direction();
+    const mm_vec3i origin = get_placement_origin(placement.hit.voxel, placement.adjacent, rotation).voxel;
+    const mm_vec3i beyond = origin + rotation * node.position + facing;
+    const c_editor_component* const neighbor = document.vehicle->find_component_at_voxel(beyond);
+    if (!neighbor)
+        return {};
+    const auto port = find_supplied_port(*document.vehicle, *neighbor, beyond, editing::scaled(facing, -1));
+    return port && rate_connection(node, rotation, *port) > 0 ? port : std::nullopt;
+}
+
+bool c_editor_placement::joins_line(const mm_mat3i& rotation) const
+{
+    return std::ranges::any_of(definition->logic_nodes, [&](const c_logic_node_definition& node)
+                               { return find_joined_port(node, rotation).has_value(); });
+}
+
 // Returns the turn from `upright` after which a part that continues a line has its input at an output or its output at
 // an input.
 mm_mat3i c_editor_placement::find_flow_turn(const mm_mat3i& upright) const
@@ -458,8 +478,8 @@ mm_mat3i c_editor_placement::find_flow_turn(const mm_mat3i& upright) const
                                   {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}},
                                   surface_rotations[4],
                                   surface_rotations[5]};
-    const auto get_origin = [&](const mm_mat3i& rotation)
-    { return get_placement_origin(placement.hit.voxel, placement.adjacent, rotation).voxel; };
+    const auto has_room_turned = [&](const mm_mat3i& rotation)
+    { return has_room(get_placement_origin(placement.hit.voxel, placement.adjacent, rotation).voxel, rotation); };
     const auto rate = [&](const mm_mat3i& rotation)
     {
         constexpr int right = 2, unknown = 1, wrong = -1;
@@ -471,23 +491,14 @@ mm_mat3i c_editor_placement::find_flow_turn(const mm_mat3i& upright) const
         };
         int rating = 0;
         for (const c_logic_node_definition& node : definition->logic_nodes)
-        {
-            const mm_vec3i facing = rotation * node.get_direction();
-            const mm_vec3i beyond = get_origin(rotation) + rotation * node.position + facing;
-            const c_editor_component* const neighbor = document.vehicle->find_component_at_voxel(beyond);
-            const std::optional<c_round_port> port =
-                neighbor ? find_supplied_port(*document.vehicle, *neighbor, beyond, editing::scaled(facing, -1))
-                         : std::nullopt;
-            if (port && rate_connection(node, rotation, *port) > 0)
+            if (const std::optional<c_round_port> port = find_joined_port(node, rotation))
                 rating += rate_port(node, *port);
-        }
         return rating;
     };
     mm_mat3i best;
     int best_rating = rate(upright);
     for (const mm_mat3i& turn : turns)
-        if (const int rating = rate(upright * turn);
-            rating > best_rating && has_room(get_origin(upright * turn), upright * turn))
+        if (const int rating = rate(upright * turn); rating > best_rating && has_room_turned(upright * turn))
             best = turn, best_rating = rating;
     return best;
 }
@@ -545,8 +556,14 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
             upright = align_ports(upright, *port);
         else if (surface->shape != surface_shape_round_port)
             upright = align_couplings(*definition, upright, *component, voxel, facing);
-        if (continues_line(*definition) && !placement.is_turned_by_user)
-            placement.user_rotation = find_flow_turn(upright);
+        if (continues_line(*definition))
+        {
+            const mm_mat3i turn = find_flow_turn(upright);
+            if (!placement.is_turned_by_user)
+                placement.user_rotation = turn;
+            else if (!joins_line(upright * placement.user_rotation) && joins_line(upright * turn))
+                upright = upright * turn * editing::transposed(placement.user_rotation);
+        }
         if (is_own_line)
             turn_line_toward(editing::scaled(facing, -1), center);
         else

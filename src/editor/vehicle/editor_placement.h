@@ -112,6 +112,8 @@ private:
     std::optional<mm_vec3i> find_connected_origin(const c_round_port& port, const mm_mat3i& rotation) const;
     c_editor_cell find_click_origin() const;
     mm_mat3i align_ports(const mm_mat3i& rotation, const c_round_port& port) const;
+    std::optional<c_round_port> find_joined_port(const c_logic_node_definition& node, const mm_mat3i& rotation) const;
+    bool joins_line(const mm_mat3i& rotation) const;
     mm_mat3i find_flow_turn(const mm_mat3i& upright) const;
     void orient(const c_vehicle_voxel_hit& hit);
     bool turn_line_toward(const mm_vec3i& direction, const mm_vec3i& voxel);

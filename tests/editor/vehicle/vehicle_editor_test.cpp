@@ -1506,6 +1506,14 @@ TEST_F(vehicle_editor, part_behind_a_two_way_port_leads_away_from_it_unless_the_
                 point_at({9, -1, 9}, {0, 1, 0});
                 point_at(pipe, side);
             }
+            choose(part);
+            point_at({9, -1, 9}, {0, 1, 0});
+            editor.placement.rotate(quarter_turn);
+            const mm_mat3i on_floor = editor.placement.placement.rotation;
+            point_at(pipe, side);
+            EXPECT_TRUE(get_outlet() == side) << part << " that was turned elsewhere joins " << source;
+            point_at({9, -1, 9}, {0, 1, 0});
+            EXPECT_TRUE(editor.placement.placement.rotation == on_floor) << part;
         }
 }
 
