@@ -66,9 +66,13 @@ TEST(console, status_leaves_room_for_the_log_on_a_low_terminal)
                 show_on_terminal("version\n\nticks\nplayers\n");
                 print_line("end");
             }
+            close(terminal);
+            close(STDOUT_FILENO);
             char output[1000];
-            const ssize_t length = read(master, output, sizeof(output));
-            _exit(length > 0 && write(STDERR_FILENO, output, static_cast<size_t>(length)) == length ? 0 : 1);
+            for (ssize_t length; (length = read(master, output, sizeof(output))) > 0;) // in pieces, until it is closed
+                if (write(STDERR_FILENO, output, static_cast<size_t>(length)) != length)
+                    _exit(1);
+            _exit(0);
         };
         const std::string status =
             *shown == 0 ? "" : "\x1b\\[\\?7l\x1b\\[97;40m" + std::string(shown) + "\x1b\\[0m\x1b\\[\\?7h";
