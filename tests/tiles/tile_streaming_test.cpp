@@ -281,6 +281,23 @@ TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
     EXPECT_NEAR(hits[0].point.y, 2, 0.01);
 }
 
+// In this world, an island fills the only cell through which the line enters the southern stop.
+TEST_F(tile_streaming, harbor_line_joins_the_network_behind_a_blocked_stop)
+{
+    std::filesystem::current_path(original_folder);
+    c_tile_streaming_manager& tiles = *scene.tiles;
+    tiles.load_tile_library(files, nullptr);
+    tiles.build_world_layout(scene, 26388, true);
+    scene.track_graph->merge_close_nodes();
+    scene.track_graph->finish_edges();
+    const auto harbor = tiles.find_nearest_tile_by_name(10000, {}, get_tile_path("island_harbor_station"));
+    ASSERT_TRUE(harbor);
+    const mm_vec2i southport = {0, -12}, depot = {-3, -15};
+    EXPECT_EQ(tiles.find_tile_at_index(southport + mm_vec2i{0, 1})->name, get_tile_path("oil_rig_playerbase"));
+    EXPECT_TRUE(are_connected_by_rails(*scene.track_graph, *harbor, southport));
+    EXPECT_TRUE(are_connected_by_rails(*scene.track_graph, *harbor, depot));
+}
+
 TEST_F(tile_streaming, rods_of_the_oil_rig_base_reach_its_deposit)
 {
     std::filesystem::current_path(original_folder);

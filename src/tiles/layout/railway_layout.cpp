@@ -167,6 +167,17 @@ public:
         return harbor && lay_track_line({*harbor, 4}, southern_stop);
     }
 
+    // Starts over with the network's line south of the southern stop. Returns true if the harbor line joins it.
+    bool try_harbor_branch(const std::vector<c_railway_tile>& network, int32_t search_radius)
+    {
+        grid.clear();
+        for (const c_railway_tile& track : network)
+            if (track.cell.y < southern_stop.y)
+                grid.insert(track.cell, &find_piece(track.base_name));
+        const stop harbor = add_stop_near(harbor_station, {3, -2}, search_radius);
+        return harbor && lay_track_line({*harbor, 4}, southern_stop + mm_vec2i{0, -2});
+    }
+
     mm_grid_quadtree<const c_track_piece*> grid;
 
 private:
@@ -184,14 +195,14 @@ private:
         return piece ? *piece : nullptr;
     }
 
-    static const c_track_piece& find_stop(std::string_view name)
+    static const c_track_piece& find_piece(std::string_view name)
     {
         return *std::ranges::find(track_pieces, name, &c_track_piece::name);
     }
-    void add_stop(std::string_view name, const mm_vec2i& cell) { grid.insert(cell, &find_stop(name)); }
+    void add_stop(std::string_view name, const mm_vec2i& cell) { grid.insert(cell, &find_piece(name)); }
     stop add_stop_near(std::string_view name, const mm_vec2i& center, int32_t radius)
     {
-        return add_stop_near(find_stop(name), center, radius);
+        return add_stop_near(find_piece(name), center, radius);
     }
     stop add_stop_near(const c_track_piece& piece, const mm_vec2i& center, int32_t radius)
     {
@@ -328,12 +339,19 @@ std::vector<c_railway_tile> generate_track_network(const std::function<bool(cons
 }
 
 std::vector<c_railway_tile> generate_harbor_line(const std::function<bool(const mm_vec2i&)>& is_occupied,
-                                                 uint32_t random_state)
+                                                 const std::vector<c_railway_tile>& network, uint32_t random_state)
 {
     c_railway_generator generator(is_occupied, random_state);
+    const auto get_radius = [](uint32_t attempt) { return 1 + static_cast<int32_t>(attempt) / 20; };
     for (uint32_t attempt = 0; attempt < max_network_attempts; ++attempt)
     {
-        if (generator.try_harbor_line(1 + static_cast<int32_t>(attempt) / 20))
+        if (generator.try_harbor_line(get_radius(attempt)))
+            return get_new_tiles(generator);
+    }
+    // In a few worlds, an island fills the only cell that leads to the stop's northern side.
+    for (uint32_t attempt = 0; attempt < max_network_attempts; ++attempt)
+    {
+        if (generator.try_harbor_branch(network, get_radius(attempt)))
             return get_new_tiles(generator);
     }
     return {};

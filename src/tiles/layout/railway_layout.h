@@ -18,6 +18,7 @@ std::vector<c_railway_tile> generate_track_network(const std::function<bool(cons
                                                    uint32_t random_state);
 
 // Returns the tiles of a line from an island near the players' start to the nearest stop of the network. Lay it after
-// all other tiles, since it goes around them. Returns nothing if there is no way.
+// all other tiles, since it goes around them. If it can't reach the stop, it joins the network behind it, and a fork
+// replaces one of the network's tiles. Returns nothing if there is no way.
 std::vector<c_railway_tile> generate_harbor_line(const std::function<bool(const mm_vec2i&)>& is_occupied,
-                                                 uint32_t random_state);
+                                                 const std::vector<c_railway_tile>& network, uint32_t random_state);

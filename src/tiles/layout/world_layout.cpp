@@ -102,7 +102,9 @@ public:
         place("island11", {0, -1});
 
         const auto has_tile = [this](const mm_vec2i& cell) { return world.find_tile_at_index(cell) != nullptr; };
-        for (const c_railway_tile& track : generate_track_network(has_tile, arctic_center, is_arid, seed + 7192))
+        const std::vector<c_railway_tile> network =
+            generate_track_network(has_tile, arctic_center, is_arid, seed + 7192);
+        for (const c_railway_tile& track : network)
             place(track.base_name, track.cell);
 
         const mm_vec2i center = {0, is_arid ? -15 : 0};
@@ -121,8 +123,8 @@ public:
         place_wind_turbines();
         place_ice_shelves();
         // Last, so that everything else stays where earlier versions put it.
-        for (const c_railway_tile& track : generate_harbor_line(has_tile, seed + 2290))
-            place(track.base_name, track.cell);
+        for (const c_railway_tile& track : generate_harbor_line(has_tile, network, seed + 2290))
+            place_or_replace(track);
     }
 
     void create_oil_deposits()
@@ -161,6 +163,21 @@ private:
     void place(std::string_view base_name, const mm_vec2i& cell)
     {
         world.place_tile(scene, cell, get_tile_path(base_name), is_new_world);
+    }
+
+    // A fork has the rails of the tile that it replaces, and the track graph merges them.
+    void place_or_replace(const c_railway_tile& track)
+    {
+        const mm_string path = get_tile_path(track.base_name);
+        c_pseudo_data_tile* const existing = world.find_tile_at_index(track.cell);
+        const c_tile_library_entry* const entry = world.find_tile_library_entry(path);
+        if (!existing)
+            place(track.base_name, track.cell);
+        else if (entry && existing->name != path)
+        {
+            existing->name = path;
+            existing->set_definition(scene, entry->definition, is_new_world);
+        }
     }
 
     void place_group(std::span<const c_fixed_tile> group, const mm_vec2i& origin)
