@@ -115,6 +115,7 @@ public:
     // account.
     void warn_about_peer(const mm_network_peer& peer, const char* action);
     std::string describe_account(const mm_network_peer& peer) const; // for the log: the account's id and address
+    std::string get_address(const mm_network_peer& peer) const;      // "192.0.2.7"; empty if it isn't known
     // Returns whether a log line about the peer, who isn't admitted, is within the limit.
     [[nodiscard]] bool take_stranger_line(const mm_network_peer& peer);
 

@@ -172,7 +172,7 @@ c_account_budget& mm_network_api::get_budget(const mm_network_peer& peer)
 
 c_address_budget& mm_network_api::get_address_budget(const mm_network_peer& peer)
 {
-    std::unique_ptr<c_address_budget>& budget = address_budgets[service.get_address(peer.steam_id)];
+    std::unique_ptr<c_address_budget>& budget = address_budgets[get_address(peer)];
     if (!budget)
         budget = std::make_unique<c_address_budget>();
     return *budget;
@@ -191,12 +191,17 @@ void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* ac
 
 bool mm_network_api::take_stranger_line(const mm_network_peer& peer)
 {
-    return stranger_log->take(network_tick, service.get_address(peer.steam_id));
+    return stranger_log->take(network_tick, get_address(peer));
+}
+
+std::string mm_network_api::get_address(const mm_network_peer& peer) const
+{
+    return service.get_address(peer.steam_id);
 }
 
 std::string mm_network_api::describe_account(const mm_network_peer& peer) const
 {
-    const std::string address = service.get_address(peer.steam_id);
+    const std::string address = get_address(peer);
     return "account " + std::to_string(peer.steam_id) + (address.empty() ? "" : ", address " + address);
 }
 

@@ -8,11 +8,11 @@ class mm_network_api;
 struct mm_network_peer;
 
 // Adds an object like c_pseudo_object_table::add_object. Returns null if the player creates objects too quickly; the
-// caller then changes nothing. Beyond c_account_budget::max_loose_objects, or fewer in a world that is full of objects,
-// the account's oldest one is removed.
+// caller then changes nothing. Beyond c_account_budget::max_loose_objects, the account's oldest one is removed. In a
+// world that is full of objects, the oldest one of whoever has the most is.
 c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
                                    const mm_mat4d& transform, e_dynamic_object_type type);
 
-// Removes what the player has left lying around, if the world is full of objects. The lights of a player who was kicked
-// or banned always go out, because they can dazzle others for minutes.
+// Puts out the lights that a kicked or banned player has left, because they can dazzle others for minutes. If the world
+// is full of objects, removes everything else that the player has left lying around, too.
 void clean_up_after_player(const c_scene& scene, mm_network_api& network, const mm_network_peer& leaving);

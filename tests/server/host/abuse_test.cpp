@@ -34,6 +34,14 @@ protected:
                                   { return object->type == type && !object->is_marked_for_removal(); }));
     }
     uint32_t count_bombs() const { return count_objects(e_dynamic_object_type::bomb); }
+    std::set<uint32_t> get_bombs() const
+    {
+        std::set<uint32_t> ids;
+        for (const auto& object : server.application.scene->dynamics->objects)
+            if (object->type == e_dynamic_object_type::bomb && !object->is_marked_for_removal())
+                ids.insert(object->id);
+        return ids;
+    }
 
     static void place_bombs(bare_client& client, uint32_t count)
     {
@@ -312,14 +320,6 @@ TEST_F(abuse, visitors_who_drop_things_and_leave_do_not_fill_the_world)
     get_content_pack_flags().weapons_content_enabled = true;
     place_bombs(join(10), 20);
     run(3);
-    const auto get_bombs = [&]
-    {
-        std::set<uint32_t> ids;
-        for (const auto& object : server.application.scene->dynamics->objects)
-            if (object->type == e_dynamic_object_type::bomb && !object->is_marked_for_removal())
-                ids.insert(object->id);
-        return ids;
-    };
     const std::set<uint32_t> own = get_bombs();
     EXPECT_EQ(own.size(), 20u);
     for (uint64_t visitor = 11; visitor < 35; ++visitor)
@@ -333,6 +333,36 @@ TEST_F(abuse, visitors_who_drop_things_and_leave_do_not_fill_the_world)
     const std::set<uint32_t> left = get_bombs();
     EXPECT_LE(left.size(), 1024u + 64u);
     EXPECT_TRUE(std::ranges::includes(left, own));
+}
+
+TEST_F(abuse, full_world_loses_the_objects_of_the_address_that_dropped_most)
+{
+    get_content_pack_flags().weapons_content_enabled = true;
+    const auto drop = [&](bare_client& client, uint32_t count, const char* address)
+    {
+        const std::set<uint32_t> before = get_bombs();
+        place_bombs(client, count);
+        run(3);
+        std::set<uint32_t> added;
+        std::ranges::set_difference(get_bombs(), before, std::inserter(added, added.end()));
+        for (const uint32_t id : added)
+            server.application.scene->dynamics->find_object(id)->creator_address = address;
+        network.network_tick += 64 * 15;
+        return added;
+    };
+    bare_client& honest = join(10);
+    std::set<uint32_t> own = drop(honest, 60, "192.0.2.1");
+    own.merge(drop(honest, 30, "192.0.2.1"));
+    const std::set<uint32_t> neighbors = drop(join(11), 20, "192.0.2.2");
+    for (uint64_t account = 12; account < 32; ++account)
+        drop(join(account), 64, "192.0.2.2");
+    own.merge(drop(honest, 10, "192.0.2.1"));
+    EXPECT_EQ(own.size(), 100u);
+    honest.link.post_disconnect();
+    run(3);
+    EXPECT_TRUE(std::ranges::includes(get_bombs(), own)) << "more than any other account has";
+    EXPECT_TRUE(std::ranges::includes(get_bombs(), neighbors)) << "the others of their address have more";
+    EXPECT_LE(get_bombs().size(), 1024u);
 }
 
 TEST_F(abuse, a_player_who_leaves_and_returns_within_one_update_is_admitted)
