@@ -281,14 +281,20 @@ bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container
                                { return workbench.grid_id == entry.edit_grid_id; });
 }
 
+bool fits_zone(const mm_vec3d& voxels, const mm_vec3d& zone_size)
+{
+    const mm_vec3d size = voxels * double{voxel_size};
+    return size.x < zone_size.x && size.y < zone_size.y && size.z < zone_size.z;
+}
+
 const char* find_editing_obstacle(mm_network_api& network, const c_scene_vehicle& vehicle,
                                   const c_scene_object_edit_grid& zone)
 {
     if (has_present_occupant(network, vehicle))
         return "The vehicle can't be edited while somebody uses its seats or ladders.";
-    const mm_vec3 size = voxel_to_position(vehicle.voxel_max - vehicle.voxel_min);
-    const bool fits = size.x < zone.size.x && size.y < zone.size.y && size.z < zone.size.z;
-    return fits ? nullptr : "The vehicle is too large for this workbench.";
+    const mm_vec3d voxels = vec3d_init_from_vec3(vec3i_to_vec3(vehicle.voxel_max - vehicle.voxel_min));
+    return fits_zone(voxels, vec3d_init_from_vec3(zone.size)) ? nullptr
+                                                              : "The vehicle is too large for this workbench.";
 }
 
 bool needs_purchase(const c_pseudo_data_tile& tile, const c_scene_object_interactable& interactable)

@@ -102,6 +102,10 @@ bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container
 std::vector<c_vehicle_local_container_entry*> find_vehicles_at(mm_network_api& network, const c_scene& scene,
                                                                const c_scene_object_edit_grid& zone);
 
+// Returns whether a workbench's zone takes back a design with this distance in voxels between its outermost ones. What
+// counts are the design's own axes, however the vehicle lies.
+bool fits_zone(const mm_vec3d& voxels, const mm_vec3d& zone_size);
+
 // Returns why the zone's workbench can't take the vehicle, or null.
 const char* find_editing_obstacle(mm_network_api& network, const c_scene_vehicle& vehicle,
                                   const c_scene_object_edit_grid& zone);

@@ -4,6 +4,7 @@
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
+#include "game/interaction/interaction_rules.h"
 #include "game/requests/request_table.h"
 #include "game/requests/workbench.h"
 #include "logic/blocks/logic_gate.h"
@@ -191,7 +192,11 @@ struct c_vehicle_spawner::order
         mm_aabb bounds;
         vehicle.update_body_bounds();
         vehicle.get_bounds(bounds);
-        if (workbench_area && !lies_at_workbench({transform, bounds}, *workbench_area))
+        mm_aabb voxels;
+        vehicle.get_voxel_bounds(voxels);
+        if (workbench_area &&
+            (!lies_at_workbench({transform, bounds}, *workbench_area) ||
+             !fits_zone(voxels.max - voxels.min, workbench_area->local_box.max - workbench_area->local_box.min)))
             return "it doesn't fit into the workbench or isn't there";
         bill = c_vehicle_bill(vehicle);
         body_count = count_bodies(vehicle);

@@ -1,4 +1,6 @@
 // Buying vehicles at a workbench and taking them back.
+#include <numbers>
+
 #include "characters/character.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
@@ -43,8 +45,10 @@ struct workbench_data
         rom.add_file("data/tiles/yard.xml", R"(<definition>
             <edit_areas><edit_area id="bench"><transform 30="10" 31="5"/><size x="10" y="10" z="10"/></edit_area>
             <edit_area id="fuel_station" is_static="true"><transform 30="10" 31="5"/><size x="2" y="2" z="2"/>
-            </edit_area></edit_areas>
-            <interactables><interactable id="terminal" interact_type="2" target_object_id="bench">
+            </edit_area>
+            <edit_area id="narrow"><transform 30="-50" 31="5"/><size x="4" y="10" z="10"/></edit_area></edit_areas>
+            <interactables><interactable interact_type="2" target_object_id="narrow"><transform 30="-40" 31="1"/>
+            </interactable><interactable id="terminal" interact_type="2" target_object_id="bench">
                 <transform 30="20" 31="1"/><size x="2" y="2" z="2"/></interactable></interactables></definition>)");
     }
 
@@ -315,11 +319,14 @@ TEST_F(workbench, does_not_take_back_from_afar_or_what_is_too_large)
 TEST_F(workbench, players_put_vehicles_only_where_it_can_take_them_back)
 {
     rules.host_lock = true;
-    const auto get_answer = [&](const std::string& text, const mm_vec3d& place, const char* area = "bench")
+    const auto get_answer =
+        [&](const std::string& text, const mm_vec3d& place, const char* area = "bench", bool is_turned = false)
     {
         captured_log log;
         c_network_message_client_to_server_request_spawn_vehicle message;
-        message.transform = at(place.x, place.y, place.z);
+        if (is_turned)
+            mat4d_set_rotation_y(message.transform, std::numbers::pi_v<float> / 2);
+        mat4d_get_translation(message.transform) = place;
         message.edit_grid_id = area;
         message.edit_grid_position = {10, 5, 0};
         compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), message.vehicle_data);
@@ -335,6 +342,10 @@ TEST_F(workbench, players_put_vehicles_only_where_it_can_take_them_back)
     std::string scattered = vehicle_text({row_of_blocks(1), row_of_blocks(1)});
     scattered.replace(scattered.find(R"(<body unique_id="2"><components>)"), 32, far_body);
     EXPECT_THAT(get_answer(scattered, {10, 5, 0}), HasSubstr("doesn't fit"));
+    EXPECT_THAT(get_answer(vehicle_text({row_of_blocks(12)}), {-51, 5, 0}, "narrow", true),
+                HasSubstr("spawned vehicle"));
+    EXPECT_THAT(get_answer(vehicle_text({row_of_blocks(30)}), {-50, 5, 3}, "narrow", true), HasSubstr("doesn't fit"))
+        << "its workbench couldn't take it";
     for (const char* area : {"invented", "fuel_station"})
         EXPECT_THAT(get_answer(raft, {10, 5, 0}, area), HasSubstr("no such workbench")) << area;
     EXPECT_THAT(get_answer(raft, {18.5, 1, 0}), HasSubstr("keep others away")) << "in front of the terminal";
