@@ -249,29 +249,46 @@ mm_oriented_box get_vehicle_area(const c_scene_vehicle& vehicle, const mm_mat4d&
     return {transform, {voxels.min * double{voxel_size} - half_voxel, voxels.max * double{voxel_size} + half_voxel}};
 }
 
-bool c_vehicle_spawner::take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account,
-                                   uint32_t network_tick, const std::vector<uint32_t>& unseen_vehicles)
+bool c_vehicle_spawner::take_place(const placement& wanted, const std::vector<uint32_t>& unseen_vehicles)
 {
-    constexpr uint32_t load_ticks = 300;  // most players see the vehicle by then
     constexpr uint32_t kept_ticks = 3600; // a client that hangs for longer is disconnected
+    const auto get_age = [&](uint32_t network_tick) { return wanted.network_tick - network_tick; };
     std::erase_if(placements,
                   [&](const placement& other)
                   {
                       const c_vehicle_record* const record = scene.vehicles->find_record(other.vehicle_id);
-                      return other.vehicle_id == vehicle_id || !record || record->remove_requested ||
-                             network_tick - other.network_tick > kept_ticks;
+                      return other.vehicle_id == wanted.vehicle_id || !record || record->remove_requested ||
+                             get_age(other.network_tick) > kept_ticks;
                   });
+    std::erase_if(refusals, [&](const auto& refusal) { return get_age(refusal.second) > kept_ticks; });
     const auto is_in_the_way = [&](const placement& other)
     {
-        return (spawner_account == 0 || other.spawner_account != spawner_account) &&
-               (network_tick - other.network_tick <= load_ticks ||
+        const auto refusal = refusals.find({wanted.account, other.account});
+        return (wanted.is_return || other.is_return || other.account != wanted.account) &&
+               (refusal == refusals.end() || get_age(refusal->second) <= load_ticks) &&
+               (get_age(other.network_tick) <= load_ticks ||
                 std::ranges::count(unseen_vehicles, other.vehicle_id) > 0) &&
-               oriented_box_overlap(other.area, area);
+               oriented_box_overlap(other.area, wanted.area);
     };
-    if (std::ranges::any_of(placements, is_in_the_way))
-        return false;
-    placements.push_back({area, vehicle_id, spawner_account, network_tick});
-    return true;
+    const auto other = std::ranges::find_if(placements, is_in_the_way);
+    if (other == placements.end())
+    {
+        placements.push_back(wanted);
+        return true;
+    }
+    if (refusals.try_emplace({wanted.account, other->account}, wanted.network_tick).second)
+        log_line("Vehicle %u, which account %s has just put there, is in the way of account %s.", other->vehicle_id,
+                 std::to_string(other->account).c_str(), std::to_string(wanted.account).c_str());
+    return false;
+}
+
+bool c_vehicle_spawner::has_just_returned(uint32_t vehicle_id, uint32_t network_tick) const
+{
+    return std::ranges::any_of(placements,
+                               [&](const placement& other) {
+                                   return other.vehicle_id == vehicle_id && other.is_return &&
+                                          network_tick - other.network_tick <= load_ticks;
+                               });
 }
 
 void report_refused_vehicle(mm_network_peer& sender,
@@ -348,7 +365,7 @@ void c_vehicle_spawner::start_writing(const order_ptr& spawn)
 void c_vehicle_spawner::complete(const order_ptr& spawn)
 {
     const char* objection = find_objection(*spawn); // others may have spent the money meanwhile
-    if (!objection && !take_place(spawn->area, spawn->vehicle_id, spawn->account, spawn->network.network_tick,
+    if (!objection && !take_place({spawn->area, spawn->vehicle_id, spawn->account, false, spawn->network.network_tick},
                                   spawn->unseen_vehicles))
         objection = "another vehicle has just been put there";
     if (objection)

@@ -34,21 +34,25 @@ public:
     void request(mm_file_system& files, mm_network_api& network, mm_network_peer& sender,
                  c_network_message_client_to_server_request_spawn_vehicle&& message);
 
-    // Returns whether a vehicle may be put there, and then keeps the place for it. Players don't see for some seconds
-    // what another one has put on a workbench, so their editor and map can't warn them. If a client hangs, that takes
-    // longer: `unseen_vehicles` are those that it hadn't loaded when it sent the request. An account's own spawns may
-    // overlap.
-    bool take_place(const mm_oriented_box& area, uint32_t vehicle_id, uint64_t spawner_account, uint32_t network_tick,
-                    const std::vector<uint32_t>& unseen_vehicles = {});
-
-private:
     struct placement
     {
         mm_oriented_box area;
         uint32_t vehicle_id = 0;
-        uint64_t spawner_account = 0; // 0 for a vehicle that was returned
+        uint64_t account = 0; // of the player who spawned or returned it
+        bool is_return = false;
         uint32_t network_tick = 0;
     };
+    // Returns whether a vehicle may be put there, and then keeps the place for it. Players don't see for some seconds
+    // what another one has put on a workbench, so their editor and map can't warn them. If a client hangs, that takes
+    // longer: `unseen_vehicles` are those that it hadn't loaded when it sent the request. An account's own spawns may
+    // overlap. Who does this again and again keeps another player away only for the first seconds of each minute.
+    bool take_place(const placement& wanted, const std::vector<uint32_t>& unseen_vehicles = {});
+    // Who could return a vehicle again at once would keep it unloaded, so that nobody could take it.
+    bool has_just_returned(uint32_t vehicle_id, uint32_t network_tick) const;
+
+private:
+    static constexpr uint32_t load_ticks = 300; // most players see the vehicle by then
+
     struct order;
     using order_ptr = std::shared_ptr<order>;
 
@@ -61,6 +65,8 @@ private:
     c_scene& scene;
     std::map<uint64_t, std::deque<order_ptr>> orders; // by account; the first one is in progress
     std::vector<placement> placements;                // the latest ones
+    // The network ticks when an account was first refused because of another one's vehicle.
+    std::map<std::pair<uint64_t, uint64_t>, uint32_t> refusals;
 };
 
 // Returns the box of the vehicle's voxels if its voxel (0, 0, 0) is at the transform.

@@ -570,6 +570,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!record || !(request.remove ? may_take_from_passengers(session.network, sender, *record)
                                     : may_return(session, sender, *record)))
         return;
+    const uint32_t now = session.network.network_tick;
+    if (!request.remove && session.logic.vehicle_spawner.has_just_returned(record->id, now))
+        return warn(sender, "The vehicle has just been returned. Try again in a few seconds.");
     follow_workbench(scene, *record);
     c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id);
     mm_oriented_box area = get_return_area(scene, *record);
@@ -580,9 +583,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         take_into_workbench(session, sender, *record, workbench);
         return send_refund(session, workbench);
     }
-    if (!request.remove &&
-        (is_place_taken(scene, *record, area) ||
-         !session.logic.vehicle_spawner.take_place(area, record->id, 0, session.network.network_tick)))
+    if (!request.remove && (is_place_taken(scene, *record, area) ||
+                            !session.logic.vehicle_spawner.take_place({area, record->id, sender.steam_id, true, now})))
         return refuse_return(sender);
     report_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought",
                          request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);

@@ -158,6 +158,7 @@ TEST_F(vehicles, need_the_right_to_use_workbenches)
         ada.is_authorized = right.is_authorized;
         rules.vehicle_spawning = right.vehicle_spawning;
         get_difficulty_settings().teleport_vehicle = right.teleport_vehicle;
+        network.network_tick += 400;                          // it may be returned once in 5 s
         spawn(vehicle_text({row_of_blocks(1)}), {10, 5, 20}); // away from the place of the one that is returned
         EXPECT_EQ(addon.take_calls("onVehicleSpawn").size(), right.may_spawn) << &right - cases;
         ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);

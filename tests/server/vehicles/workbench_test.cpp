@@ -404,6 +404,51 @@ TEST_F(workbench, returning_a_banned_players_vehicle_removes_it_if_its_place_is_
     EXPECT_FALSE(scene.vehicles->find_record(2)->remove_requested) << "its place is free";
 }
 
+TEST_F(workbench, nobody_keeps_its_place_by_filling_it_again_and_again)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    for (const bool is_return : {false, true})
+    {
+        SCOPED_TRACE(testing::Message() << "return " << is_return);
+        spawn(raft);
+        const auto fill_again = [&]
+        {
+            const uint32_t id = scene.vehicles->records.back()->id;
+            if (is_return)
+                return ask<c_client_to_server_request_teleport_vehicle>(ada, id, false);
+            ask<c_client_to_server_request_edit_vehicle>(ada, id);
+            spawn(raft);
+        };
+        const auto is_spawned_by_bob = [&]
+        {
+            send_spawn(bob, raft);
+            finish_jobs();
+            return scene.vehicles->records.back()->spawner_account == bob.steam_id;
+        };
+        std::vector<bool> answers;
+        for (int i = 0; i < 2; ++i)
+        {
+            update_world(310);
+            fill_again();
+            answers.push_back(is_spawned_by_bob());
+        }
+        EXPECT_THAT(answers, ElementsAre(false, true));
+        for (const auto& record : scene.vehicles->records)
+            record->request_removal();
+        network.network_tick += 4000;
+        update_world(2);
+    }
+
+    spawn(raft);
+    update_world(63);
+    addon.take_calls();
+    for (int i = 0; i < 2; ++i)
+        ask<c_client_to_server_request_teleport_vehicle>(ada, scene.vehicles->records.back()->id, false);
+    EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u) << "or nobody could take it";
+}
+
 TEST_F(workbench, two_players_put_no_vehicle_into_another)
 {
     get_difficulty_settings().teleport_vehicle = true;
@@ -830,7 +875,7 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     board(ada, at_workbench);
     ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
     EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u) << "nobody can block the workbench";
-    update_world(63);
+    update_world(310);
     const c_scene_vehicle* const returned = scene.local_vehicles->find_vehicle(at_workbench);
     ASSERT_TRUE(returned);
     scene.physics->set_transform(returned->bodies[0]->physics_object, at(18.5, 1, 0));
