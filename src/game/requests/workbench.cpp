@@ -281,7 +281,8 @@ bool is_place_taken(const c_scene& scene, const c_vehicle_record& record, const 
     const std::vector<c_vehicle_local_container_entry*> found = find_vehicles_in(*scene.local_vehicles, area);
     const auto is_in_the_way = [&](const std::unique_ptr<c_vehicle_record>& other)
     {
-        if (other.get() == &record || other->remove_requested || (other->is_static && !record.is_static))
+        if (other.get() == &record || other->remove_requested || other->is_unreadable ||
+            (other->is_static && !record.is_static))
             return false;
         const c_vehicle_local_container_entry* const entry = other->entry;
         if (entry && entry->is_ready() && !entry->remove_requested)

@@ -542,6 +542,7 @@ TEST_F(workbench, map_brings_no_stored_vehicle_into_another)
     };
     const uint32_t first = add_stored(2000, 0), second = add_stored(3000, 300);
     scene.vehicles->find_record(add_stored(10, 0))->transform = at(10, 5, 100); // is no obstacle
+    scene.vehicles->find_record(add_stored(10, 0))->is_unreadable = true;       // it never appears
     EXPECT_TRUE(is_returned(first));
     EXPECT_FALSE(is_returned(second));
     scene.vehicles->find_record(first)->request_removal();
