@@ -116,6 +116,10 @@ public:
         uint32_t network_tick = 0;
     };
     std::map<uint64_t, taking_question> taking_questions; // by account
+    // When a player who sat in a vehicle at a workbench was first asked to leave, by account.
+    std::map<uint64_t, uint32_t> workbench_notices;
+    // When vehicles that blocked a workbench were last returned from under the players aboard, by vehicle.
+    std::map<uint32_t, uint32_t> evictions;
     c_script_operators script_operators{scene};
     const std::unique_ptr<c_character_system> characters;
     const std::unique_ptr<c_local_player> local_player;

@@ -140,15 +140,22 @@ const mm_network_peer* find_passenger(mm_network_api& network, const mm_network_
     return found != network.joined_peers.end() ? *found : nullptr;
 }
 
-// Returns whether the sender may take the vehicle from the players aboard. If not, the sender reads who they are. The
-// owner may, because otherwise a thief could keep the vehicle.
+// Returns a player aboard from whom the sender can't just take the vehicle, or null. The owner can, because otherwise a
+// thief could keep it.
+const mm_network_peer* find_defender(mm_network_api& network, const mm_network_peer& sender,
+                                     const c_vehicle_record& record)
+{
+    const bool is_privileged = record.spawner_account == sender.steam_id || may_ask(sender, e_request_right::world);
+    return is_privileged ? nullptr : find_passenger(network, sender, record.id);
+}
+
+// Returns whether the sender may take the vehicle from the players aboard. If not, the sender reads who they are.
 bool may_take_from_passengers(mm_network_api& network, mm_network_peer& sender, const c_vehicle_record& record)
 {
-    const mm_network_peer* const passenger = find_passenger(network, sender, record.id);
-    if (!passenger || record.spawner_account == sender.steam_id || may_ask(sender, e_request_right::world))
-        return true;
-    warn(sender, passenger->name + " is aboard. Only the vehicle's owner or an administrator can take it now.");
-    return false;
+    const mm_network_peer* const defender = find_defender(network, sender, record);
+    if (defender)
+        warn(sender, defender->name + " is aboard. Only the vehicle's owner or an administrator can take it now.");
+    return !defender;
 }
 
 // Returns whether the vehicle blocks a workbench.
@@ -163,11 +170,38 @@ bool is_at_workbench(const c_scene& scene, const c_vehicle_record& record)
     return tile && std::ranges::any_of(tile->workbenches, is_there);
 }
 
-// Returns whether the sender may return the vehicle to its workbench. If not, the sender reads who is aboard. Nobody
-// can keep a workbench blocked by staying on a vehicle there.
+// Forgets what is older than three minutes.
+template <typename id> void expire(std::map<id, uint32_t>& ticks, uint32_t now)
+{
+    constexpr uint32_t max_age = 3 * 3750;
+    std::erase_if(ticks, [&](const auto& entry) { return now - entry.second >= max_age; });
+}
+
+// Returns whether the sender may return the vehicle to its workbench. If not, the sender reads the reason. Nobody can
+// keep a workbench blocked by staying on a vehicle there, but those aboard have a minute to leave with it.
 bool may_return(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
 {
-    return is_at_workbench(session.scene, record) || may_take_from_passengers(session.network, sender, record);
+    constexpr uint32_t notice_seconds = 60, tick_ms = 16;
+    const mm_network_peer* const defender = find_defender(session.network, sender, record);
+    if (!defender)
+        return true;
+    if (!is_at_workbench(session.scene, record))
+        return may_take_from_passengers(session.network, sender, record);
+    const uint32_t now = session.network.network_tick;
+    auto& notices = session.logic.workbench_notices;
+    expire(notices, now);
+    const auto [notice, is_first] = notices.try_emplace(defender->steam_id, now);
+    const uint32_t waited = (now - notice->second) * tick_ms / 1000;
+    if (waited >= notice_seconds)
+        return true;
+    const mm_string time = mm_string::from_int(static_cast<int32_t>(notice_seconds - waited), "%d s");
+    warn(sender,
+         defender->name + " is aboard. You can return the vehicle in " + time + " if it is still at a workbench.");
+    for (mm_network_peer* const peer : session.network.joined_peers)
+        if (is_first && peer != &sender && is_aboard(*peer, record.id))
+            warn(*peer, sender.name + " needs the workbench. In " + time +
+                            ", others can return the vehicle from there even while you are aboard.");
+    return false;
 }
 
 // Logs who did this to somebody else's vehicle, and notifies its owner. What the sender can repeat forever is logged
@@ -300,25 +334,42 @@ mm_oriented_box get_return_area(const c_scene& scene, const c_vehicle_record& re
                    : mm_oriented_box{record.initial_transform, get_stored_box(record)};
 }
 
-// Returns the workbench that takes the vehicle apart instead of getting it back, or none. That is for the loaded
-// vehicles of banned players. While others block the workbench, they could only be moved from there to there.
-c_workbench find_dismantling_workbench(const c_session& session, const c_vehicle_record& record)
+// Returns why the workbench takes the loaded vehicle apart instead of getting it back, or null. That is for vehicles
+// that would go on blocking it. Call it only if the sender may return the vehicle.
+const char* find_reason_to_dismantle(const c_session& session, const mm_network_peer& sender,
+                                     const c_vehicle_record& record)
 {
     const c_workbench workbench = find_workbench(session.scene, record);
-    if (!workbench || !session.scene.local_vehicles->find_vehicle(record.id) ||
-        std::ranges::count(session.network.settings.blacklist, record.spawner_account) == 0)
-        return {};
+    const c_scene_vehicle* const vehicle = session.scene.local_vehicles->find_vehicle(record.id);
+    if (!workbench || !vehicle)
+        return nullptr;
+    expire(session.logic.evictions, session.network.network_tick);
+    const bool has_no_place = is_place_taken(session.scene, record, get_return_area(session.scene, record));
+    if (find_defender(session.network, sender, record) && // who has had time to leave
+        (has_no_place || session.logic.evictions.contains(record.id)))
+        return has_no_place ? "Another vehicle is in this one's place at the workbench."
+                            : "This vehicle has been returned before, and somebody is aboard again.";
+    if (std::ranges::count(session.network.settings.blacklist, record.spawner_account) == 0)
+        return nullptr;
     const auto is_other = [&](const c_vehicle_record* other)
     { return other != &record && (!other->is_static || workbench.grid->is_static); };
-    const bool is_blocked = std::ranges::any_of(find_blocking_vehicles(session.scene, workbench), is_other) ||
-                            is_place_taken(session.scene, record, get_return_area(session.scene, record));
-    return is_blocked ? workbench : c_workbench();
+    if (has_no_place || std::ranges::any_of(find_blocking_vehicles(session.scene, workbench), is_other))
+        return "The owner of this vehicle is banned, and others are at its workbench.";
+    return find_editing_obstacle(session.network, *vehicle, *workbench.grid)
+               ? "The owner of this vehicle is banned, and nobody can edit it."
+               : nullptr;
 }
 
 void refuse_return(mm_network_peer& sender)
 {
     warn(sender, "The vehicle can't be returned: another one is in its place at the workbench. Move that one away "
                  "first.");
+}
+
+void vacate_seats(const c_session& session, const c_scene_vehicle& vehicle)
+{
+    for (const auto& [body_index, seat] : vehicle.registries.seats)
+        vacate_seat(session.scene, session.network, *seat);
 }
 
 void clear_vehicle_fires(c_scene_vehicle& vehicle)
@@ -577,23 +628,24 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     follow_workbench(scene, *record);
     c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id);
     mm_oriented_box area = get_return_area(scene, *record);
-    if (const c_workbench workbench = request.remove ? c_workbench() : find_dismantling_workbench(session, *record))
+    if (!request.remove && find_reason_to_dismantle(session, sender, *record))
     {
-        if (!can_take(session.network, sender, *vehicle, workbench))
-            return;
+        const c_workbench workbench = find_workbench(scene, *record);
+        vacate_seats(session, *vehicle);
         take_into_workbench(session, sender, *record, workbench);
         return send_refund(session, workbench);
     }
     if (!request.remove && (is_place_taken(scene, *record, area) ||
                             !session.logic.vehicle_spawner.take_place({area, record->id, sender.steam_id, true, now})))
         return refuse_return(sender);
+    if (!request.remove && find_defender(session.network, sender, *record))
+        session.logic.evictions[record->id] = now;
     report_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought",
                          request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
     if (vehicle)
     {
         notify_passengers(session.network, sender, record->id);
-        for (const auto& [body_index, seat] : vehicle->registries.seats)
-            vacate_seat(scene, session.network, *seat);
+        vacate_seats(session, *vehicle);
         detach_characters_from_vehicle(session, record->id);
         detach_all_from({c_detach_target::vehicle, record->id}, e_removal::relocation, *scene.dynamics, *scene.physics);
         scene.ropes->release_vehicle_ropes_for_move(*scene.physics, record->id);
@@ -634,9 +686,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!may_return(session, sender, *record))
         return;
     follow_workbench(session.scene, *record);
-    if (find_dismantling_workbench(session, *record))
-        warn(sender, "The owner of this vehicle is banned, and others are at its workbench. So \"" +
-                         get_localized_text(e_text::take_to_workbench) + "\" removes it and gives back its price.");
+    if (const char* const reason = find_reason_to_dismantle(session, sender, *record))
+        warn(sender, mm_string(reason) + " So \"" + get_localized_text(e_text::take_to_workbench) +
+                         "\" removes it and gives back its price.");
     else if (is_place_taken(session.scene, *record, get_return_area(session.scene, *record)))
     {
         refuse_return(sender);

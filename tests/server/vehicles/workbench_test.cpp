@@ -402,6 +402,11 @@ TEST_F(workbench, returning_a_banned_players_vehicle_removes_it_if_its_place_is_
     EXPECT_EQ(currency, 10000 - 6) << "its price is paid back";
     EXPECT_TRUE(press_return(2));
     EXPECT_FALSE(scene.vehicles->find_record(2)->remove_requested) << "its place is free";
+    scene.vehicles->find_record(2)->request_removal();
+    spawn(vehicle_text({part("01_block", 0) + part("01_block", 40)}));
+    update_world(63);
+    EXPECT_TRUE(press_return(3));
+    EXPECT_TRUE(scene.vehicles->find_record(3)->remove_requested) << "nobody could edit it";
 }
 
 TEST_F(workbench, nobody_keeps_its_place_by_filling_it_again_and_again)
@@ -873,7 +878,24 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     board(bob, at_sea);
     EXPECT_TRUE(is_offered_to(ada)) << "it is her own";
 
+    const auto get_notes = [&](mm_network_peer& player)
+    {
+        std::vector<std::string> texts;
+        for (const auto& note : take<c_server_to_client_event_add_hud_notification>(player))
+            texts.emplace_back(note.message.view());
+        return texts;
+    };
     board(ada, at_workbench);
+    get_notes(ada);
+    get_notes(bob);
+    for (const char* const time : {"60 s", "30 s"})
+    {
+        ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
+        EXPECT_THAT(get_notes(bob), ElementsAre(testing::HasSubstr(time)));
+        network.network_tick += 1875;
+    }
+    EXPECT_THAT(get_notes(ada), ElementsAre(testing::HasSubstr("needs the workbench")));
+    EXPECT_TRUE(addon.take_calls("onVehicleTeleport").empty());
     ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
     EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u) << "nobody can block the workbench";
     update_world(310);
@@ -883,7 +905,7 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     update_world(2);
     board(ada, at_workbench);
     ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
-    EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u) << "nor its terminal";
+    EXPECT_TRUE(scene.vehicles->find_record(at_workbench)->remove_requested) << "nor its terminal, again and again";
 }
 
 TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
