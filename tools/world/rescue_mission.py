@@ -37,8 +37,8 @@ local function get_advised()
 end
 
 -- The cleats to which the boat is tied, the rope anchors on the boat, and the ropes' lengths in meters. The waves may push the
--- boat towards the dock, and the piles hold it off. Only a cleat that vanishes releases its rope, so each post has one for the
--- mission's boat beside the anchor for the players' ropes.
+-- boat towards the dock, and the piles hold it off, so that no storm lifts its rudder onto the dock. Only a cleat that vanishes
+-- releases its rope, so each post has one for the mission's boat beside the anchor for the players' ropes.
 local BERTH = {x = -8, z = -54} -- its middle, from the yard
 local DOCK_EDGE = -3 -- beside the berth, as x from the yard
 local DOCK = {width = 6, outer_end = -58, inner_end = -18, aisle = -0.6} -- as z and x from the yard; the aisle is free
@@ -48,8 +48,8 @@ local ARMS_LENGTH = 0.6 -- meters between a player and whom they carry, at most
 local MOORINGS = {
     ["Left dock cleat"] = {boat = {-7, 8, -10}, length = 4.4},
     ["Right dock cleat"] = {boat = {7, 8, -10}, length = 4.4},
-    ["Left pile cleat"] = {boat = {-7, 8, 4}, length = 7.1},
-    ["Right pile cleat"] = {boat = {7, 8, 4}, length = 7.1}
+    ["Left pile cleat"] = {boat = {-7, 8, 4}, length = 6.7},
+    ["Right pile cleat"] = {boat = {7, 8, 4}, length = 6.7}
 }
 
 local function is_player_near(place, distance)

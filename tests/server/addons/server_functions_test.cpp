@@ -599,7 +599,13 @@ TEST_F(server_functions_on_islands_slow, rescue_boat_stays_close_to_the_dock_in_
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     const c_scene_vehicle_body& hull = *scene.local_vehicles->find_vehicle(std::stoul(id))->bodies[0];
     constexpr double dock = -3; // its edge
-    for (const char* const wind : {"0.3", "1"})
+    run("setGameSetting('override_wind', true) setWeather(0, 0, 1)");
+    session.run(300);
+    // High waves towards the dock, which would lift the rudder onto it.
+    uint32_t wave_seed = 71271;
+    scene.ocean->reseed(wave_seed);
+    scene.weather->set_wind_direction(1.5f * pi, *session.server.network);
+    for (const char* const wind : {"1", "0.3"})
     {
         run(std::string("setWeather(0, 0, ") + wind + ")");
         double least = 100, most = 0;
