@@ -44,9 +44,10 @@ def make_floor():
 
 
 def make_grid():
-    # Flat, because the camera is often in the grid's plane, with a line just in front of it.
-    mesh, side, half, half_height = Mesh(), 10 * VOXEL, 0.004, 0.001
-    for i in range(10):
+    # Flat, because the camera is often in the grid's plane, with a line just in front of it. From there, lines along every
+    # voxel would hide the middle of the vehicle.
+    mesh, side, half, half_height = Mesh(), 10 * VOXEL, 0.008, 0.001
+    for i in range(0, 10, 5):
         line = i * VOXEL
         mesh.add_box((line - half, -half_height, 0), (line + half, half_height, side), WHITE)
         mesh.add_box((0, -half_height, line - half), (side, half_height, line + half), WHITE)
