@@ -341,8 +341,8 @@ void c_game_logic::update_dropped_equipment(c_pseudo_object& object)
 
     const c_item_definition& definition = get_item_definition(item.item);
     if (item.is_active && definition.duration > 0)
-        item.oxygen -=
-            definition.full_amount / definition.duration * static_cast<float>(scene.clock->rate) / ticks_per_second;
+        item.oxygen -= definition.full_amount / definition.duration *
+                       static_cast<float>(scene.clock->get_character_rate()) / ticks_per_second;
     item.oxygen = std::max(item.oxygen, 0.0f);
     item.is_active = item.is_active && item.oxygen > 0;
 

@@ -59,6 +59,8 @@ public:
     void set_date(int32_t new_day, int32_t new_month, int32_t new_year);
     void set_time_from_fraction(float fraction);
     void set_fast_forward(bool on);
+    // World ticks per network tick for what characters feel and carry. Sleep speeds up only the clock.
+    int32_t get_character_rate() const { return fast_forward ? 1 : rate; }
 
     mm_ring_queue<c_world_clock_listener*> listeners; // not owned
     int32_t ticks_per_second = 60;

@@ -184,7 +184,9 @@ TEST_F(ticks, drain_a_dropped_transponder)
     run(1);
     ASSERT_EQ(beacons.size(), 1u);
     EXPECT_TRUE(beacons[0]->is_transmitting);
-    run(1); // 100 units last half an hour: 0.0009 a tick
+    session->scene.clock->set_fast_forward(true); // sleep speeds up only the clock
+    run(1);                                       // 100 units last half an hour: 0.0009 a tick
+    session->scene.clock->set_fast_forward(false);
     EXPECT_TRUE(object.item.is_active);
     run(2);
     EXPECT_FALSE(object.item.is_active);

@@ -95,7 +95,7 @@ void update_creature_survival(c_scene& scene, mm_network_api& network, c_scene_o
     const float old_health = health, old_oxygen = record.pseudo_oxygen;
     const bool was_damaged = record.pseudo_damaged;
     const int32_t old_ticks_left = ticks_left;
-    const float seconds = static_cast<float>(scene.clock->fast_forward ? 1 : scene.clock->rate) / ticks_per_second;
+    const float seconds = static_cast<float>(scene.clock->get_character_rate()) / ticks_per_second;
 
     take_vehicle_contacts(scene, creature);
     const float healing = get_creature_seat_healing(creature);

@@ -336,7 +336,7 @@ void c_equipment_upkeep::drain(c_item_data& item) const
     if (!is_spent_here || definition.duration <= 0)
         return;
     item.oxygen = max(item.oxygen - definition.full_amount / definition.duration *
-                                        static_cast<float>(scene.clock->rate) / ticks_per_second,
+                                        static_cast<float>(scene.clock->get_character_rate()) / ticks_per_second,
                       0.0f);
     item.is_active = item.is_active && item.oxygen > 0;
 }

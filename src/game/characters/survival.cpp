@@ -105,8 +105,7 @@ c_survival_step::c_survival_step(const c_character_context& step_context, c_scen
       is_near_fire(simulated.is_near_fire)
 {
     const uint32_t ticks = clamped(context.network.network_tick - context.logic.previous_network_tick, 1u, 60u);
-    const int32_t speed = scene.clock->fast_forward ? 1 : scene.clock->rate; // sleep speeds up only the clock
-    seconds = static_cast<float>(ticks) * static_cast<float>(speed) / ticks_per_second;
+    seconds = static_cast<float>(ticks) * static_cast<float>(scene.clock->get_character_rate()) / ticks_per_second;
 
     for (uint32_t i = 0; i < std::size(character.damage_rates); ++i)
     {
