@@ -7,6 +7,8 @@
 #include "foundation/io/xml_read_log.h"
 #include "foundation/log.h"
 #include "scripting/addons/addon_folder.h"
+#include "wildlife/creatures/creature_definition.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 #include <unordered_set>
 
@@ -71,25 +73,56 @@ static void normalize_flags(mm_xml_node& node, c_addon& addon, const mm_string& 
         normalize_flags(*child, addon, folder);
 }
 
+// Returns the attribute whose value no type has, such as animal_type="9", or an empty string.
+static std::string find_unknown_type(const c_addon_component& component)
+{
+    using enum e_addon_component_type;
+    const auto describe = [](const char* name, int64_t value, bool is_known)
+    { return is_known ? "" : name + ("=\"" + std::to_string(value) + "\""); };
+    const e_addon_component_type type = component.component_type;
+    const auto object_type = static_cast<e_dynamic_object_type>(component.dynamic_object_type);
+    if (type == object)
+        return describe("dynamic_object_type", component.dynamic_object_type,
+                        object_type >= e_dynamic_object_type::none && object_type <= e_dynamic_object_type::last);
+    if (type == animal)
+        return describe("animal_type", component.animal_type, is_addon_animal_type(component.animal_type));
+    if (type == creature)
+        return describe("creature_type", component.creature_type, get_creature_definition(component.creature_type));
+    return describe("component_type", static_cast<int64_t>(type), type <= last);
+}
+
 static void check_components(c_addon& addon, const mm_string& folder)
 {
     for (const c_addon_location& location : addon.locations)
     {
-        std::unordered_set<uint32_t> vehicles = {0};
-        for (const c_addon_component& component : location.components)
-            if (component.component_type == e_addon_component_type::vehicle)
-                vehicles.insert(component.id);
+        std::unordered_set<uint32_t> vehicles = {0}, nodes;
         for (const c_addon_component& component : location.components)
         {
-            if (component.component_type > e_addon_component_type::last)
-                note_mistake(addon, folder,
-                             ": there is no component_type=\"" +
-                                 std::to_string(static_cast<uint32_t>(component.component_type)) + "\".");
+            if (component.component_type == e_addon_component_type::vehicle)
+                vehicles.insert(component.id);
+            else if (component.component_type == e_addon_component_type::graph_node)
+                nodes.insert(component.id);
+        }
+        for (const c_addon_component& component : location.components)
+        {
+            const std::string place = " in <c id=\"" + std::to_string(component.id) + "\"> is no ";
+            if (const std::string unknown = find_unknown_type(component); !unknown.empty())
+                note_mistake(addon, folder, ": there is no " + unknown + ".");
             if (!vehicles.contains(component.vehicle_parent_id))
                 note_mistake(addon, folder,
-                             ": vehicle_parent_id=\"" + std::to_string(component.vehicle_parent_id) + "\" in <c id=\"" +
-                                 std::to_string(component.id) + "\"> is no vehicle of its location.");
+                             ": vehicle_parent_id=\"" + std::to_string(component.vehicle_parent_id) + "\"" + place +
+                                 "vehicle of its location.");
+            if (component.component_type != e_addon_component_type::graph_node)
+                continue;
+            for (const uint32_t link : component.graph_links)
+                if (!nodes.contains(link))
+                    note_mistake(addon, folder,
+                                 ": the link to \"" + std::to_string(link) + "\"" + place + "node of its location.");
         }
+        if (!nodes.empty() && !location.is_env_mod)
+            note_mistake(addon, folder,
+                         ": the nodes in \"" + std::string(location.name) +
+                             "\" make no routes, because it lacks is_env_mod=\"true\".");
     }
 }
 

@@ -46,6 +46,12 @@ enum e_addon_animal_type : int32_t
     addon_animal_kraken = 5
 };
 
+inline bool is_addon_animal_type(int32_t type)
+{
+    return type == addon_animal_shark || type == addon_animal_whale || type == addon_animal_megalodon ||
+           type == addon_animal_kraken;
+}
+
 inline bool is_addon_zone(e_addon_component_type type)
 {
     return type == e_addon_component_type::zone || type == e_addon_component_type::cargo_zone;

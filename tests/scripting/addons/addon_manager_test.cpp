@@ -121,6 +121,22 @@ TEST_F(addon_manager, reports_the_first_mistake_of_a_playlist)
         {"<playlist><locations><locations><l><components><c component_type=\"99\"/></components></l></locations>"
          "</locations></playlist>",
          "there is no component_type=\"99\""},
+        {"<playlist><locations><locations><l><components><c component_type=\"1\" dynamic_object_type=\"74\"/>"
+         "</components></l></locations></locations></playlist>",
+         "there is no dynamic_object_type=\"74\""},
+        {"<playlist><locations><locations><l><components><c component_type=\"8\" animal_type=\"2\"/></components></l>"
+         "</locations></locations></playlist>",
+         "there is no animal_type=\"2\""},
+        {"<playlist><locations><locations><l><components><c component_type=\"12\" creature_type=\"105\"/></components>"
+         "</l></locations></locations></playlist>",
+         "there is no creature_type=\"105\""},
+        {"<playlist><locations><locations><l is_env_mod=\"true\"><components><c id=\"1\" component_type=\"11\">"
+         "<graph_links><l value=\"2\"/></graph_links></c><c id=\"2\"/></components></l></locations></locations>"
+         "</playlist>",
+         "the link to \"2\" in <c id=\"1\"> is no node of its location"},
+        {"<playlist><locations><locations><l name=\"Bay\"><components><c component_type=\"11\"/></components></l>"
+         "</locations></locations></playlist>",
+         "the nodes in \"Bay\" make no routes"},
         {"<playlist><locations><locations><l><components><c id=\"1\"/><c id=\"2\" "
          "vehicle_parent_id=\"1\"/></components>"
          "</l></locations></locations></playlist>",
