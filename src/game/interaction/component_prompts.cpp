@@ -163,29 +163,31 @@ void c_prompt_composer::describe_component(c_scene_vehicle_component_base& compo
 
 bool c_prompt_composer::can_be_returned(const c_vehicle_local_container_entry& entry) const
 {
-    return entry.custom_tooltip.empty() && entry.map_mode == e_vehicle_map_mode::shown && !entry.vehicle->is_static &&
-           entry.vehicle->is_editable && is_near_its_workbench(context.scene, entry, workbench_reach) &&
-           get_editing_refusal().empty();
+    return entry.map_mode == e_vehicle_map_mode::shown && !entry.vehicle->is_static && entry.vehicle->is_editable &&
+           is_near_its_workbench(context.scene, entry, workbench_reach) && get_editing_refusal().empty();
 }
 
 // A plain block shows what a script has set, or offers those who may edit to take the vehicle back into its workbench.
+// The text of a vehicle that the server has switched off asks for that, so it comes with the offer.
 void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
 {
     const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(vehicle_id);
     text = entry.custom_tooltip;
-    if (!can_be_returned(entry))
+    if ((!text.empty() && !entry.vehicle->is_switched_off) || !can_be_returned(entry))
         return;
     const auto refuse_vehicle = [&](e_text reason)
     {
-        if (is_near_its_workbench(context.scene, entry, dock_radius)) // further out, nobody on deck has editing in mind
-            refuse(get_localized_text_arg(reason, word(e_text::vehicle)));
+        if (!is_near_its_workbench(context.scene, entry, dock_radius)) // there, nobody on deck has editing in mind
+            return;
+        append_line(get_localized_text_arg(reason, word(e_text::vehicle)));
+        tooltip.can_interact = false;
     };
     if (has_present_occupant(context.network, *entry.vehicle))
         refuse_vehicle(e_text::cannot_edit_with_passengers);
     else if (is_carrying_someone(character))
         refuse_vehicle(e_text::cannot_edit_when_carrying_someone);
     else if (!is_workbench_key_taken(held))
-        text = hint(workbench_key) + word(e_text::return_to_workbench);
+        append_line(hint(workbench_key) + word(e_text::return_to_workbench));
 }
 
 void c_prompt_composer::append_tail(const c_scene_vehicle_component_dynamic_base& component)

@@ -53,7 +53,7 @@ private:
 
     // component_prompts.cpp
     void describe_component(c_scene_vehicle_component_base& component);
-    // Returns whether the vehicle's plain blocks offer to take it back into its workbench.
+    // Returns whether the key at the vehicle's plain blocks can take it back into its workbench, passengers aside.
     bool can_be_returned(const c_vehicle_local_container_entry& entry) const;
     void describe_vehicle(uint32_t vehicle_id);
     void append_tail(const c_scene_vehicle_component_dynamic_base& component);

@@ -1273,6 +1273,8 @@ TEST_F(island_interaction_slow, workbench_offers_to_edit_only_a_vehicle_that_it_
     EXPECT_THAT(get_advice(at_the_berth),
                 MatchesRegex("\nOne is [0-9]+ m behind you.\nMove it away, or go there and look at it:\n"
                              "\\[b\\] Return To Workbench"));
+    entry.custom_tooltip = "Owner: Ann"; // hides the prompt on the vehicle, but the key still works
+    EXPECT_THAT(get_advice(at_the_berth), testing::EndsWith("go there and look at it:\n[b] Return To Workbench"));
     const c_item_data rope = make_full_item(c_item_data::inventory_equipment_rope); // uses the same key
     session.network.send_to_all<c_server_to_client_event_set_inventory_item>(shared_world::id_of(ada), 2, rope, true);
     session.run(10);
@@ -1325,7 +1327,16 @@ TEST_F(island_interaction_slow, taking_a_vehicle_from_under_a_friend_needs_a_sec
         if (is_bob_aboard)
             bob.ask<c_client_to_server_request_teleport>(get_deck() + mm_vec3d{1, 1.5, 1});
         session.run(120);
-        player.look_at(get_deck() + mm_vec3d{0.5, 0, 0.5});
+        c_vehicle_local_container_entry& entry = *seen.local_vehicles->find_entry(raft);
+        for (const auto& [label, is_switched_off, prompt] :
+             {std::tuple{"Owner: Ann", false, "Owner: Ann"},
+              {"Return it.", true, "Return it.\n[b] Return To Workbench"},
+              {"", false, "[b] Return To Workbench"}})
+        {
+            entry.custom_tooltip = label;
+            entry.vehicle->is_switched_off = is_switched_off;
+            EXPECT_EQ(player.look_at(get_deck() + mm_vec3d{0.5, 0, 0.5}), prompt);
+        }
         player.notifications.clear();
         player.tap(action_return_to_workbench);
         session.run(30); // the server may ask, too
