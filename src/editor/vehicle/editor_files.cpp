@@ -286,9 +286,15 @@ void c_editor_files::restore_recovery_copy()
 
 mm_string c_editor_files::read_name(const mm_string& path) const
 {
-    mm_string text, name;
+    mm_string text;
+    return files.read_user_text_file(path, text) ? get_name(text) : "";
+}
+
+mm_string c_editor_files::get_name(const mm_string& design)
+{
+    mm_string name;
     mm_archive archive(e_archive_format::xml, /*is_writing*/ false);
-    if (files.read_user_text_file(path, text) && archive.load_text(text) && archive.begin_object("vehicle"))
+    if (archive.load_text(design) && archive.begin_object("vehicle"))
     {
         archive.serialize("title", name, "");
         archive.end_object();

@@ -36,6 +36,7 @@ public:
     void restore_recovery_copy();
     // Returns the name that the vehicle had when this file of the player was written, or nothing.
     mm_string read_name(const mm_string& path) const;
+    static mm_string get_name(const mm_string& design);
     // Marks the vehicle's design as one that a saved or an example vehicle has.
     void set_stored_design(c_scene_vehicle& vehicle);
     // Returns whether a saved or an example vehicle has the autosave's design. The next autosave then replaces it.

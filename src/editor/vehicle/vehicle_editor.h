@@ -178,9 +178,10 @@ public:
 
     // Returns where players find the vehicle that another one has replaced, such as "Autosaves".
     mm_string get_put_away_place() const;
-    // Returns what has become of a vehicle that was taken from the world in this or an earlier visit and isn't there
-    // again, or nothing.
-    mm_string describe_missing_vehicle() const;
+    // Returns what has become of each vehicle that was taken from the world and isn't there again: the edited one, and
+    // those that it has replaced in this visit.
+    std::vector<mm_string> describe_missing_vehicles() const;
+    bool has_vehicle_from_world() const { return is_from_world; }
 
     void set_tool(e_editor_tool new_tool);
     void set_symmetry(uint32_t mode);
@@ -265,15 +266,18 @@ private:
     void put_away_vehicle(); // Call it after the autosave, before another vehicle replaces this one.
     void name_loaded_vehicle();
 
+    // A vehicle from the world that another one has replaced.
+    struct c_missing_vehicle
+    {
+        mm_string name, place, design; // `design` is as it was in the world
+    };
+
     bool is_from_world = false;      // the server took the vehicle out of the world
-    mm_string world_design;          // of the vehicle that the server took out of the world last
+    mm_string world_design;          // of the edited vehicle, if it is from the world
     bool is_put_away_stored = false; // the replaced vehicle is the same as a saved or an example vehicle
-    // Of the one from the world, once another one has replaced it in this visit.
-    mm_string missing_vehicle_place, missing_vehicle_name;
+    std::vector<c_missing_vehicle> missing_vehicles; // in this visit
     e_editor_page previous_page = e_editor_page::main;
     mm_string pending_file_name;
-    mm_string spawned_name; // of the vehicle that was spawned last
-    int64_t spawned_price = 0;
     mm_vec2 pointer_position;
     mm_vec2 brush_position; // the pointer at the last update of the tool
     float press_travel = 0;

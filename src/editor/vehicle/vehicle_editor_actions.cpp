@@ -30,15 +30,13 @@ void c_vehicle_editor::replace_vehicle(std::unique_ptr<c_scene_vehicle> replacem
 
 void c_vehicle_editor::new_vehicle(const mm_buffer& design)
 {
+    const mm_string text = std::string_view(reinterpret_cast<const char*>(design.data), design.size);
     auto vehicle = std::make_unique<c_scene_vehicle>(mm_mat4d{});
     vehicle->load_for_editing(nullptr, document.library, design);
     if (std::exchange(vehicle->is_incomplete, false))
-        files.list_unknown_components(std::string_view(reinterpret_cast<const char*>(design.data), design.size),
-                                      document.library, missing_components);
+        files.list_unknown_components(text, document.library, missing_components);
     replace_vehicle(std::move(vehicle));
-    // The server doesn't say which vehicle it took from the world.
-    const bool is_last_spawned = !design.empty() && document.price == spawned_price;
-    document.name = is_last_spawned ? spawned_name : "";
+    document.name = design.empty() ? "" : files.get_name(text);
     is_named_by_server = !design.empty();
     set_page(e_editor_page::main);
 }
@@ -49,10 +47,8 @@ void c_vehicle_editor::put_away_vehicle()
         return;
     has_put_away_vehicle = true;
     is_put_away_stored = files.has_stored_autosave();
-    if (!std::exchange(is_from_world, false))
-        return;
-    missing_vehicle_place = get_put_away_place();
-    missing_vehicle_name = document.name;
+    if (std::exchange(is_from_world, false))
+        missing_vehicles.push_back({document.name, get_put_away_place(), world_design});
 }
 
 mm_string c_vehicle_editor::get_put_away_place() const
@@ -60,14 +56,22 @@ mm_string c_vehicle_editor::get_put_away_place() const
     return is_put_away_stored ? mm_string("under its name") : get_localized_text(e_text::autosaves);
 }
 
-mm_string c_vehicle_editor::describe_missing_vehicle() const
+std::vector<mm_string> c_vehicle_editor::describe_missing_vehicles() const
 {
-    if (!missing_vehicle_place.empty())
-        return (missing_vehicle_name.empty() ? mm_string("The vehicle that you took to the workbench")
-                                             : "\"" + escape_style_tags(missing_vehicle_name) + "\"") +
-               " has been " + (get_game_mode_settings().infinite_money ? "removed" : "refunded") +
-               " and is kept: " + get_localized_text(e_text::load_title) + ", " + missing_vehicle_place + ".";
-    return is_from_world && !rebuild_on_enter ? "Your vehicle stays in the workbench until you spawn it." : "";
+    const auto describe = [](const mm_string& name)
+    {
+        return (name.empty() ? mm_string("The vehicle that you took to the workbench")
+                             : "\"" + escape_style_tags(name) + "\"") +
+               " has been removed" + (get_game_mode_settings().infinite_money ? "" : " and refunded") + ". ";
+    };
+    std::vector<mm_string> notices;
+    for (const c_missing_vehicle& missing : missing_vehicles)
+        notices.push_back(describe(missing.name) + "It is kept: " + get_localized_text(e_text::load_title) + ", " +
+                          missing.place + ".");
+    if (is_from_world && !rebuild_on_enter)
+        notices.push_back(describe(document.name) +
+                          "The workbenches keep it until you spawn it or take another vehicle there.");
+    return notices;
 }
 
 void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& design)
@@ -77,7 +81,7 @@ void c_vehicle_editor::enter(const c_edit_grid& edit_grid, const mm_buffer& desi
     autosave_ticks = 0;
     spawn_request.reset();
     missing_components = {};
-    missing_vehicle_place = "";
+    missing_vehicles.clear();
     const bool is_spawned = std::exchange(rebuild_on_enter, false);
     if (!is_spawned && !design.empty())
         put_away_vehicle(); // the player left it in the editor
@@ -138,8 +142,6 @@ void c_vehicle_editor::request_spawn(const mm_vec3d& offset)
 {
     const c_edit_grid& edit_grid = document.edit_grid;
     const mm_string text = files.write_design(*document.vehicle);
-    spawned_name = document.name;
-    spawned_price = document.price;
     const bool has_name = is_named_by_server || !document.name.empty();
     spawn_request =
         c_editor_spawn{edit_grid.transform,
@@ -266,14 +268,22 @@ void c_vehicle_editor::name_loaded_vehicle()
     const bool is_autosave = load_root == mm_file_root::user && load_path != files.get_vehicle_path(file_name);
     document.name = is_autosave ? files.read_name(load_path) : file_name;
     is_named_by_server = false;
-    if (missing_vehicle_place.empty())
+    if (missing_vehicles.empty())
         return;
-    // An earlier state of the vehicle from the world takes its place.
-    const bool has_its_design = files.is_same_design(files.write_design(*document.vehicle), world_design);
-    if (!has_its_design && (document.name.empty() || document.name != missing_vehicle_name))
+    // An earlier state of a vehicle from the world takes its place.
+    const mm_string design = files.write_design(*document.vehicle);
+    const auto found = std::ranges::find_if(missing_vehicles,
+                                            [&](const c_missing_vehicle& missing) {
+                                                return files.is_same_design(design, missing.design) ||
+                                                       (!document.name.empty() && document.name == missing.name);
+                                            });
+    if (found == missing_vehicles.end())
         return;
-    missing_vehicle_place = "";
-    is_from_world = is_named_by_server = true;
+    if (document.name.empty())
+        document.name = found->name;
+    is_from_world = true;
+    world_design = found->design;
+    missing_vehicles.erase(found);
 }
 
 // Names a workbench that is large enough: if there is one, the nearest of the same kind, at the sea or on land.

@@ -169,10 +169,10 @@ void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
         editor->apply_microcontroller(microcontroller->definition);
     editor->leave();
     const bool is_interrupted = !editor->wants_to_leave; // the player has died or been moved
-    const mm_string notice = !is_interrupted                              ? editor->describe_missing_vehicle()
-                             : !is_new_vehicle(*editor->document.vehicle) ? get_autosave_hint()
-                                                                          : mm_string();
-    if (!notice.empty())
+    std::vector<mm_string> notes = editor->describe_missing_vehicles();
+    if (is_interrupted && !editor->has_vehicle_from_world() && !is_new_vehicle(*editor->document.vehicle))
+        notes.push_back(get_autosave_hint());
+    for (const mm_string& notice : notes)
         post_event(*notices, c_event_logic_to_game_notification{get_localized_text(e_text::warning), notice,
                                                                 notification_warning});
     ui->clear_interaction();

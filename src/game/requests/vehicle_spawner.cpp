@@ -317,7 +317,7 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
     std::deque<order_ptr>& waiting = orders[sender.steam_id];
     if (waiting.size() >= max_waiting_spawns)
         return report_refused_vehicle(sender, message, "too many spawns are in progress");
-    // The editor knows only the names of files.
+    // An empty name stands for the one that the edited vehicle had.
     if (const mm_string name = std::exchange(sender.workbench_vehicle_name, {}); message.vehicle_name.empty())
         message.vehicle_name = name;
     else if (message.vehicle_name == message.no_name)

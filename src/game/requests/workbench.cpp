@@ -387,10 +387,11 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     report_use_by_others(session.network, sender, record, "took", " into the workbench", /*is_repeatable*/ false);
     notify_passengers(session.network, sender, record.id);
     clear_vehicle_fires(vehicle);
-    const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
+    sender.workbench_vehicle_name = record.get_display_name();
+    const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design,
+                                                                   nullptr, sender.workbench_vehicle_name);
     session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
     keep_cargo(*scene.vehicles, record, sender.steam_id);
-    sender.workbench_vehicle_name = record.get_display_name();
     detach_characters_from_vehicle(session, record.id);
     detach_all_from({c_detach_target::vehicle, record.id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, record.id);

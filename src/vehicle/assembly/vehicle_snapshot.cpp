@@ -35,15 +35,20 @@ c_vehicle_plain_text::c_vehicle_plain_text(const c_scene_vehicle& vehicle)
     compress_buffer(mm_buffer(text.data(), text.length()), compressed);
 }
 
-c_vehicle_snapshot::c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design_flags, mm_physics_scene* physics)
+c_vehicle_snapshot::c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design_flags, mm_physics_scene* physics,
+                                       mm_string name)
     : vehicle_id(vehicle.vehicle_id),
       plain_text(vehicle.plain_text),
       design(std::make_unique<mm_archive>(e_archive_format::xml, true))
 {
-    design->serialize("vehicle", vehicle,
-                      c_vehicle_serialize_context{.flags = design_flags,
-                                                  .marks_plain_runs = plain_text != nullptr,
-                                                  .printer = &design_components});
+    if (design->begin_object("vehicle"))
+    {
+        design->serialize("title", name);
+        vehicle.serialize(*design, c_vehicle_serialize_context{.flags = design_flags,
+                                                               .marks_plain_runs = plain_text != nullptr,
+                                                               .printer = &design_components});
+        design->end_object();
+    }
     if (!physics)
         return;
     state = std::make_unique<mm_archive>(e_archive_format::xml, true);

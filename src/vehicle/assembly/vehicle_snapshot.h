@@ -29,8 +29,10 @@ struct c_vehicle_plain_text
 class c_vehicle_snapshot
 {
 public:
-    // Takes the design with the given serialization flags. With `physics` it also takes the state.
-    c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design_flags, mm_physics_scene* physics = nullptr);
+    // Takes the design with the given serialization flags and, for the editor, the name. With `physics` it also takes
+    // the state.
+    c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design_flags, mm_physics_scene* physics = nullptr,
+                       mm_string name = "");
     ~c_vehicle_snapshot();
 
     mm_string get_design_text() const;

@@ -536,8 +536,9 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
 
 TEST_F(vehicle_panels, a_vehicle_is_never_offered_the_name_of_another)
 {
-    const std::string tug = vehicle_design().add("01_block", {}).to_xml(),
-                      barge = vehicle_design().fill({}, {3, 0, 0}).to_xml();
+    std::string tug = vehicle_design().add("01_block", {}).to_xml();
+    const std::string barge = vehicle_design().fill({}, {3, 0, 0}).to_xml();
+    tug.insert(std::strlen("<vehicle"), " title=\"Tug\"");
     const auto get_offered_name = [&](const std::string& design)
     {
         editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(design.data(), design.size()));

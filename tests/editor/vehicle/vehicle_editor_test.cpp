@@ -44,9 +44,12 @@ struct vehicle_editor : testing::Test
         library.load_definitions(files);
         enter(vehicle_design().add("01_block", {}));
     }
-    void enter(const vehicle_design& design)
+    void enter(const vehicle_design& design, const std::string& name = "")
     {
-        const std::string text = design.to_xml();
+        constexpr std::string_view root = "<vehicle";
+        std::string text = design.to_xml();
+        if (!name.empty())
+            text.insert(text.find(root) + root.size(), " title=\"" + name + "\"");
         editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
         editor.on_key(13, true); // "1" chooses the block
     }
@@ -793,7 +796,8 @@ TEST_F(vehicle_editor, says_where_a_vehicle_from_the_world_is_that_another_one_h
         }
         editor.handle_action(action::spawn);
         EXPECT_TRUE(editor.wants_to_leave);
-        const std::string notice = editor.describe_missing_vehicle().c_str();
+        ASSERT_EQ(editor.describe_missing_vehicles().size(), 1u);
+        const std::string notice = editor.describe_missing_vehicles()[0].c_str();
         EXPECT_NE(notice.find(taken == saved ? "LOAD, under its name." : "LOAD, Autosaves."), std::string::npos)
             << notice;
         editor.leave();
@@ -813,9 +817,43 @@ TEST_F(vehicle_editor, says_where_a_vehicle_from_the_world_is_that_another_one_h
     {
         enter(vehicle_design().fill({}, {5, 0, 0}));
         editor.handle_action(way_out);
-        EXPECT_EQ(editor.describe_missing_vehicle().empty(), way_out == action::spawn);
+        EXPECT_EQ(editor.describe_missing_vehicles().empty(), way_out == action::spawn);
         editor.leave();
     }
+}
+
+TEST_F(vehicle_editor, names_each_vehicle_from_the_world_that_is_not_there_again)
+{
+    fill_localization_table(files);
+    using list = std::vector<std::string>;
+    const vehicle_design boat = vehicle_design().fill({}, {3, 0, 0}), car = vehicle_design().fill({}, {5, 0, 0});
+    const auto leave = [&]
+    {
+        list notices;
+        for (const mm_string& notice : editor.describe_missing_vehicles())
+            notices.emplace_back(notice.view());
+        editor.leave();
+        return notices;
+    };
+    const std::string removed = " has been removed and refunded. ", stored = removed + "It is kept: LOAD, Autosaves.",
+                      kept = removed + "The workbenches keep it until you spawn it or take another vehicle there.";
+    editor.handle_action(action::new_vehicle);
+    enter(boat, "Boat");
+    EXPECT_EQ(leave(), (list{"\"Boat\"" + kept})) << "the player died";
+    enter(car, "Car");
+    editor.handle_action(action::exit);
+    EXPECT_EQ(leave(), (list{"\"Boat\"" + stored, "\"Car\"" + kept}));
+    enter(boat, "Boat");
+    editor.handle_action(action::new_vehicle);
+    EXPECT_EQ(leave(), (list{"\"Car\"" + stored, "\"Boat\"" + stored}));
+
+    enter(car, "Car");
+    enter(boat, "Boat");
+    ASSERT_TRUE(files.write_user_text_file("old_car.xml", car.to_xml()));
+    editor.load_path = "old_car.xml";
+    editor.file_name = "autosave1";
+    editor.handle_action(action::load);
+    EXPECT_EQ(leave(), (list{"\"Boat\"" + stored, "\"Car\"" + kept}));
 }
 
 TEST_F(vehicle_editor, vehicle_from_the_autosaves_keeps_its_name_and_is_not_reported_missing)
@@ -831,9 +869,9 @@ TEST_F(vehicle_editor, vehicle_from_the_autosaves_keeps_its_name_and_is_not_repo
     const auto spawn = [&]
     {
         editor.handle_action(action::spawn);
-        const std::string notice = editor.describe_missing_vehicle().c_str();
+        const std::vector<mm_string> notices = editor.describe_missing_vehicles();
         editor.leave();
-        return notice;
+        return notices.empty() ? std::string() : notices[0].c_str();
     };
     const vehicle_design car = vehicle_design().fill({}, {5, 0, 0});
     enter(car);
@@ -848,16 +886,16 @@ TEST_F(vehicle_editor, vehicle_from_the_autosaves_keeps_its_name_and_is_not_repo
     EXPECT_EQ(spawn(), "");
     EXPECT_EQ(editor.spawn_request->vehicle_name, "My & car");
 
-    enter(car); // The player takes it back, changes it, and loads its earlier state.
+    enter(car, "My &amp; car"); // The player takes it back, changes it, and loads its earlier state.
     editor.document.remove_and_record({editing::list_components(vehicle())[0]});
     load("data/vehicles/tmp/autosave.xml", "autosave");
     EXPECT_EQ(count(), 6u);
     EXPECT_EQ(spawn(), "");
 
-    enter(car);
+    enter(car, "My &amp; car");
     ASSERT_TRUE(files.write_user_text_file("boat.xml", vehicle_design().fill({}, {0, 2, 0}).to_xml()));
     load("boat.xml", "autosave3");
-    EXPECT_TRUE(spawn().starts_with("\"My & car\" has been refunded"));
+    EXPECT_TRUE(spawn().starts_with("\"My & car\" has been removed and refunded. It is kept"));
     EXPECT_EQ(editor.spawn_request->vehicle_name, c_network_message_client_to_server_request_spawn_vehicle::no_name);
 }
 

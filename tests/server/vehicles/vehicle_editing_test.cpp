@@ -655,7 +655,7 @@ TEST_F(vehicle_editing_slow, opens_the_workbench_once_its_island_is_loaded)
     session.network.send_to_all<c_server_to_client_event_kill_character>(shared_world::own(ada).record->id);
     EXPECT_TRUE(session.run_until([&] { return get_state() == e_game_state::simulation; }, 60));
     session.run(2);
-    EXPECT_THAT(controls.notifications, testing::Contains("Your design is in LOAD, tab Autosaves."));
+    EXPECT_THAT(controls.notifications, testing::Contains(testing::HasSubstr("The workbenches keep it")));
 }
 
 using hosted_editing_slow = hosting_player;

@@ -118,7 +118,7 @@ TEST_F(workbench, refunds_a_vehicle_once)
     EXPECT_TRUE(scene.vehicles->records.empty());
 }
 
-// The editor that receives a vehicle's design doesn't know its name.
+// An empty name in the spawn message stands for the one that the edited vehicle had.
 TEST_F(workbench, players_maps_have_the_names_of_vehicles_also_after_editing)
 {
     using name_event = c_server_to_client_event_set_vehicle_tooltip;
@@ -150,7 +150,11 @@ TEST_F(workbench, players_maps_have_the_names_of_vehicles_also_after_editing)
             if (is_edited)
                 scene.vehicles->find_record(id)->request_removal();
             else
+            {
                 ask<c_client_to_server_request_edit_vehicle>(ada, id);
+                const std::string root = shown.empty() ? "<vehicle " : "<vehicle title=\"" + shown + "\"";
+                EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr(root)));
+            }
             update_world(2);
         }
 
