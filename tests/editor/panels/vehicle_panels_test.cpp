@@ -1221,6 +1221,7 @@ TEST_F(vehicle_panels, dragged_link_that_vanishes_or_replaces_another_has_a_visi
                                  .add("gate_not", {}) // output, and input at z = 1
                                  .add("gate_not", {3, 0, 0})
                                  .add("gate_not", {6, 0, 0})
+                                 .add("button_push", {9, 0, 0}, "custom_name=\"Night &lt;1>\"")
                                  .add("gate_negate", {0, 0, 4}) // the same with numbers
                                  .next_body()
                                  .add("gate_not", {3, 0, 4})
@@ -1262,6 +1263,14 @@ TEST_F(vehicle_panels, dragged_link_that_vanishes_or_replaces_another_has_a_visi
         EXPECT_EQ(editor.document.commit_count == commits, is_refused);
         EXPECT_EQ(get_reason_at(to), is_refused ? reason : "") << "after the release";
         EXPECT_EQ(get_reason_at({9, 0, 9}), "");
+    }
+
+    for (const auto& [voxel, name] : {std::pair(mm_vec3i{3, 0, 0}, "NOT"), {{9, 0, 0}, "NIGHT <<1>"}})
+    {
+        get_reason_at(voxel);
+        const auto texts = find_visible<c_ui_vehicle_editor_logic_tooltip_content>(*panels->overlay);
+        ASSERT_EQ(texts.size(), 1u);
+        EXPECT_EQ(texts[0]->component_text->text, name);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "platform/settings/palette.h"
 #include "platform/text/capitals.h"
 #include "platform/text/text_ids.h"
+#include "render/base/ui/bitmap_font.h"
 #include "vehicle/assembly/flotation.h"
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -393,7 +394,7 @@ void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
     if (shown_node != hovered)
     {
         shown_node = hovered;
-        node_texts->set_component_node(ui, to_capitals(component->definition->get_display_name()), *node,
+        node_texts->set_component_node(ui, escape_style_tags(to_capitals(component->get_name())), *node,
                                        component->definition, hovered->index);
         node_tooltip->update_layout(ui);
     }
