@@ -6,6 +6,7 @@
 #include "network/network_api.h"
 #include "platform/role.h"
 #include "scene/track_graph.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -167,8 +168,9 @@ void update_transponder_locator(block& gate, const c_component_tick& context)
         return;
     gate.locator_accumulator -= signal_per_pulse;
     gate.output_bool.value = true;
-    context.network.send_to_remote_peers<c_server_to_client_event_update_transponder_locator>(
-        gate.voxel_position, context.vehicle_id, context.body_id);
+    if (context.vehicles.part_events.take(context.vehicle_id))
+        context.network.send_to_remote_peers<c_server_to_client_event_update_transponder_locator>(
+            gate.voxel_position, context.vehicle_id, context.body_id);
 }
 
 // ---- Rail switch ----

@@ -280,7 +280,8 @@ void c_coupling_matcher::match_grippers(const std::vector<c_matched_coupling>& g
 
 void c_coupling_matcher::join(component& a, component& b)
 {
-    if (!g_is_server || !vehicles.join_components(physics, a, b))
+    if (!g_is_server || !vehicles.part_events.take(a.body->vehicle->vehicle_id) ||
+        !vehicles.join_components(physics, a, b))
         return;
     physics.set_activate(a.body->physics_object);
     physics.set_activate(b.body->physics_object);

@@ -38,7 +38,7 @@ struct c_coupling_rule
 class c_coupling_matcher
 {
 public:
-    c_coupling_matcher(const c_vehicle_local_container& vehicles, mm_physics_scene& physics, mm_network_api& network,
+    c_coupling_matcher(c_vehicle_local_container& vehicles, mm_physics_scene& physics, mm_network_api& network,
                        uint32_t tick)
         : vehicles(vehicles), physics(physics), network(network), tick(tick)
     {
@@ -59,7 +59,7 @@ private:
     void match_grippers(const std::vector<c_matched_coupling>& grippers);
     void join(component& a, component& b);
 
-    const c_vehicle_local_container& vehicles;
+    c_vehicle_local_container& vehicles;
     mm_physics_scene& physics;
     mm_network_api& network;
     const uint32_t tick;

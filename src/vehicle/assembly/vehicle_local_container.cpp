@@ -306,6 +306,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
             });
     };
 
+    part_events.begin_tick();
     get_script_schedule().begin_tick();
     for_each_ready(
         [](const c_vehicle_local_container_entry& entry)

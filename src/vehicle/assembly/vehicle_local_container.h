@@ -13,6 +13,7 @@
 #include "foundation/math/geometry.h"
 #include "foundation/string.h"
 #include "foundation/threads/job_list.h"
+#include "vehicle/assembly/part_event_limit.h"
 #include <map>
 
 class c_particle_water_trail_list;
@@ -232,6 +233,7 @@ public:
     mm_ring_queue<c_scene_vehicle_component_nuclear*> nuclear_components;
 
     mm_ring_queue<c_scene_vehicle_component_base*> ignition_requests; // empty between ticks
+    c_part_event_limit part_events;
     uint32_t monitor_quality = 2; // the graphics setting that monitors are built with
     mm_ring_queue<c_vehicle_contact_effect>
         contact_effects; // of the last update; valid until the next physics commands

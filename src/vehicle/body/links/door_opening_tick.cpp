@@ -6,6 +6,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/links/signed_axes.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/surrounding_water.h"
@@ -70,7 +71,8 @@ void c_scene_vehicle_body::update_door_openings(const c_component_tick& context)
         const c_scene_vehicle_body& panel = *opening.frame_end->body;
         if (!opening.docked)
             opening.open = !is_aligned(*this, opening);
-        opening.docked = opening.dock_wanted && !opening.open;
+        opening.docked = opening.dock_wanted && !opening.open &&
+                         (opening.docked || context.vehicles.part_events.take(context.vehicle_id));
         if (opening.docked && !opening.constraint)
             opening.constraint = context.physics.create_constraint_fixed(
                 physics_object, panel.physics_object, get_center_frame(*this, opening),

@@ -13,6 +13,7 @@
 #include "platform/role.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/joints/multibody.h"
@@ -266,7 +267,8 @@ void c_scene_vehicle_component_oil_rig::update_grip(const c_component_tick& cont
         const mm_vec3d axis = (rod->p2 - rod->p1) / length;
         const double along = clamped(vec3d_dot(point - rod->p1, axis), 0.0, length);
         const double facing = vec3d_dot(axis, vec3d_init_from_vec3(get_drill_axis()));
-        if (vec3d_distance(rod->p1 + axis * along, point) < reach && std::abs(facing) > alignment)
+        if (vec3d_distance(rod->p1 + axis * along, point) < reach && std::abs(facing) > alignment &&
+            context.vehicles.part_events.take(context.vehicle_id))
         {
             weld_rod(context.physics, rod, facing < 0);
             return announce(rod_link_add);

@@ -9,6 +9,7 @@
 #include "scene/track_graph.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
@@ -56,7 +57,7 @@ const track_edge* choose_continuation(const c_scene_track_graph& tracks, uint32_
     return first;
 }
 
-// Puts the wheel set on the segment from node_a to node_b, or takes it off its track, and notifies the clients.
+// Puts the wheel set on the segment from node_a to node_b, or takes it off its track.
 void set_train_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world, bool is_attached)
 {
     const track_edge* const edge =
@@ -64,8 +65,7 @@ void set_train_track(c_scene_vehicle_component_train& train, const c_vehicle_tic
     const mm_vec3d point = edge ? world.track_graph.nodes[train.node_a].position : mm_vec3d();
     const mm_vec3 direction = edge ? edge->direction : mm_vec3{0, 0, 1};
     train.attach_to_track(world.physics, point, direction, edge);
-    world.network.send_to_remote_peers<c_server_to_client_event_set_train_connector_state>(
-        train.body->vehicle->vehicle_id, train.voxel_position, point, direction, edge != nullptr);
+    train.has_unsent_track = true;
 }
 
 // Returns the direction of the track at a node that a train reaches along `direction`. All branches of a junction begin
@@ -253,6 +253,12 @@ void c_scene_vehicle::update_trains(const c_vehicle_tick_services& world)
             --train->rerail_cooldown;
         else if (train->has_valid_rotation())
             snap_to_track(*train, world);
+        if (!train->has_unsent_track || !world.vehicles.part_events.take(vehicle_id))
+            continue;
+        train->has_unsent_track = false;
+        world.network.send_to_remote_peers<c_server_to_client_event_set_train_connector_state>(
+            vehicle_id, train->voxel_position, train->track_point, train->track_direction,
+            train->slider_constraint != nullptr);
     }
 }
 

@@ -49,6 +49,7 @@ public:
     std::optional<c_vehicle_train_record> train_record; // while on a track
     uint32_t rerail_cooldown = 0;                       // ticks
     bool attach_state = false;                          // on a client: whether it is on a track
+    bool has_unsent_track = false;                      // on the server: the players don't know its track yet
     c_vehicle_train_group* train_group = nullptr;
     c_scene_vehicle_component_train* front_component = nullptr; // of the body
     bool is_end = false;

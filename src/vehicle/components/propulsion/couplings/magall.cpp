@@ -3,6 +3,7 @@
 #include "network/events/component_events.h"
 #include "network/network_api.h"
 #include "physics/physics_ghost_object.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/magnetic_pull.h"
 #include "world_objects/movables/scene_object_movable.h"
@@ -180,7 +181,7 @@ void c_scene_vehicle_component_magall::seek_grip(const c_component_tick& context
         return;
     mm_vec3d point;
     mm_physics_scene_object* const load = find_load(context, point);
-    if (!load)
+    if (!load || (g_is_server && !context.vehicles.part_events.take(context.vehicle_id)))
         return;
     attached_output.value = true;
     if (!g_is_server)
