@@ -52,7 +52,7 @@ struct c_account_budget
                request_bytes.is_full(tick) && own_request_bytes.is_full(tick) && objects.is_full(tick) &&
                chat_bytes.is_full(tick) && voice_bytes.is_full(tick) && admissions.is_full(tick) &&
                loose_objects.empty() && tick >= next_handshake_tick &&
-               std::ranges::all_of(next_warning_ticks, [&](const auto& line) { return tick >= line.second; }) &&
+               std::ranges::all_of(next_text_ticks, [&](const auto& line) { return tick >= line.second; }) &&
                tick >= commands_paid_tick;
     }
 
@@ -71,10 +71,10 @@ struct c_account_budget
     c_rate_limit<32 << 10, 16> chat_bytes;   // 1 KB/s
     c_rate_limit<64 << 10, 384> voice_bytes; // 24 KB/s
 
-    std::map<std::string, uint32_t> next_warning_ticks; // by log line about the account
-    std::vector<uint32_t> loose_objects;                // ids of the objects that the account created, oldest first
-    uint32_t next_handshake_tick = 0;                   // a handshake waits until then
-    uint32_t commands_paid_tick = 0; // until then, the player pays for the time of their chat commands
+    std::map<std::string, uint32_t> next_text_ticks; // by log line about the account, or notice to the players
+    std::vector<uint32_t> loose_objects;             // ids of the objects that the account created, oldest first
+    uint32_t next_handshake_tick = 0;                // a handshake waits until then
+    uint32_t commands_paid_tick = 0;                 // until then, the player pays for the time of their chat commands
 };
 
 // What all accounts of one address may cause together, because new accounts cost nothing. An honest player, who sends

@@ -109,8 +109,11 @@ public:
     void remove_later(mm_network_peer& peer, const char* cause);
     void disconnect_peer(uint16_t id, e_leave_reason reason);
 
-    c_account_budget& get_budget(const mm_network_peer& peer); // see account_budget.h
+    c_account_budget& get_budget(const mm_network_peer& peer) { return get_budget(peer.steam_id); }
+    c_account_budget& get_budget(uint64_t account); // see account_budget.h
     c_address_budget& get_address_budget(const mm_network_peer& peer);
+    // Returns whether the text, which an account has caused, may be logged or shown: once per interval.
+    [[nodiscard]] bool take_text(uint64_t account, const char* text, uint32_t interval_ticks);
     // Logs what the peer does, such as exceeding a limit. Each action is logged at most once in ten seconds per
     // account.
     void warn_about_peer(const mm_network_peer& peer, const char* action);

@@ -162,9 +162,9 @@ void mm_network_api::admit_peer(mm_network_peer& peer)
         host->post_admit(peer.peer_id);
 }
 
-c_account_budget& mm_network_api::get_budget(const mm_network_peer& peer)
+c_account_budget& mm_network_api::get_budget(uint64_t account)
 {
-    std::unique_ptr<c_account_budget>& budget = budgets[peer.steam_id];
+    std::unique_ptr<c_account_budget>& budget = budgets[account];
     if (!budget)
         budget = std::make_unique<c_account_budget>();
     return *budget;
@@ -178,12 +178,17 @@ c_address_budget& mm_network_api::get_address_budget(const mm_network_peer& peer
     return *budget;
 }
 
+bool mm_network_api::take_text(uint64_t account, const char* text, uint32_t interval_ticks)
+{
+    auto& next_ticks = get_budget(account).next_text_ticks;
+    std::erase_if(next_ticks, [&](const auto& line) { return network_tick >= line.second; });
+    return next_ticks.emplace(text, network_tick + interval_ticks).second;
+}
+
 void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* action)
 {
     constexpr uint32_t interval_ticks = 625;
-    auto& next_ticks = get_budget(peer).next_warning_ticks;
-    std::erase_if(next_ticks, [&](const auto& line) { return network_tick >= line.second; });
-    if (!next_ticks.emplace(action, network_tick + interval_ticks).second)
+    if (!take_text(peer.steam_id, action, interval_ticks))
         return;
     if (peer.state != mm_network_peer::connected || take_stranger_line(peer))
         log_line("Peer %u (%s, %s) %s.", peer.peer_id, peer.name.c_str(), describe_account(peer).c_str(), action);

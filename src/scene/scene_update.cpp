@@ -28,6 +28,7 @@
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "scene/streaming/vehicle_warnings.h"
 #include "scene/vehicle_overload.h"
 #include "scene/world_clock.h"
 #include "scripting/addons/addon_manager.h"
@@ -309,7 +310,10 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);
     if (g_is_server)
+    {
+        report_busy_parts(*this, network);
         overload_guard->update(*this, network, get_time_milliseconds());
+    }
 }
 
 void c_scene::pre_physics_sync(uint32_t network_tick)

@@ -11,6 +11,7 @@
 #include "render/base/ui/bitmap_font.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
+#include "scene/streaming/vehicle_warnings.h"
 #include "scripting/addons/addon_folder.h"
 #include "scripting/host/script_host.h"
 #include "scripting/host/script_instance.h"
@@ -58,18 +59,6 @@ void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& l
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         scene.physics->set_mass(0, body->physics_object);
     announce(network, *record);
-}
-
-std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network)
-{
-    std::string text = "vehicle " + std::to_string(record.id);
-    if (const mm_string name = record.get_display_name(); !name.empty())
-        text += std::string(" (") + name.c_str() + ")";
-    if (record.spawner_account == 0)
-        return text;
-    const std::optional<c_player_account> owner = network.find_account(record.spawner_account);
-    return text + " of " +
-           (owner && !owner->name.empty() ? owner->name.c_str() : "account " + std::to_string(record.spawner_account));
 }
 
 // Names the most expensive vehicles and addons, unless all together need only a small part of the time.

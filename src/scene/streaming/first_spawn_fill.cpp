@@ -12,6 +12,7 @@
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
 #include "scene/scene.h"
+#include "scene/streaming/vehicle_warnings.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/tile_grid.h"
@@ -208,8 +209,7 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_r
     for (const auto& [is_short, text] : shortages)
     {
         if (is_short)
-            network.send_to_all<c_server_to_client_event_add_hud_notification>(
-                get_localized_text(e_text::warning), get_localized_text(text), notification_warning);
+            send_vehicle_notice(network, record, get_localized_text(text), notification_warning);
     }
     network.send_to_remote_peers<c_server_to_client_event_update_workbench_inventory>(
         stock->tile.x, stock->tile.y, stock->coal, stock->uranium, stock->diesel, stock->jet_fuel);

@@ -1,11 +1,13 @@
 #include "scene/streaming/vehicle_warnings.h"
 
+#include "foundation/log.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
 #include "scene/events/notification_kind.h"
+#include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -17,12 +19,6 @@
 
 namespace
 {
-
-void broadcast_hud_notification(mm_network_api& network, const mm_string& message, uint32_t kind)
-{
-    network.send_to_all<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), message,
-                                                                       kind);
-}
 
 bool fits_a_workbench(const c_scene_vehicle& vehicle)
 {
@@ -52,8 +48,9 @@ uint32_t count_components(const c_scene_vehicle& vehicle, e_component_type type)
     return count;
 }
 
-void warn_about_parts(mm_network_api& network, const c_scene_vehicle& vehicle)
+void warn_about_parts(mm_network_api& network, const c_vehicle_record& record)
 {
+    const c_scene_vehicle& vehicle = *record.entry->vehicle;
     using enum e_component_type;
     const struct
     {
@@ -70,11 +67,42 @@ void warn_about_parts(mm_network_api& network, const c_scene_vehicle& vehicle)
     for (const auto& part : parts)
     {
         if (part.count > part.most)
-            broadcast_hud_notification(network, start + part.name + ".", notification_warning);
+            send_vehicle_notice(network, record, start + part.name + ".", notification_warning);
     }
 }
 
 } // namespace
+
+std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network)
+{
+    std::string text = "vehicle " + std::to_string(record.id);
+    if (const mm_string name = record.get_display_name(); !name.empty())
+        text += std::string(" (") + name.c_str() + ")";
+    if (record.spawner_account == 0)
+        return text;
+    const std::optional<c_player_account> owner = network.find_account(record.spawner_account);
+    return text + " of " +
+           (owner && !owner->name.empty() ? owner->name.c_str() : "account " + std::to_string(record.spawner_account));
+}
+
+void send_vehicle_notice(mm_network_api& network, const c_vehicle_record& record, const mm_string& message,
+                         uint32_t kind)
+{
+    constexpr uint32_t interval_ticks = 37'500;
+
+    const c_server_to_client_event_add_hud_notification notice =
+        make_event<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), message, kind);
+    if (network.take_text(record.spawner_account, message.c_str(), interval_ticks))
+    {
+        log_line("The players are warned about %s: %s", describe_vehicle(record, network).c_str(), message.c_str());
+        return network.send_to_all<c_server_to_client_event_add_hud_notification>(notice);
+    }
+    if (!record.entry->is_first_spawn)
+        return;
+    for (const std::unique_ptr<mm_network_peer>& peer : network.peers)
+        if (peer->steam_id == record.spawner_account)
+            peer->send<c_server_to_client_event_add_hud_notification>(notice);
+}
 
 void warn_about_loaded_vehicle(mm_network_api& network, const c_vehicle_record& record)
 {
@@ -84,18 +112,26 @@ void warn_about_loaded_vehicle(mm_network_api& network, const c_vehicle_record& 
     if (record.is_static || vehicle.is_static)
         return;
     if (!fits_a_workbench(vehicle))
-        broadcast_hud_notification(network,
-                                   "A vehicle has loaded that was created in a modified version of the game. This is "
-                                   "not supported and may cause low framerate.",
-                                   notification_failure);
-    warn_about_parts(network, vehicle);
+        send_vehicle_notice(network, record,
+                            "A vehicle has loaded that was created in a modified version of the game. This is "
+                            "not supported and may cause low framerate.",
+                            notification_failure);
+    warn_about_parts(network, record);
     if (record.file_size > 14 * megabyte)
-        broadcast_hud_notification(
-            network,
+        send_vehicle_notice(
+            network, record,
             "A vehicle has loaded with a large file size (>14MB) and may impact performance or fail to load correctly.",
             notification_failure);
     else if (record.file_size > 10 * megabyte)
-        broadcast_hud_notification(network,
-                                   "A vehicle has loaded with a large file size (>10MB) and may impact performance.",
-                                   notification_warning);
+        send_vehicle_notice(network, record,
+                            "A vehicle has loaded with a large file size (>10MB) and may impact performance.",
+                            notification_warning);
+}
+
+void report_busy_parts(const c_scene& scene, const mm_network_api& network)
+{
+    for (const uint32_t id : scene.local_vehicles->part_events.take_excessive_vehicles())
+        if (const c_vehicle_record* const record = scene.vehicles->find_record(id))
+            log_once("[WARNING] The parts of %s change so often that the players see only some of the changes.",
+                     describe_vehicle(*record, network).c_str());
 }

@@ -253,17 +253,33 @@ TEST_F(vehicle_streaming, keeps_the_surroundings_of_a_vehicle_that_never_sleeps)
     EXPECT_FALSE(distant.entry);
 }
 
-TEST_F(vehicle_streaming, warns_of_a_vehicle_that_no_workbench_holds)
+TEST_F(vehicle_streaming, warns_once_of_vehicles_that_no_workbench_holds)
 {
-    const auto count_warnings = [&](int length, bool is_static)
+    const auto count_warnings = [&]
     {
-        add_vehicle(at(100, 5, 0), block_at(0, 0, 0) + block_at(length, 0, 0)).is_static = is_static;
         search();
         return std::ranges::count_if(
             *player.get_events(), [](const auto& event)
             { return event->type_id == network_record_id<c_server_to_client_event_add_hud_notification>; });
     };
-    EXPECT_EQ(count_warnings(149, false), 0);
-    EXPECT_EQ(count_warnings(150, false), 1);
-    EXPECT_EQ(count_warnings(150, true), 0);
+    const auto add_beam = [&](int length) -> c_vehicle_record&
+    { return add_vehicle(at(100, 5, 0), block_at(0, 0, 0) + block_at(length, 0, 0)); };
+    add_beam(149);
+    EXPECT_EQ(count_warnings(), 0);
+    add_beam(150).is_static = true;
+    EXPECT_EQ(count_warnings(), 0);
+    add_beam(150);
+    EXPECT_EQ(count_warnings(), 1);
+    player.sync_position = {5000, 0, 0};
+    search();
+    player.sync_position = {};
+    EXPECT_EQ(count_warnings(), 0) << "it is loaded again";
+
+    constexpr uint64_t other_account = 43;
+    for (const auto& [owner, expected] : {std::pair{other_account, 1}, {other_account, 0}, {player.steam_id, 1}})
+        for (int vehicle = 0; vehicle < (owner == player.steam_id ? 2 : 1); ++vehicle)
+        {
+            add_beam(150).spawner_account = owner;
+            EXPECT_EQ(count_warnings(), expected) << "vehicle " << vehicle << " of account " << owner;
+        }
 }
