@@ -77,6 +77,7 @@ enum class e_emitter_search
     heat_at_characters,
     radiation, // by sensors
     radiation_at_characters,
+    tools, // the parts that they repair or press
     count
 };
 

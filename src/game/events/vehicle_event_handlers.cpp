@@ -73,12 +73,11 @@ void apply_event(const c_session& session, c_server_to_client_event_add_vehicle_
 
 void apply_event(const c_session& session, c_server_to_client_event_repair_vehicle& event)
 {
-    constexpr float radius = 0.5f; // meters
     const c_component_address& address = event.component;
     c_scene_vehicle_body* const body =
         session.scene.local_vehicles->find_body(address.vehicle_id, static_cast<uint32_t>(address.body_index));
     if (body && body->find_component_at_voxel(address.voxel) && event.repair_mode > 0)
-        body->repair_area(address.voxel, static_cast<uint32_t>(event.repair_mode), radius);
+        body->repair_area(address.voxel, static_cast<uint32_t>(event.repair_mode), body->repair_radius);
 }
 
 // Applies a change to the vehicle's record (server only) and to its entry (if it is loaded).

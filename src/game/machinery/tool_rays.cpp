@@ -1,5 +1,6 @@
 #include "game/machinery/machinery_updates.h"
 
+#include "environment/hazards/scene_emitter_registry.h"
 #include "network/events/component_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
@@ -94,15 +95,28 @@ void update_held_component(const c_scene& scene, mm_network_api& network, c_vehi
 
 void update_tool_ray(const c_scene& scene, mm_network_api& network, c_vehicle_tool_ray& tool)
 {
+    constexpr size_t tests_per_press = 2000; // all players receive it
     update_held_component(scene, network, tool, /*exists*/ true);
-    if (std::exchange(tool.pressed_before, tool.pressed) == tool.pressed)
+    const bool has_effect = tool.mode == tool.repair || tool.pressed;
+    c_search_turns& turns = scene.env_data->get_turns(e_emitter_search::tools);
+    if (tool.pressed == tool.pressed_before || (has_effect && !turns.take(c_search_turns::tests_per_ray)))
         return;
+    tool.pressed_before = tool.pressed;
+    if (!has_effect)
+        return;
+    for (const auto& entry : scene.local_vehicles->entries)
+        turns.add_tests(entry->is_ready() ? entry->vehicle->bodies.size() : 0);
     mm_vec3d point;
     c_scene_vehicle_component_base* const hit = raycast_vehicle_components(scene, tool, tool.held_point, point);
-    if (hit && tool.mode == tool.repair)
-        send_record<c_client_to_server_request_repair_vehicle>(network.requests, hit->get_address(), point, 2);
-    else if (hit && tool.mode == tool.presser && tool.pressed)
+    if (!hit)
+        return;
+    if (tool.mode == tool.presser)
+    {
+        turns.add_tests(tests_per_press);
         press_with_tool(network, tool, *hit);
+    }
+    else if (hit->body->needs_repair_around(hit->voxel_position, c_scene_vehicle_body::repair_radius))
+        send_record<c_client_to_server_request_repair_vehicle>(network.requests, hit->get_address(), point, 2);
 }
 
 } // namespace

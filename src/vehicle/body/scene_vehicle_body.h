@@ -136,7 +136,9 @@ public:
                       float radius);
     // Damages the components within the radius (at most 4 m) and breaches the hull there.
     void apply_impact_damage(const mm_vec3& position, float magnitude, float radius);
+    static constexpr float repair_radius = 0.5f; // meters; of tools and torches
     void repair_area(const mm_vec3i& center, uint32_t amount, float radius);
+    bool needs_repair_around(const mm_vec3i& center, float radius) const;
 
     // ---- Render meshes (mesh/vehicle_body_meshes.cpp) ----
 

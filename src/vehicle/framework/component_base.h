@@ -401,6 +401,7 @@ public:
     {
         return false;
     }
+    virtual bool lacks_blade() const { return false; }
     // Called by each repair of an undamaged component. Returns true if that restored a blade.
     virtual bool repair_blade_step() { return false; }
 

@@ -1,5 +1,6 @@
 // Machinery that acts on the world outside its vehicle, on a running server with one complete client.
 #include "foundation/math/rigid_transform.h"
+#include "network/events/component_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
@@ -146,6 +147,42 @@ TEST_F(working_machinery, tool_turns_a_hand_crank_until_the_tool_is_removed)
     EXPECT_TRUE(session.run_until([&] { return is_held_everywhere(true); }, 60));
     record.request_removal();
     EXPECT_TRUE(session.run_until([&] { return is_held_everywhere(false); }, 200));
+}
+
+// Thousands of blinking tools stopped the server.
+TEST_F(working_machinery, tools_take_turns_and_leave_intact_parts_alone)
+{
+    constexpr int32_t count = 100;
+    vehicle_design tools, targets;
+    for (int32_t x = 0; x < count; ++x)
+    {
+        tools.add("tool_presser", {x, 0, 0}).add("tool_repair", {x, 0, 4});
+        targets.add("button_push", {x, 2, 0}).turn("1,0,0,0,-1,0,0,0,-1").add("01_block", {x, 2, 4});
+    }
+    const c_scene_vehicle &arm = spawn(tools), &panel = spawn(targets);
+    const bare_client& player = session.join(12);
+    const auto count_pressed = [&]
+    {
+        int32_t pressed = 0;
+        for (int32_t x = 0; x < count; ++x)
+            pressed += vehicle_rig::get_output<bool>(panel, {x, 2, 0});
+        return pressed;
+    };
+    const auto count_repairs = [&] { return player.get_events<c_server_to_client_event_repair_vehicle>().size(); };
+    for (int32_t x = 0; x < count; ++x)
+        for (const int32_t z : {0, 4})
+            vehicle_rig::set_input(arm, {x, 0, z}, true);
+    ASSERT_TRUE(session.run_until([&] { return count_pressed() > 0; }, 10));
+    EXPECT_LT(count_pressed(), count);
+    EXPECT_TRUE(session.run_until([&] { return count_pressed() == count; }, 60));
+    EXPECT_EQ(count_repairs(), 0u);
+
+    c_scene_vehicle_component_base& block = *panel.find_component_at_voxel({0, 2, 4});
+    block.set_damage(2);
+    vehicle_rig::set_input(arm, {0, 0, 4}, false);
+    EXPECT_TRUE(session.run_until([&] { return block.damage == 0; }, 60));
+    session.run(20);
+    EXPECT_EQ(count_repairs(), 1u);
 }
 
 TEST_F(working_machinery, first_spawn_takes_its_fuel_from_the_stock_and_a_refund_returns_it)

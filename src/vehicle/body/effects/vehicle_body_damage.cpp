@@ -226,6 +226,17 @@ void c_scene_vehicle_body::repair_area(const mm_vec3i& center, uint32_t amount, 
                        physics_object->transform * vec3d_init_from_vec3(voxel_to_position(center, centre_of_mass)));
 }
 
+bool c_scene_vehicle_body::needs_repair_around(const mm_vec3i& center, float radius) const
+{
+    return std::ranges::any_of(damage_sphere(*this, center, radius).components,
+                               [](const damage_sphere::hit_component& hit)
+                               {
+                                   c_scene_vehicle_component_base& component = *hit.component;
+                                   return component.damage > 0 ||
+                                          (component.as_dynamic() && component.as_dynamic()->lacks_blade());
+                               });
+}
+
 // Fire alone only does the lowest level of damage.
 void c_scene_vehicle_body::scorch(c_scene_vehicle_component_base& component)
 {

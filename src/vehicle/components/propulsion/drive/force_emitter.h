@@ -68,6 +68,7 @@ public:
     bool is_blade_active(uint32_t blade) const { return blade < blade_count && active_rotors >> blade & 1; }
     uint32_t count_active_blades() const;
     bool break_blade_at(mm_physics_scene& physics, const mm_vec3& local_hit, mm_mat4d& out_rotor_transform) override;
+    bool lacks_blade() const override;
     bool repair_blade_step() override;
     void build_rotor(mm_physics_scene& physics);
 

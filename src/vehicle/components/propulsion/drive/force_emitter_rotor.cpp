@@ -230,14 +230,18 @@ bool c_scene_vehicle_component_force_emitter::break_blade_at(mm_physics_scene& p
     return true;
 }
 
+bool c_scene_vehicle_component_force_emitter::lacks_blade() const
+{
+    return has_blades() && static_cast<uint32_t>(std::countr_one(active_rotors)) < blade_count;
+}
+
 bool c_scene_vehicle_component_force_emitter::repair_blade_step()
 {
     constexpr uint32_t steps_per_blade = 5;
-    const uint32_t first_missing = static_cast<uint32_t>(std::countr_one(active_rotors));
-    if (damage != 0 || !has_blades() || first_missing >= blade_count || ++rotor_repair_ticks < steps_per_blade)
+    if (damage != 0 || !lacks_blade() || ++rotor_repair_ticks < steps_per_blade)
         return false;
     rotor_repair_ticks = 0;
-    active_rotors |= 1u << first_missing;
+    active_rotors |= active_rotors + 1; // the first missing one
     rotor_rebuild_requested = true;
     return true;
 }
