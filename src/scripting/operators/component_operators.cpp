@@ -51,17 +51,22 @@ static void visit_registry(const c_scene_vehicle& vehicle, e_script_component ki
 c_scene_vehicle_component_dynamic_base* c_script_operators::find_component(e_script_component kind,
                                                                            const c_script_component_key& key) const
 {
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(key.vehicle_id);
     c_scene_vehicle_component_dynamic_base* found = nullptr;
     const auto search = [&](const auto& registry)
     {
-        for (uint32_t i = 0; !found && i < registry.size(); ++i)
+        if (!key.name)
         {
-            c_scene_vehicle_component_dynamic_base* const component = registry[i].component;
-            if (key.name ? component->custom_name == *key.name : component->voxel_position == key.voxel)
-                found = component;
+            const auto& by_voxel = vehicle->registries.by_voxel;
+            const auto entry = by_voxel.find({&registry, key.voxel.x, key.voxel.y, key.voxel.z});
+            found = entry != by_voxel.end() ? entry->second : nullptr;
+            return;
         }
+        for (uint32_t i = 0; !found && i < registry.size(); ++i)
+            if (registry[i].component->custom_name == *key.name)
+                found = registry[i].component;
     };
-    if (const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(key.vehicle_id))
+    if (vehicle)
         visit_registry(*vehicle, kind, search);
     return found;
 }

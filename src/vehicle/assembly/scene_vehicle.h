@@ -19,7 +19,9 @@
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/framework/component_tick.h"
 
+#include <map>
 #include <optional>
+#include <tuple>
 
 class c_component_printer;
 class c_vehicle_component_definition_library;
@@ -73,6 +75,9 @@ struct c_vehicle_component_registries
     list<c_scene_vehicle_component_nuclear> nuclear_components;
     list<c_scene_vehicle_component_weapon> weapons;
     list<c_scene_vehicle_component_rope_hook> rope_hooks;
+
+    // The first component at each position in each list, on the server.
+    std::map<std::tuple<const void*, int32_t, int32_t, int32_t>, c_scene_vehicle_component_dynamic_base*> by_voxel;
 };
 
 struct c_vehicle_voxel_hit

@@ -183,8 +183,12 @@ void c_scene_vehicle::register_components()
         {
             const auto add = [&](auto& list, auto* member)
             {
-                if (member)
-                    list.push_back({component.body->get_index(), member});
+                if (!member)
+                    return;
+                list.push_back({component.body->get_index(), member});
+                const auto& [x, y, z] = component.voxel_position;
+                if (g_is_server)
+                    registries.by_voxel.try_emplace({&list, x, y, z}, &component);
             };
             add(registries.seats, component.as_seat());
             add(registries.buttons, component.as_button());
