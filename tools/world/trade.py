@@ -347,6 +347,7 @@ local HOSE_PLACES = { -- on the dock beside each fuel station, from the island's
               for tile, stations in FUEL_STATIONS.items() for z, _ in stations) + """\
 }
 local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and the ticks in between
+local PARTS_PER_TICK = 50 -- the batteries or hoppers that one tick handles
 local EVERYONE, SERVER = -1, 0 -- as peers
 
 -- vehicles: the loaded ones. sale: what a player is selling, or nil, with the hoppers that are still to be emptied, and the amount
@@ -362,6 +363,23 @@ end
 local function get_vehicles()
     g_savedata.vehicles = g_savedata.vehicles or {} -- a world of an earlier version has none
     return g_savedata.vehicles
+end
+
+-- Returns where the vehicle's "hoppers" or "batteries" are. Listing thousands of parts takes long, so it is done only once.
+local known_parts = {}
+local function get_parts(vehicle, kind)
+    if not known_parts[vehicle] then
+        local data, found = server.getVehicleData(vehicle)
+        if not found or not data.components then return {} end -- it isn't loaded
+        local parts = {hoppers = {}, batteries = {}}
+        for name, places in pairs(parts) do
+            for _, part in ipairs(data.components[name]) do
+                table.insert(places, {vehicle = vehicle, x = part.pos.x, y = part.pos.y, z = part.pos.z})
+            end
+        end
+        known_parts[vehicle] = parts
+    end
+    return known_parts[vehicle][kind]
 end
 
 -- The fog on the map hides the island until somebody has been there.
@@ -383,24 +401,25 @@ function onPlayerJoin(account, name, peer)
 end
 
 function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
-function onVehicleUnload(vehicle) get_vehicles()[vehicle] = nil end
-function onVehicleDespawn(vehicle) get_vehicles()[vehicle] = nil end
+function onVehicleUnload(vehicle) get_vehicles()[vehicle], known_parts[vehicle] = nil, nil end
+onVehicleDespawn = onVehicleUnload
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then server.announce("[Ore]", '"?sell" sells the ore of trucks at the boat yard.', peer) end
-    if command ~= "?sell" or g_savedata.sale then return end
+    if command ~= "?sell" then return end
     if not is_at_yard((server.getPlayerPos(peer))) then
         server.notify(peer, "Ore", "Ore is bought at the boat yard. See your map (M).", 7)
+        return
+    end
+    if g_savedata.sale then
+        server.notify(peer, "Ore", "The ore here is already being sold. Try again in a few seconds if yours is left.", 7)
         return
     end
     local hoppers = {}
     for vehicle in pairs(get_vehicles()) do
         local place, exists = server.getVehiclePos(vehicle)
         if exists and is_at_yard(place) then
-            local data, found = server.getVehicleData(vehicle)
-            for _, hopper in pairs(found and data.components.hoppers or {}) do
-                table.insert(hoppers, {vehicle = vehicle, x = hopper.pos.x, y = hopper.pos.y, z = hopper.pos.z})
-            end
+            for _, hopper in ipairs(get_parts(vehicle, "hoppers")) do table.insert(hoppers, hopper) end
         end
     end
     if #hoppers == 0 then
@@ -421,20 +440,29 @@ local function list_sold(sold)
     return #parts > 0 and table.concat(parts, ", ") .. " and " .. last or last
 end
 
--- Coupled hoppers share their contents, and what is taken out is gone only after the tick. So they are emptied one after
--- the other.
-local function empty_next_hopper()
-    local sale = g_savedata.sale
-    if not sale then return end
-    local hopper = table.remove(sale.hoppers)
+-- Returns whether it held ore.
+local function empty_hopper(hopper, sale)
     local data, found = server.getVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z)
+    local held_ore = false
     for material, price in pairs(PRICES) do
         local amount = found and data.values[material] or 0
         if amount > 0 then
             server.setVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z, 0, material)
             sale.earned = sale.earned + amount * price
             sale.sold[material] = (sale.sold[material] or 0) + amount
+            held_ore = true
         end
+    end
+    return held_ore
+end
+
+-- Coupled hoppers share their contents, and what is taken out is gone only after the tick. So a tick ends with the first
+-- hopper that held any.
+local function continue_sale()
+    local sale = g_savedata.sale
+    if not sale then return end
+    for _ = 1, math.min(#sale.hoppers, PARTS_PER_TICK) do
+        if empty_hopper(table.remove(sale.hoppers), sale) then break end
     end
     if #sale.hoppers > 0 then return end
     g_savedata.sale = nil
@@ -484,18 +512,27 @@ local function supply_hoses()
 end
 
 -- A workbench charges only its own vehicles, and a train or plane may be far from home.
-local function charge_vehicles()
-    local yard = matrix.translation(YARD.x, YARD.y, YARD.z)
+local function find_batteries()
+    local yard, found = matrix.translation(YARD.x, YARD.y, YARD.z), {}
     for _, station in ipairs(STATIONS) do
         local stop, has_stop = server.getTileTransform(yard, "data/tiles/" .. station .. ".xml", 200000)
         for vehicle in pairs(has_stop and get_vehicles() or {}) do
             local place, exists = server.getVehiclePos(vehicle)
             if exists and matrix.distance(place, stop) < REACH then
-                local data, found = server.getVehicleData(vehicle)
-                for _, battery in pairs(found and data.components and data.components.batteries or {}) do
-                    server.setVehicleBattery(vehicle, battery.pos.x, battery.pos.y, battery.pos.z, math.min(battery.charge + CHARGE, 1))
-                end
+                for _, battery in ipairs(get_parts(vehicle, "batteries")) do table.insert(found, battery) end
             end
+        end
+    end
+    return found
+end
+
+local uncharged = {} -- the batteries at stops that wait for their turn
+local function charge_batteries()
+    for _ = 1, math.min(#uncharged, PARTS_PER_TICK) do
+        local place = table.remove(uncharged)
+        local battery, found = server.getVehicleBattery(place.vehicle, place.x, place.y, place.z)
+        if found and battery.charge < 1 then
+            server.setVehicleBattery(place.vehicle, place.x, place.y, place.z, math.min(battery.charge + CHARGE, 1))
         end
     end
 end
@@ -505,8 +542,9 @@ function onTick()
     ticks = ticks + 1
     if ticks % 3600 == 0 then supply_fuel() end
     if ticks % HOSE_PAUSE == 0 then supply_hoses() end
-    if ticks % CHARGE_PAUSE == 0 then charge_vehicles() end
-    empty_next_hopper()
+    if ticks % CHARGE_PAUSE == 0 and #uncharged == 0 then uncharged = find_batteries() end
+    charge_batteries()
+    continue_sale()
 end
 """
 

@@ -342,6 +342,30 @@ TEST_F(income_slow, ore_is_bought_once)
     EXPECT_EQ(evaluate("getVehicleHopper(v, 20, 0, 0).values[0]"), "7.0") << "coal is fuel";
 }
 
+// Each empty hopper took a tick, so a pile of them kept everybody from selling.
+TEST_F(income_slow, empty_hoppers_delay_no_sale)
+{
+    start("default_resource_trading");
+    std::string parts;
+    for (int32_t x = 0; x < 200; ++x)
+        parts += part("coal_hopper", 2 * x);
+    write_vehicle("pile", parts);
+    run("v = spawnVehicle(at(20, 30, 20), 'pile')");
+    scene.vehicles->records.back()->is_static = true;
+    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    run("setVehicleHopper(v, 0, 0, 0, 10, 1)");
+    session.run(5);
+    const int32_t before = get_money();
+    run("command('?sell')");
+    session.run(1);
+    const size_t notes = player.get_events<c_server_to_client_event_add_hud_notification>().size();
+    run("onCustomCommand('?sell', 1, false, false, '?sell')");
+    session.run(30);
+    EXPECT_EQ(get_money(), before + 10 * 7);
+    EXPECT_GT(player.get_events<c_server_to_client_event_add_hud_notification>().size(), notes + 1)
+        << "whoever has to wait learns it";
+}
+
 TEST_F(income_slow, ore_is_not_both_sold_and_kept)
 {
     start("default_resource_trading");
