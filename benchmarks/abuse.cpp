@@ -973,6 +973,32 @@ std::string make_switched_on_vehicle(const std::string& definition, int count)
            "</components></body></bodies><logic_node_links>" + links + "</logic_node_links></vehicle>";
 }
 
+// Powered parts above each other whose first input changes in nearly every tick.
+std::string make_blinking_vehicle(const std::string& definition, int count)
+{
+    constexpr int side = 40, battery_count = 300;
+    const std::string blinker_input = " z=\"1\"", constant = " z=\"4\"", battery = " x=\"4\"";
+    const auto link = [](const std::string& from, const std::string& to, const std::string& type)
+    {
+        return "<logic_node_link type=\"" + type + "\"><voxel_pos_0" + from + "/><voxel_pos_1" + to +
+               "/></logic_node_link>";
+    };
+    std::string parts = make_placed_part("gate_blinker", 0, 0, 0, R"(timer_scalar_1="0.017" timer_scalar_2="0.017")") +
+                        make_placed_part("gate_constant_on", 0, 0, 4) + make_placed_part("battery_small", 4, 0, 0);
+    std::string links = link(constant, blinker_input, "0");
+    for (int i = 0; i < battery_count + count; ++i)
+    {
+        const bool is_battery = i < battery_count;
+        const int x = i % side - side / 2, y = 1 + i / side / side, z = i / side % side - side / 2;
+        const std::string place =
+            " x=\"" + std::to_string(x) + "\" y=\"" + std::to_string(y) + "\" z=\"" + std::to_string(z) + "\"";
+        parts += make_placed_part(is_battery ? "battery_small" : definition, x, y, z);
+        links += link(battery, place, "4") + (is_battery ? "" : link("", place, "0"));
+    }
+    return R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)" + parts +
+           "</components></body></bodies><logic_node_links>" + links + "</logic_node_links></vehicle>";
+}
+
 // Storages side by side, each with its drill rod.
 std::string make_rod_storages(int count)
 {
@@ -1178,6 +1204,9 @@ const vehicle_attack vehicle_attacks[] = {
      [] { return std::vector(4, make_switched_on_vehicle("weapon_rocket_launcher", 12'000)); }, 30},
     {"4 x 12,000 flare launchers", [] { return std::vector(4, make_switched_on_vehicle("flare_launcher", 12'000)); },
      30},
+    {"4 x 19,000 blinking repair tools", [] { return std::vector(4, make_blinking_vehicle("tool_repair", 19'000)); },
+     30},
+    {"4 x 19,000 blinking pressers", [] { return std::vector(4, make_blinking_vehicle("tool_presser", 19'000)); }, 30},
     {"4 x 60 drill rods", [] { return std::vector(4, make_rod_storages(60)); }},
     {"4 x 17,500 ammunition drums", [] { return std::vector(4, make_powder_magazine(50, 7)); }, 30},
     {"4 programs of 60,000 parts", [] { return std::vector(4, make_program_vehicle(60'000)); }},
