@@ -33,6 +33,7 @@ struct c_interaction_state;
 struct c_item_data;
 struct c_local_player;
 struct c_session;
+struct c_tile_edit_grid_info;
 struct mm_mat4d;
 struct mm_network_peer;
 
@@ -116,8 +117,8 @@ public:
         uint32_t network_tick = 0;
     };
     std::map<uint64_t, taking_question> taking_questions; // by account
-    // When a player who sat in a vehicle at a workbench was first asked to leave, by account.
-    std::map<uint64_t, uint32_t> workbench_notices;
+    // When a player who sat in a vehicle at a workbench was first asked to leave, by account and workbench.
+    std::map<std::pair<uint64_t, const c_tile_edit_grid_info*>, uint32_t> workbench_notices;
     // When vehicles that blocked a workbench were last returned from under the players aboard, by vehicle.
     std::map<uint32_t, uint32_t> evictions;
     c_script_operators script_operators{scene};

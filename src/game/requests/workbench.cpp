@@ -158,16 +158,19 @@ bool may_take_from_passengers(mm_network_api& network, mm_network_peer& sender, 
     return !defender;
 }
 
-// Returns whether the vehicle blocks a workbench.
-bool is_at_workbench(const c_scene& scene, const c_vehicle_record& record)
+// Returns the workbench that the vehicle blocks, or null.
+const c_tile_edit_grid_info* find_blocked_workbench(const c_scene& scene, const c_vehicle_record& record)
 {
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record.get_position());
+    if (!tile)
+        return nullptr;
     const auto is_there = [&](const c_tile_edit_grid_info& area)
     {
         const c_workbench workbench = find_workbench(scene, area.grid_transform.columns[3].xyz, area.grid_id);
         return workbench && std::ranges::count(find_blocking_vehicles(scene, workbench), &record) != 0;
     };
-    return tile && std::ranges::any_of(tile->workbenches, is_there);
+    const auto found = std::ranges::find_if(tile->workbenches, is_there);
+    return found != tile->workbenches.end() ? &*found : nullptr;
 }
 
 // Forgets what is older than three minutes.
@@ -185,12 +188,13 @@ bool may_return(const c_session& session, mm_network_peer& sender, const c_vehic
     const mm_network_peer* const defender = find_defender(session.network, sender, record);
     if (!defender)
         return true;
-    if (!is_at_workbench(session.scene, record))
+    const c_tile_edit_grid_info* const blocked = find_blocked_workbench(session.scene, record);
+    if (!blocked)
         return may_take_from_passengers(session.network, sender, record);
     const uint32_t now = session.network.network_tick;
     auto& notices = session.logic.workbench_notices;
     expire(notices, now);
-    const auto [notice, is_first] = notices.try_emplace(defender->steam_id, now);
+    const auto [notice, is_first] = notices.try_emplace({defender->steam_id, blocked}, now);
     const uint32_t waited = (now - notice->second) * tick_ms / 1000;
     if (waited >= notice_seconds)
         return true;

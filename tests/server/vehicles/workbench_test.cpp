@@ -813,6 +813,7 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     get_difficulty_settings().teleport_vehicle = rules.cleanup_vehicle = true;
     spawn(raft, {100, 5, 0});
     spawn(raft);
+    spawn(raft, {-50, 5, 0});
     update_world(63);
     rules.host_lock = true;
     mm_network_peer& bob = join(2, {10, 5, 0});
@@ -834,7 +835,7 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
                                         "is aboard. Only the vehicle's owner or an administrator can take it now.");
     };
 
-    constexpr uint32_t at_sea = 1, at_workbench = 2;
+    constexpr uint32_t at_sea = 1, at_workbench = 2, elsewhere = 3;
     const struct
     {
         const char* name;
@@ -900,6 +901,10 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     }
     EXPECT_THAT(get_notes(ada), ElementsAre(testing::HasSubstr("needs the workbench")));
     EXPECT_TRUE(addon.take_calls("onVehicleTeleport").empty());
+    board(ada, elsewhere);
+    ask<c_client_to_server_request_teleport_vehicle>(bob, elsewhere, false);
+    EXPECT_THAT(get_notes(bob), ElementsAre(testing::HasSubstr("60 s"))) << "it is another workbench";
+    board(ada, at_workbench);
     ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
     EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u) << "nobody can block the workbench";
     update_world(310);
