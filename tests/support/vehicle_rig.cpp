@@ -3,6 +3,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/io/archive.h"
+#include "platform/local_player_rights.h"
 #include "platform/role.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "serialisation/game_settings.h"
@@ -105,6 +106,7 @@ std::string vehicle_design::to_xml() const
 
 vehicle_rig::vehicle_rig(bool is_server) : was_server(std::exchange(g_is_server, is_server))
 {
+    g_may_local_player_use_workbench = true;
     physics.init(&scene, nullptr);
     scene.particles->load_definitions(files);
     scene.env_data->trees = scene.trees.get();

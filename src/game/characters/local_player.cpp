@@ -6,12 +6,14 @@
 #include "game/characters/attachments.h"
 #include "game/characters/survival.h"
 #include "game/game_logic.h"
+#include "game/interaction/interaction_rules.h"
 #include "game/interaction/interaction_state.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/input/input_action.h"
+#include "platform/local_player_rights.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
@@ -254,6 +256,7 @@ void update_local_player(const c_character_context& context)
     c_scene_object_character* const character = context.scene.get_local_character();
     if (!character)
         return;
+    g_may_local_player_use_workbench = is_local_player_authorized(context.network);
     c_local_player& player = context.local_player;
     // One who dies in a bed stays there.
     set_local_sleeping(context, character->in_bed && !player.is_incapacitated_screen);

@@ -2,6 +2,7 @@
 
 #include "editor/panels/component_item.h"
 #include "editor/panels/component_pictures.h"
+#include "game/interaction/interaction_rules.h"
 #include "game_states/game_state_set.h"
 #include "game_states/hud/ui_element_hud_interface.h"
 #include "game_states/hud/ui_element_notification_system.h"
@@ -155,8 +156,7 @@ bool c_menu_controller::can_open_creative_menu() const
 
 bool c_menu_controller::can_open_creative_menu_as_host(const mm_network_api& network) const
 {
-    const mm_network_peer_info* const player = network.local_player;
-    return can_open_creative_menu() && g_is_server && player && (player->is_admin || player->is_authorized);
+    return can_open_creative_menu() && g_is_server && is_local_player_authorized(network);
 }
 
 void c_menu_controller::refresh_pause_menu_entries(const mm_network_api& network)

@@ -3,6 +3,7 @@
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "platform/local_player_rights.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/world/component_address.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -165,7 +166,8 @@ bool c_scene_vehicle::has_occupant() const
 
 bool c_scene_vehicle::can_be_returned() const
 {
-    return is_editable && has_workbench && get_difficulty_settings().teleport_vehicle;
+    return is_editable && has_workbench && get_difficulty_settings().teleport_vehicle &&
+           g_may_local_player_use_workbench;
 }
 
 bool c_scene_vehicle::is_burning() const

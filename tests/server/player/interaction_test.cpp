@@ -611,6 +611,27 @@ TEST_F(interaction, list_of_a_seats_controls_names_a_stopped_engine)
     }
 }
 
+// The map refused the players to whom the list had recommended it.
+TEST_F(interaction, only_players_who_may_use_the_map_for_it_read_that_it_can_bring_a_boat_back)
+{
+    build(vehicle_design()
+              .add("seat", {}, "control_label_8='Horn'")
+              .add("propeller", {0, 0, 5})
+              .turn(turned::y_to_minus_z)
+              .add("motor_large", {0, 0, 6}));
+    c_scene_vehicle& seen = *scene_of(ada).local_vehicles->find_vehicle(id);
+    seen.is_editable = seen.has_workbench = true;
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, {}});
+    const auto reads = [&](const char* text) { return player.seat_controls.find(text) != std::string::npos; };
+    for (const bool is_authorized : {false, true, false})
+    {
+        ada.network->local_player->is_authorized = is_authorized;
+        EXPECT_TRUE(session.run_until(
+            [&] { return reads("\n<3>Out of the water") && reads("the map can bring it back") == is_authorized; }, 600))
+            << player.seat_controls;
+    }
+}
+
 TEST_F(interaction, a_player_who_dies_releases_the_button_that_they_hold)
 {
     constexpr mm_vec3i button = {0, 0, 0};

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "environment/weather/scene_weather.h"
+#include "game/interaction/interaction_rules.h"
 #include "game/map/map_hover.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
@@ -299,9 +300,8 @@ mm_string c_mission_map::describe_mission(const c_scene& scene) const
 // True if the player could take the vehicle under the pointer to its workbench, unless the rules forbid it.
 bool c_mission_map::has_right_to_hovered_vehicle() const
 {
-    const mm_network_peer_info* const player = application_data.network->local_player;
-    return hover.kind == map_hover_vehicle && !hover.flag_1 && hover.flag_2 && player &&
-           (player->is_admin || player->is_authorized);
+    return hover.kind == map_hover_vehicle && !hover.flag_1 && hover.flag_2 &&
+           is_local_player_authorized(*application_data.network);
 }
 
 void c_mission_map::show_hover_tooltip(const c_scene& scene)
