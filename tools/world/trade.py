@@ -89,14 +89,14 @@ local function find_player_near(place)
     end
 end
 
--- Returns the name of somebody who is under way with crates, unless the player `peer` is with them.
-local function find_other_carrier(peer)
+-- Returns the name of somebody near crates that have left the dock, unless the player `peer` is near them, too.
+local function find_player_at_crates(peer)
     local own_place = server.getPlayerPos(peer)
     for _, crate in ipairs(g_savedata.delivery.crates) do
         local place, exists = server.getObjectPos(crate)
         if exists and matrix.distance(place, get_dock()) >= DOCK_RADIUS and matrix.distance(place, own_place) >= NEAR then
-            local carrier = find_player_near(place)
-            if carrier then return carrier.name end
+            local player = find_player_near(place)
+            if player then return player.name end
         end
     end
 end
@@ -252,11 +252,11 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         server.announce("[Cargo]", '"?cargo" replaces lost crates. "?farther" pays more.', peer)
     end
     if command == "?farther" then
-        local carrier = g_savedata.delivery and find_other_carrier(peer)
+        local other = g_savedata.delivery and find_player_at_crates(peer)
         if not g_savedata.delivery then
             server.notify(peer, "Cargo", 'There are no crates yet. To get new ones now, type "?cargo". Then choose their stop.', 7)
-        elseif carrier then
-            server.notify(peer, "Cargo", carrier .. " is taking crates to " .. (g_savedata.delivery.name or "their stop") ..
+        elseif other then
+            server.notify(peer, "Cargo", other .. " is near crates for " .. (g_savedata.delivery.name or "their stop") ..
                 ". Only players near the crates can choose another stop.", 7)
         else
             choose_next_stop(peer)
