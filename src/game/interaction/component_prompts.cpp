@@ -338,8 +338,8 @@ mm_string c_prompt_composer::describe_obstacle(const c_rope& tied) const
         return {};
     const c_item_data& kept = inventory.slots[c_character_inventory::large_slot];
     const mm_string keys = held.item == kept.item ? hint(drop_key) : mm_string();
-    return kept.item == line.item ? keys + "Put this " + get_name(line) + " away to detach the other one"
-                                  : keys + "Put " + get_name(kept) + " away to detach " + get_name(line);
+    return kept.item == line.item ? keys + "Drop this " + get_name(line) + " to detach the other one"
+                                  : keys + "Drop the " + get_name(kept) + " to detach the " + get_name(line);
 }
 
 // Returns where the nearest loaded part that fits is, such as ", 5 m ahead", or nothing if none is near.

@@ -261,7 +261,7 @@ TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)
     c_item_data& in_hand = own(ada).record->inventory.slots[c_character_inventory::large_slot];
     in_hand.item = c_item_data::inventory_equipment_fire_extinguisher;
     EXPECT_EQ(look_at(second),
-              player.label(action_equipment_drop) + " Put Fire Extinguisher away to detach Rope\nRope Anchor");
+              player.label(action_equipment_drop) + " Drop the Fire Extinguisher to detach the Rope\nRope Anchor");
     in_hand = {};
     EXPECT_EQ(look_at(second), player.keys + "Detach Rope\nRope Anchor");
     player.tap(action_interact_right);
@@ -281,7 +281,7 @@ TEST_F(interaction, anchor_of_a_hose_is_occupied_for_the_next_one)
         {
             const std::string offer = player.label(action_equipment_use) + " Attach Hose\n" + name;
             EXPECT_EQ(look_at(hook),
-                      is_tied ? name + " Occupied\n" + drop + "Put this Hose away to detach the other one" : offer);
+                      is_tied ? name + " Occupied\n" + drop + "Drop this Hose to detach the other one" : offer);
             player.tap(action_equipment_use);
         }
     }
@@ -313,14 +313,14 @@ TEST_F(interaction, prompt_of_an_anchor_says_what_it_takes_and_what_keeps_it_fro
     server.ropes->add_pending_rope(id, hook, id, other, e_rope_type::rope, 10);
     scene_of(ada).ropes->add_pending_rope(id, hook, id, other, e_rope_type::rope, 10);
     ASSERT_TRUE(session.run_until([&] { return scene_of(ada).ropes->active.size() == 1; }, 100));
-    EXPECT_EQ(look_at(hook), "Put Hose away to detach Rope\nRope Anchor");
+    EXPECT_EQ(look_at(hook), "Drop the Hose to detach the Rope\nRope Anchor");
     take_in_hand(c_item_data::inventory_equipment_hose);
     const std::string drop = player.label(action_equipment_drop) + " ";
-    EXPECT_EQ(look_at(hook), drop + "Put Hose away to detach Rope\nRope Anchor");
+    EXPECT_EQ(look_at(hook), drop + "Drop the Hose to detach the Rope\nRope Anchor");
     EXPECT_FALSE(player.tooltip.can_interact);
     own(ada).record->inventory.slots[c_character_inventory::large_slot] = {};
     take_in_hand(c_item_data::inventory_equipment_rope);
-    EXPECT_EQ(look_at(hook), attach + "Rope\n" + drop + "Put this Rope away to detach the other one\nRope Anchor");
+    EXPECT_EQ(look_at(hook), attach + "Rope\n" + drop + "Drop this Rope to detach the other one\nRope Anchor");
 }
 
 TEST_F(interaction, parts_that_take_no_hose_name_the_way_to_one_that_does)
