@@ -40,6 +40,8 @@ static void report_loss(mm_network_api& network, mm_network_peer& player, const 
         holder && holder->is_player() ? network.find_peer(holder->record->char_network_peer_id) : nullptr;
     const double distance = vec3d_distance(player.character->get_position(), respawn_point);
     mm_string text = "You weren't revived.";
+    if (!carrier && network.count_players() > 1)
+        text += " You last ten times as long while another player is within 5 m.";
     if (has_dropped_items)
         text += " Your equipment lies " + (carrier ? "beside " + carrier->name : mm_string("where you fell")) +
                 mm_string::from_float(static_cast<float>(distance), ", %.0f m from here.");

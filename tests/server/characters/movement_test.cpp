@@ -159,6 +159,7 @@ TEST_F(walking, who_is_not_revived_reads_what_they_have_lost)
         ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(ada)).is_ragdoll; }, 60));
         ada.ask<c_client_to_server_request_respawn_player>();
         ASSERT_TRUE(session.run_until([&] { return !notes.empty() && own(ada).record->pseudo_health > 0; }, 600));
+        EXPECT_THAT(notes[0], testing::HasSubstr("while another player is within 5 m"));
         EXPECT_EQ(notes[0].find(equipment) != notes[0].npos, row.has_compass) << notes[0];
         EXPECT_EQ(notes[0].find(outfit) != notes[0].npos, row.has_outfit) << notes[0];
         EXPECT_EQ(notes[0].ends_with("You have lost nothing."), !row.has_compass && !row.has_outfit) << notes[0];
