@@ -685,6 +685,46 @@ TEST_F(server_functions_on_islands_slow, rescued_survivor_leaves_a_floating_boat
     EXPECT_TRUE(run_until_ashore(12)) << place.x << " " << place.y << " " << place.z;
 }
 
+// It may have been plundered, damaged or left without fuel.
+TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_boat_but_nobody_aboard_falls_into_the_sea)
+{
+    c_playlist_script_instance& mission = start_example_mission();
+    const auto has_new_boat = [&](const char* const place) // of the player who types "?rescue"
+    {
+        run(std::string("setPlayerPos(1, ") + place + ")");
+        session.run(5);
+        run("old = boat command('?rescue')");
+        run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat"));
+        EXPECT_TRUE(wait_for("getVehicleSimulating(boat)"));
+        return evaluate("boat ~= old") == "true";
+    };
+    const auto get_note = [&]
+    { return std::string(last_event<c_server_to_client_event_add_hud_notification>().message.view()); };
+    const auto finish = [&]
+    {
+        run("setObjectPos(" + test_addon::evaluate(mission.script, "g_savedata.mission.survivor") + ", at(0, 4, 3))");
+        session.run(5);
+        EXPECT_THAT(get_note(), HasSubstr("Store nothing in it"));
+    };
+    const char *const beside_boat = "at(-2.5, 4, -54)", *const aboard =
+                                                            "matrix.multiply(getVehiclePos(boat), at(0, 2, -4))";
+    ASSERT_TRUE(has_new_boat(beside_boat));
+    test_addon::evaluate(mission.script, "onPlayerJoin(1, 'Ada', 1)");
+    EXPECT_THAT(get_note(), HasSubstr("A boat is waiting at the boat yard's dock."));
+    finish();
+    EXPECT_TRUE(has_new_boat(beside_boat)) << "for the next rescue";
+    EXPECT_FALSE(has_new_boat(beside_boat))
+        << "it may hold what players have stored, whatever they read before the last rescue";
+    EXPECT_THAT(get_note(), HasSubstr("To replace it and all that is in it"));
+    EXPECT_FALSE(has_new_boat(aboard));
+    EXPECT_TRUE(has_new_boat(beside_boat)) << "on request";
+    run("setPlayerPos(1, " + std::string(aboard) + ")");
+    finish();
+    EXPECT_FALSE(has_new_boat(aboard));
+    EXPECT_THAT(get_note(), HasSubstr("For a new one, leave it"));
+    EXPECT_TRUE(mission.script.errors.empty()) << mission.script.errors.front().view();
+}
+
 TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
 {
     c_playlist_script_instance& mission = start_example_mission();
@@ -694,8 +734,11 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_EQ(marker.label, "Survivor");
     EXPECT_EQ(std::to_string(marker.object_id), survivor) << "it follows whoever carries them off";
     run("command('?rescue')");
+    const std::string offer =
+        " The rescue boat is at the boat yard's dock. To replace it and all that is in it, leave it "
+        "and type \"?rescue\" again. See your map (M).";
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
-              "Somebody is still waiting to be rescued. See your map (M).");
+              ("Somebody is still waiting to be rescued." + offer).c_str());
     run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat"));
     ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
     EXPECT_EQ(evaluate("getCurrency()"), "0");
@@ -706,12 +749,13 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_EQ(goal.radius, 60);
     EXPECT_EQ(goal.map_object_id, marker.map_object_id) << "it leads those on who have marked the mission as active";
     EXPECT_EQ(last_event<c_server_to_client_event_set_map_label>().labels[0].text, "Bring Survivor Here");
-    const mm_string where_to =
-        "Make them follow you (tap the interact key) or carry them (hold it) to the boat yard or its dock. See your "
-        "map (M).";
-    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to);
+    const std::string where_to =
+        "Make them follow you (tap the interact key) or carry them (hold it) to the boat yard or its dock.";
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
+              (where_to + " See your map (M).").c_str());
+    session.run(60 * 60);
     run("setPlayerPos(1, start) command('?rescue')");
-    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, where_to)
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, (where_to + offer).c_str())
         << "also for who missed it";
     run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y + 3, s.z - 65))");
     EXPECT_EQ(evaluate("getCurrency()"), "0");

@@ -16,6 +16,8 @@ local LOW_HEALTH = 50 -- percent, which is what a first aid kit heals
 local FIRST_AID_KIT, SLOTS = 11, 9 -- an item, and the slots that players carry items in
 local DIVING_DEPTH = 2 -- meters below the sea level, deeper than swimmers are between waves
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
+local BOAT_RADIUS = 8 -- meters from its middle, in which players may be aboard
+local OFFER_TIME = 60 * 60 -- ticks in which "?rescue" replaces the boat at the dock, after a first one has said so
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
@@ -53,6 +55,21 @@ local function get_berth()
     return matrix.translation(YARD.x + BERTH.x, YARD.y, YARD.z + BERTH.z)
 end
 
+local function is_on_dock(place)
+    local x, y, z = matrix.position(place)
+    x, y, z = x - YARD.x, y - YARD.y, z - YARD.z
+    return math.abs(x) < DOCK.width / 2 and y > -1 and z > DOCK.outer_end and z < DOCK.inner_end + 5
+end
+
+-- Returns whether players may be aboard a boat near the dock. Those who stand on the dock beside it are not.
+local function is_boat_occupied(boat_place)
+    for _, player in pairs(server.getPlayers()) do
+        local place = server.getPlayerPos(player.id)
+        if player.id ~= SERVER and matrix.distance(place, boat_place) < BOAT_RADIUS and not is_on_dock(place) then return true end
+    end
+    return false
+end
+
 -- Returns for example "95 m northeast of ", which the caller completes.
 local function describe_way(from, to)
     local x, _, z = matrix.position(from)
@@ -62,10 +79,10 @@ local function describe_way(from, to)
     return math.floor(matrix.distance(from, to)) .. " m " .. direction .. " of "
 end
 
--- Returns where the boat is, for players who look for it, or nothing while it is tied up.
+-- Returns where the boat is, for players who look for it.
 local function describe_boat(mission)
     local place, exists = server.getVehiclePos(mission.boat or 0)
-    if not exists or next(mission.cleats) then return "" end
+    if not exists then return "" end
     local dock = matrix.translation(YARD.x + DOCK_EDGE, place[14], YARD.z + BERTH.z)
     if matrix.distance(place, dock) < 10 then return " The rescue boat is at the boat yard's dock." end
     return " The rescue boat is " .. describe_way(dock, place) .. "the boat yard's dock."
@@ -102,10 +119,9 @@ local function lead_home(left)
         waits[id] = nil
         return
     end
-    local x, y, z = matrix.position(place)
-    x, y, z = x - YARD.x, y - YARD.y, z - YARD.z
-    local is_on_dock = math.abs(x) < DOCK.width / 2 and y > -1 and z > DOCK.outer_end and z < DOCK.inner_end + 5
-    local is_at_sea = z < DOCK.inner_end and not is_on_dock
+    local _, y, z = matrix.position(place)
+    y, z = y - YARD.y, z - YARD.z
+    local is_at_sea = z < DOCK.inner_end and not is_on_dock(place)
     if not waits[id] or matrix.distance(place, waits[id].place) > 3 then waits[id] = {place = place, seconds = 0} end
     waits[id].seconds = waits[id].seconds + 1
     local is_in_the_air = y > 10 -- in a helicopter
@@ -113,7 +129,7 @@ local function lead_home(left)
         local beside = math.max(DOCK.outer_end + 2, math.min(z, DOCK.inner_end - 2))
         server.setObjectPos(id, matrix.translation(YARD.x + DOCK.aisle, YARD.y, YARD.z + beside))
         waits[id], left.is_ashore = nil, true
-    elseif is_on_dock then
+    elseif is_on_dock(place) then
         server.setCreatureMoveTarget(id, matrix.translation(YARD.x + DOCK.aisle, YARD.y, YARD.z + DOCK.inner_end + 7))
     elseif not is_at_sea then
         server.setCreatureMoveTarget(id, home)
@@ -129,7 +145,9 @@ local function tidy_up(needs_berth)
         local place = left.boat and server.getVehiclePos(left.boat) or server.getObjectPos(left.survivor)
         local is_in_the_way = needs_berth and left.boat and matrix.distance(place, get_berth()) < 20
         if left.boat then boats = boats + 1 end
-        if not is_player_near(place, is_in_the_way and 10 or left.boat and boats <= 2 and 1000 or 100) then
+        local is_needed = is_in_the_way and is_boat_occupied(place) or
+            not is_in_the_way and is_player_near(place, left.boat and boats <= 2 and 1000 or 100)
+        if not is_needed then
             table.remove(g_savedata.leftovers, i)
             if left.boat then server.despawnVehicle(left.boat, true) else server.despawnObject(left.survivor, true) end
         end
@@ -181,11 +199,12 @@ local function remove_markers(mission)
     server.removeMapID(EVERYONE, mission.marker)
 end
 
-local function announce_mission(reader, has_boat)
+local function announce_mission(reader, has_boat, has_old_boat)
     local mission = g_savedata.mission
     local reward = mission.reward or REWARD -- an earlier version's has none
     local later = reward < REWARD and ", and more later, up to $" .. REWARD or ""
-    server.notify(reader, "Person overboard", (has_boat and "A boat is waiting at the boat yard's dock. It casts off by itself." or
+    server.notify(reader, "Person overboard", (has_old_boat and
+        'The boat of the last rescue is still in use. For a new one, leave it and type "?rescue".' or has_boat and "A boat is waiting at the boat yard's dock. It casts off by itself." or
         "Somebody is waiting to be rescued.") .. " See your map (M). It pays $" .. math.floor(reward) .. later .. ".", 0)
 end
 
@@ -198,8 +217,11 @@ local function take_boat_at_berth()
     end
 end
 
+local offers = {} -- by peer: the tick until which "?rescue" replaces the boat at the dock
+
 local function start_mission()
     if g_savedata.mission then return end
+    offers = {}
     tidy_up(true)
     local is_berth_free = server.isLocationClear(get_berth(), 10, 4, 4)
     g_savedata.mission = {marker = server.getMapID(), cleats = {}}
@@ -221,7 +243,7 @@ local function start_mission()
     local skipped = math.max((g_savedata.rest or 0) - (FULL_PAY - PAUSE), 0)
     g_savedata.mission.reward = math.floor(REWARD - (REWARD - EARLY_REWARD) * skipped / PAUSE)
     show_markers(EVERYONE)
-    announce_mission(EVERYONE, true)
+    announce_mission(EVERYONE, true, not is_berth_free and g_savedata.mission.boat)
 end
 
 -- Pays the players, also in research points where components have to be researched. Returns what to tell them.
@@ -344,6 +366,19 @@ local function replace_boat()
     return true, is_left
 end
 
+-- The boat at the dock may be plundered, damaged or without fuel, or hold what players have stored. So only they can say whether
+-- they want another one. Returns whether it was replaced, and otherwise how to replace it.
+local function replace_boat_at_dock(mission, peer)
+    local place = server.getVehiclePos(mission.boat)
+    if matrix.distance(place, get_berth()) >= 20 then return false, "" end
+    if (offers[peer] or 0) > ticks and not is_boat_occupied(place) then
+        offers = {}
+        return (replace_boat()), ""
+    end
+    offers[peer] = ticks + OFFER_TIME
+    return false, ' To replace it and all that is in it, leave it and type "?rescue" again.'
+end
+
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then
         server.announce("[Rescue]", '"?rescue" starts a rescue or replaces its boat.', peer)
@@ -363,11 +398,14 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         return server.notify(EVERYONE, "Rescue boat replaced", "The old one was adrift or far away, and disappears " ..
             "when nobody is within 1 km. A new one is waiting at the boat yard's dock. The survivor stays.", 0)
     end
-    if g_savedata.mission and g_savedata.mission.goal then
-        announce_goal(peer, describe_boat(g_savedata.mission))
-    elseif g_savedata.mission then
-        server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued." ..
-            describe_boat(g_savedata.mission) .. " See your map (M).", 7)
+    if g_savedata.mission then
+        local is_replaced, offer = replace_boat_at_dock(g_savedata.mission, peer)
+        if is_replaced then
+            return server.notify(EVERYONE, "Rescue boat replaced", "A new one is waiting at the boat yard's dock.", 0)
+        end
+        local hint = describe_boat(g_savedata.mission) .. offer
+        if g_savedata.mission.goal then return announce_goal(peer, hint) end
+        return server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued." .. hint .. " See your map (M).", 7)
     end
     start_mission()
 end
@@ -379,7 +417,7 @@ function onPlayerJoin(account, name, peer)
     if g_savedata.mission.goal then
         announce_goal(peer)
     else
-        announce_mission(peer, next(g_savedata.mission.cleats))
+        announce_mission(peer, next(g_savedata.mission.cleats) ~= nil)
     end
 end
 
@@ -423,8 +461,8 @@ local function advise_injured_players()
             get_advised()[player.id] = true
             server.notify(player.id, "Injured", (has_first_aid_kit(character) and
                 "Use the first aid kit that you carry. If it is empty, your boat may have another one." or
-                "Use a first aid kit. Your boat may have one, and the rescue boat's is beside its helm. If no boat is at the " ..
-                'dock, press Enter and type "?rescue".') .. " A medical bed heals, too.", 7)
+                "Use a first aid kit. Your boat may have one, and a new rescue boat's is beside its helm. For a new boat, " ..
+                'press Enter and type "?rescue".') .. " A medical bed heals, too.", 7)
         end
     end
 end
@@ -457,7 +495,7 @@ function onTick()
         end_mission("Rescue failed", "The survivor is lost.")
     elseif matrix.distance(place, matrix.translation(YARD.x, YARD.y, YARD.z)) < GOAL_RADIUS then
         end_mission("Survivor rescued", pay(mission.reward) .. give_credit(place) ..
-            (mission.boat and " You may use the rescue boat until the next rescue." or ""), true)
+            (mission.boat and " You may use the rescue boat until the next rescue. Store nothing in it: a new one replaces it." or ""), true)
     elseif not mission.goal and is_survivor_found(mission, place) then
         remove_markers(mission)
         mission.goal = server.getMapID()
