@@ -28,6 +28,7 @@ local DIVING_DEPTH = 2 -- meters below the sea level, deeper than swimmers are b
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 local BOAT_RADIUS = 8 -- meters from its middle, in which players may be aboard
 local OFFER_TIME = 60 * 60 -- ticks in which "?rescue" replaces the boat at the dock, after a first one has said so
+local HELP_RADIUS = 50 -- meters around a player who collapses, in which others may be in time
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
@@ -430,6 +431,18 @@ local function has_first_aid_kit(character)
     return false
 end
 
+-- Somebody close by has only seconds to come.
+local function call_for_help(fallen)
+    local place = server.getPlayerPos(fallen.id)
+    for _, player in pairs(server.getPlayers()) do
+        local own_place = server.getPlayerPos(player.id)
+        if player.id ~= SERVER and player.id ~= fallen.id and matrix.distance(own_place, place) < HELP_RADIUS then
+            server.notify(player.id, fallen.name .. " has collapsed", "They are " .. describe_way(own_place, place) ..
+                "you. Stay within 5 m: that gives them ten times as long. A defibrillator revives them.", 7)
+        end
+    end
+end
+
 local last_health = {} -- by peer
 
 -- Health doesn't return by itself, and nothing else tells players what heals. Those who drown have to surface first.
@@ -440,6 +453,7 @@ local function advise_injured_players()
         local is_under_water = server.getPlayerPos(player.id)[14] < -DIVING_DEPTH
         local health = data and data.hp or 0
         local is_healing = health > (last_health[player.id] or 0) -- or has just joined
+        if data and data.incapacitated and (last_health[player.id] or 0) > 0 then call_for_help(player) end
         last_health[player.id] = health
         if health > 0 and health < LOW_HEALTH and not is_healing and not is_under_water and not get_advised()[player.id] then
             get_advised()[player.id] = true

@@ -688,6 +688,21 @@ TEST_F(income_slow, injured_players_read_once_what_heals)
     EXPECT_EQ(count_notes(), notes) << "while healing";
 }
 
+// Only those within 5 m give a collapsed player more than 5 s.
+TEST_F(income_slow, players_close_to_one_who_collapses_read_how_to_help)
+{
+    start("default_mission_locations");
+    const bare_client& other = session.join(76561198012345679);
+    const std::string peer = std::to_string(other.get_id());
+    run("setPlayerPos(1, at(0, 4, -30)) setPlayerPos(" + peer + ", at(0, 4, -40))");
+    session.run(130);
+    run("setCharacterData(getPlayerCharacterID(" + peer + "), 0, true, false)");
+    session.run(130);
+    const auto note = last_event<c_server_to_client_event_add_hud_notification>();
+    EXPECT_THAT(note.title.c_str(), testing::EndsWith(" has collapsed"));
+    EXPECT_THAT(note.message.c_str(), testing::StartsWith("They are 10 m south of you. Stay within 5 m"));
+}
+
 TEST_F(income_slow, players_who_are_awake_read_once_that_somebody_is_in_bed)
 {
     start("default_landmarks");
