@@ -50,3 +50,10 @@ template <class element> std::vector<element*> find_visible(mm_ui_element& root)
     collect_visible(root, found);
     return found;
 }
+
+// Returns whether a visible element of a class of texts contains the words.
+template <class text_element> bool shows(mm_ui_element& root, std::string_view words)
+{
+    return std::ranges::any_of(find_visible<text_element>(root), [&](const text_element* element)
+                               { return element->text.view().find(words) != std::string_view::npos; });
+}

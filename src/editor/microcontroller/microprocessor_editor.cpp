@@ -567,7 +567,7 @@ bool c_microprocessor_editor::handle_file_action(uint32_t action)
     const auto confirm_overwrite = [&](const c_ui_element_file_thumbnail& file)
     {
         pending_name = file.name;
-        panel->overwrite_dialog->set_picture(context, file.get_picture_file());
+        panel->overwrite_dialog->set_picture(context, file.get_picture_file(), file.get_caption());
         set_screen(e_microprocessor_screen::confirm_overwrite);
     };
     switch (action)
@@ -602,7 +602,8 @@ bool c_microprocessor_editor::handle_file_action(uint32_t action)
         if (!grid.last_clicked)
             break;
         file_to_delete = grid.last_clicked->path;
-        panel->delete_dialog->set_picture(context, grid.last_clicked->get_picture_file());
+        panel->delete_dialog->set_picture(context, grid.last_clicked->get_picture_file(),
+                                          grid.last_clicked->get_caption());
         set_screen(e_microprocessor_screen::confirm_delete);
         break;
     case mc_action_confirm_delete_file:

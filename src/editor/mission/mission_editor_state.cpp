@@ -21,6 +21,7 @@
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
+#include "ui/widgets/ui_helpers.h"
 #include "ui/widgets/ui_images.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -179,8 +180,21 @@ void c_game_state_mission_editor::set_mode(e_mission_editor_mode new_mode)
 
     const auto show_text = [&](e_text title, e_text text, mm_color8 color)
     { panel->show_message(ui->context, get_localized_text(title), get_localized_text(text), color); };
+    const auto name_file = [&](const c_ui_element_file_thumbnail* file)
+    { panel->set_subject(ui->context, mode, file ? file->get_caption() : mm_string()); };
     switch (mode)
     {
+    case confirm_overwrite:
+        name_file(panel->save_browser->find(pending_name));
+        break;
+    case confirm_delete_addon:
+        name_file(panel->save_browser->grid->find_thumbnail(pending_name));
+        break;
+    case confirm_delete_location:
+        for (const c_addon_location& location : document->addon.locations)
+            if (location.id == pending_location)
+                panel->set_subject(ui->context, mode, get_short_name(location.name));
+        break;
     case script:
         panel->script_panel->open_script(ui->context, document->addon.script_source);
         break;

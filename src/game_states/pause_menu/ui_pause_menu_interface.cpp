@@ -97,12 +97,10 @@ void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_s
     chat_box->set_chat_entry(ui, state == chat_entry);
     if (state == save_name)
         ui.set_focus(save_dialog->name_box->content);
-    const auto name_save = [&](c_ui_element_confirm_cancel_dialog_basic& dialog, e_text message)
-    { dialog.set_message(ui, get_localized_text(message) + "\n\n" + load_view->get_chosen_name(), ui_color::light); };
     if (state == confirm_delete_save)
-        name_save(*delete_confirmation, e_text::delete_save_question);
+        delete_confirmation->set_subject(ui, load_view->get_chosen_caption());
     if (state == confirm_open_save)
-        name_save(*open_confirmation, e_text::autosave_may_be_lost);
+        open_confirmation->set_subject(ui, load_view->get_chosen_caption());
     if (state == confirm_quit)
         quit_confirmation->set_message(
             ui, get_localized_text(g_is_server ? e_text::quit_question : e_text::disconnect_question), ui_color::light);

@@ -3,6 +3,7 @@
 #include "platform/machine/crash_handler.h"
 #include "platform/platform_api.h"
 #include "render/base/camera.h"
+#include "render/base/ui/bitmap_font.h"
 
 std::unique_ptr<c_ui_element_point_button> create_point_button_with_tooltip(const c_ui_tooltip_button_style& style,
                                                                             mm_ui_draw_context& ui, e_ui_anchor anchor,
@@ -20,6 +21,16 @@ std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_n
 {
     return std::make_unique<c_ui_element_text_icon>(position, mm_vec2{width, ui_size::button}, anchor, icon_name, text,
                                                     style, ui_look::plain(e_ui_anchor::right));
+}
+
+mm_string get_short_name(const mm_string& name)
+{
+    constexpr uint32_t max_length = 100; // in bytes
+    if (name.length() <= max_length)
+        return escape_style_tags(name);
+    mm_string cut = name.substr(0, max_length);
+    cut.remove_malformed_utf8(); // The last character may be incomplete.
+    return escape_style_tags(cut + "...");
 }
 
 std::unique_ptr<c_ui_element_text> create_version_label()

@@ -24,6 +24,9 @@ std::unique_ptr<c_ui_element_point_button> create_point_button_with_tooltip(cons
 std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_name, const mm_string& text,
                                                          e_circle_style style, e_ui_anchor anchor, mm_vec2 position,
                                                          float width);
+// Returns a name for use in a dialog's text: cut if it is long, and with its style tags escaped.
+mm_string get_short_name(const mm_string& name);
+
 std::unique_ptr<c_ui_element_text> create_version_label(); // For the bottom left corner of the screen.
 
 // Returns where an element that is anchored to the screen's center covers a point of the world, or nothing if the point

@@ -599,6 +599,7 @@ TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
     save_as("gates");
     EXPECT_EQ(backup_slot, 0u);
     save_as("GATES");
+    EXPECT_TRUE(shows<c_ui_element_text>(root, "gates\n"));
     click_action(mc_action_confirm_overwrite);
     EXPECT_EQ(backup_slot, 1u);
     EXPECT_TRUE(files.user_file_exists("data/backups/microprocessors/autosave0.xml"));
@@ -626,6 +627,7 @@ TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
     EXPECT_EQ(get_links(design), (link_list{{2, 0}}));
     click_text("LOAD");
     click_action(mc_action_request_delete_file);
+    EXPECT_TRUE(shows<c_ui_element_text>(root, "gates\n"));
     click_action(mc_action_confirm_delete_file);
     EXPECT_FALSE(files.user_file_exists("data/microprocessors/gates.xml"));
 

@@ -325,7 +325,11 @@ TEST_F(mission_editor, leaving_without_saving_goes_back_to_the_saved_addon)
     enter();
     editor.document->add_location({.name = "Harbor"});
     ASSERT_TRUE(editor.document->save("trip"));
-    editor.document->delete_location(1);
+    editor.panel->show_locations(editor.ui->context);
+    click_action(mission_action_request_delete_location);
+    tick();
+    EXPECT_TRUE(shows<c_ui_element_text>(*editor.ui, "\n\nHarbor"));
+    click_action(mission_action_delete_location);
     click_action(mission_action_leave);
     click_action(mission_action_confirm_leave);
     enter();
@@ -343,6 +347,8 @@ TEST_F(mission_editor, an_addon_outlives_the_folder_that_the_player_deletes)
     ASSERT_TRUE(editor.document->load("data/missions/old", mm_file_root::user));
     editor.set_mode(mode::save);
     click_action(mission_action_request_delete_addon);
+    tick();
+    EXPECT_TRUE(shows<c_ui_element_text>(*editor.ui, "\n\nold\n"));
     click_action(mission_action_delete_addon);
     EXPECT_FALSE(files.user_file_exists("data/missions/old/playlist.xml"));
     EXPECT_TRUE(editor.document->is_changed && editor.document->get_saved_name().empty());
@@ -475,6 +481,7 @@ TEST_F(mission_editor, a_test_never_replaces_another_addon_unasked)
     click_action(mission_action_edit_location);
     test();
     ASSERT_EQ(editor.mode, mode::confirm_overwrite);
+    EXPECT_TRUE(shows<c_ui_element_text>(*editor.ui, "\n\nUnnamed Addon\n"));
     click_action(mission_action_overwrite);
     EXPECT_NE(editor.mode, mode::confirm_overwrite);
     EXPECT_NE(read_playlist("Unnamed Addon").view().find("Confirmed"), std::string_view::npos);

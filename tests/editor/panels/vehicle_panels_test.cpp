@@ -503,6 +503,7 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
     panels->pages->save_name_box->set_text(ui, "");
     save_as("BOAT"); // The list shows one file for both names.
     EXPECT_EQ(editor.page, e_editor_page::confirm_overwrite);
+    EXPECT_TRUE(shows<c_ui_element_text>(root, "boat\n"));
     click_action(action::overwrite);
     EXPECT_EQ(editor.page, e_editor_page::main);
     EXPECT_FALSE(panels->on_key(key_enter, press_action)) << "it spawns the vehicle";
@@ -530,6 +531,8 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
     click_action(action::open_load);
     tick(20);
     click_action(action::open_delete);
+    tick(2);
+    EXPECT_TRUE(shows<c_ui_element_text>(root, "boat\n"));
     click_action(action::delete_file);
     EXPECT_FALSE(platform.file_system.user_file_exists("data/vehicles/boat.xml"));
 }

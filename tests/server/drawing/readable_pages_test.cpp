@@ -39,6 +39,7 @@
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_capsule_tooltip.h"
 #include "ui/widgets/panels/ui_driving_controls.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -365,9 +366,10 @@ TEST_P(readable_pages_slow, menus)
     c_menu_controller& menus = *client.application.menus;
     c_ui_pause_menu_interface& menu = *menus.pause_menu;
     mm_ui& ui = *menus.ui;
-    for (const char* const name : {"bay", "Storm of the century"})
-        EXPECT_TRUE(
-            client.platform.file_system.write_user_text_file(mm_string("saves/") + name + "/scene.xml", "<scene/>"));
+    const mm_string long_name =
+        "saves/Storm of the century, before the harbor lights went out and everybody left for the <1>northern islands";
+    for (const mm_string& save : {mm_string("saves/bay"), long_name})
+        EXPECT_TRUE(client.platform.file_system.write_user_text_file(save + "/scene.xml", "<scene/>"));
     using enum e_pause_menu_state;
     for (const auto& [state, name] : {std::pair(main_page, "pause"),
                                       {save_name, "save"},
@@ -382,6 +384,7 @@ TEST_P(readable_pages_slow, menus)
             [&]
             {
                 menu.load_view->refresh(ui.context);
+                menu.load_view->grid->last_clicked = menu.load_view->grid->find_thumbnail(long_name);
                 menu.set_state(ui.context, state);
             });
         check(name, ui);
@@ -612,15 +615,15 @@ TEST_P(readable_pages_slow, addon_editor)
             state.document->add_location({.tile = "data/tiles/island12.xml", .name = "Bay"});
             state.panel->clicked_location = state.document->addon.locations[0].id;
             state.panel->show_locations(state.ui->context);
+            EXPECT_TRUE(state.document->save("Storm"));
+            state.panel->name_box->set_text(state.ui->context, "Storm");
         });
     using enum e_mission_editor_mode;
     for (const auto& [mode, name] : {std::pair(overview, "addon"),
                                      {load, "load_addon"},
                                      {save, "save_addon"},
                                      {save_name, "addon_name"},
-                                     {confirm_overwrite, "overwrite_addon"},
                                      {confirm_discard, "discard_addon"},
-                                     {confirm_delete_location, "delete_location"},
                                      {confirm_test, "test_addon"},
                                      {choose_vehicle, "addon_vehicle"},
                                      {script, "addon_script"}})
@@ -628,8 +631,10 @@ TEST_P(readable_pages_slow, addon_editor)
         play([&] { state.set_mode(mode); });
         check(name, *state.ui);
     }
-    for (const auto& [action, name] :
-         {std::pair(mission_action_location_settings, "location"), {mission_action_edit_location, "location_view"}})
+    for (const auto& [action, name] : {std::pair(mission_action_save_as, "overwrite_addon"),
+                                       {mission_action_request_delete_location, "delete_location"},
+                                       {mission_action_location_settings, "location"},
+                                       {mission_action_edit_location, "location_view"}})
     {
         play([&] { state.ui->context.post_action(action); });
         check(name, *state.ui);

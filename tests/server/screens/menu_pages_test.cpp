@@ -176,6 +176,7 @@ TEST_F(menu_pages, load_page_deletes_only_the_chosen_save)
     ASSERT_EQ(grid.get_thumbnails().size(), 2u);
     click(*grid.find_thumbnail("saves/first")->delete_button);
     wait();
+    EXPECT_TRUE(shows<c_ui_element_text>(pause_menu, "\n\nfirst\n"));
     EXPECT_TRUE(files.user_file_exists("saves/first/scene.xml"));
     post(pause_action_confirm_delete_save);
     EXPECT_FALSE(files.user_file_exists("saves/first/scene.xml"));

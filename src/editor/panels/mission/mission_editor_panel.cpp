@@ -74,7 +74,7 @@ c_ui_screen_part& c_ui_mission_editor_panel::add_page(mm_ui_draw_context& ui, e_
 void c_ui_mission_editor_panel::add_dialog(mm_ui_draw_context& ui, e_mission_editor_mode dialog_mode,
                                            const mm_string& title, const mm_string& text, uint32_t action)
 {
-    pages[dialog_mode] = &add_child(
+    pages[dialog_mode] = questions[dialog_mode] = &add_child(
         ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(title, text, action, mission_action_back));
 }
 
@@ -292,6 +292,12 @@ void c_ui_mission_editor_panel::show_message(mm_ui_draw_context& ui, const mm_st
     message_dialog->set_title(ui, to_capitals(title), title_color);
     message_dialog->set_message(ui, text, ui_color::light);
     message_dialog->set_open(true, false);
+}
+
+void c_ui_mission_editor_panel::set_subject(mm_ui_draw_context& ui, e_mission_editor_mode question,
+                                            const mm_string& text)
+{
+    questions.at(question)->set_subject(ui, text);
 }
 
 void c_ui_mission_editor_panel::show_locations(mm_ui_draw_context& ui)

@@ -25,6 +25,8 @@ public:
 
     void show_mode(mm_ui_draw_context& ui, e_mission_editor_mode mode);
     void show_message(mm_ui_draw_context& ui, const mm_string& title, const mm_string& text, mm_color8 title_color);
+    // Names what the question is about.
+    void set_subject(mm_ui_draw_context& ui, e_mission_editor_mode question, const mm_string& text);
     void show_locations(mm_ui_draw_context& ui); // after the list has changed
     void show_location_settings(mm_ui_draw_context& ui, const c_addon_location& location);
     void apply_location_settings(mm_ui_draw_context& ui);                       // to edited_location
@@ -60,6 +62,7 @@ private:
     mm_file_system& files;
     e_mission_editor_mode shown_mode = e_mission_editor_mode::overview;
     std::map<e_mission_editor_mode, c_ui_element_view_container*> pages;
+    std::map<e_mission_editor_mode, c_ui_element_confirm_cancel_dialog_basic*> questions;
     std::map<uint32_t, c_ui_element_point_button*> component_buttons; // by action
     c_ui_element_composite_ext *backdrop = nullptr, *type_bar = nullptr, *component_bar = nullptr;
     c_ui_element_text *hint = nullptr, *overview_title = nullptr;

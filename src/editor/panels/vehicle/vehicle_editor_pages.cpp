@@ -271,7 +271,7 @@ void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
     }
     if (shown_page == confirm_overwrite)
         if (const auto* const file = save_browser->find(editor.file_name.trim_right()))
-            overwrite_dialog->set_picture(ui, file->get_picture_file());
+            overwrite_dialog->set_picture(ui, file->get_picture_file(), file->get_caption());
 }
 
 // Computes each price once, since that takes milliseconds. The files can't change while the game runs.
@@ -348,7 +348,7 @@ bool c_ui_vehicle_editor_pages::prepare_action(mm_ui_draw_context& ui, uint32_t 
         editor.load_path = file->path;
         editor.load_root = browser.settings.root;
         if (action == to_id(e_editor_action::open_delete))
-            delete_dialog->set_picture(ui, file->get_picture_file());
+            delete_dialog->set_picture(ui, file->get_picture_file(), file->get_caption());
         return false;
     case e_editor_action::delete_file:
         editor.file_name = file_to_delete;

@@ -48,6 +48,11 @@ mm_string c_ui_main_menu_load_game_view::get_chosen_name() const
     return grid->last_clicked ? grid->last_clicked->name : mm_string();
 }
 
+mm_string c_ui_main_menu_load_game_view::get_chosen_caption() const
+{
+    return grid->last_clicked ? grid->last_clicked->get_caption() : mm_string();
+}
+
 void c_ui_main_menu_load_game_view::delete_chosen(mm_ui_draw_context& ui)
 {
     if (grid->last_clicked)

@@ -21,6 +21,7 @@ public:
 
     void refresh(mm_ui_draw_context& ui); // Reads the folder. Call before opening the page.
     mm_string get_chosen_name() const;    // Of the save that was clicked last; empty if there is none.
+    mm_string get_chosen_caption() const; // Its name and date, for a question.
     void delete_chosen(mm_ui_draw_context& ui);
 
     void init(mm_ui_draw_context& ui) override;

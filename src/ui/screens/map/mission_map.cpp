@@ -27,6 +27,7 @@
 #include "ui/screens/map/ui_element_mission_tooltip.h"
 #include "ui/screens/research/ui_map_research_view.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
+#include "ui/widgets/ui_helpers.h"
 #include "ui/widgets/ui_images.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -450,6 +451,7 @@ void c_mission_map::handle_action(uint32_t action)
         send<c_client_to_server_request_map_vehicle_pressed>(teleport_vehicle_id);
         break;
     case map_action_ask_clean_up:
+        screen->clean_up_dialog->set_subject(root.context, get_short_name(teleport_vehicle_name));
         return show(e_map_view::confirm_clean_up);
     case map_action_take_to_workbench:
     case map_action_clean_up_vehicle:

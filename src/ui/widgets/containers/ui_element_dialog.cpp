@@ -102,6 +102,11 @@ void c_ui_element_confirm_cancel_dialog_basic::set_message(mm_ui_draw_context& u
     fit_to_message();
 }
 
+void c_ui_element_confirm_cancel_dialog_basic::set_subject(mm_ui_draw_context& ui, const mm_string& text)
+{
+    set_message(ui, first_message + (text.empty() ? "" : "\n\n") + text, message_text->look.color);
+}
+
 static void rename_answer(c_ui_element_point_button* button, mm_ui_draw_context& ui, const mm_string& text,
                           const mm_string& icon_name)
 {

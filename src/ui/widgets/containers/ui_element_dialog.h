@@ -23,6 +23,7 @@ public:
 
     void set_title(mm_ui_draw_context& ui, const mm_string& text, mm_color8 color);
     void set_message(mm_ui_draw_context& ui, const mm_string& text, mm_color8 color);
+    void set_subject(mm_ui_draw_context& ui, const mm_string& text); // Shown below the message of the constructor.
     void set_confirm_tooltip(mm_ui_draw_context& ui, const mm_string& text, const mm_string& icon_name);
     void set_cancel_tooltip(mm_ui_draw_context& ui, const mm_string& text, const mm_string& icon_name);
 

@@ -27,17 +27,21 @@ void c_ui_element_confirm_cancel_dialog::init(mm_ui_draw_context& ui)
     message_text =
         &add<c_ui_element_text>(ui, {0, -ui_size::below_title - picture_dialog_margin}, {size.x, ui_size::row},
                                 e_ui_anchor::top_left, message, ui_look::plain(e_ui_anchor::left));
+    caption_text =
+        &add<c_ui_element_text>(ui, {}, {size.x, 0}, e_ui_anchor::top_left, "", ui_look::wrapped(e_ui_anchor::centre));
     bottom_line = &add_line(*this, ui, 0);
     cancel_button = &add_cancel_button(*this, ui, {-0.21f, 0}, cancel_action);
     confirm_button = &add_confirm_button(*this, ui, {0.14f, 0}, confirm_action);
     stack_parts();
 }
 
-void c_ui_element_confirm_cancel_dialog::set_picture(mm_ui_draw_context& ui, const c_ui_image_file& file)
+void c_ui_element_confirm_cancel_dialog::set_picture(mm_ui_draw_context& ui, const c_ui_image_file& file,
+                                                     const mm_string& caption)
 {
     if (picture)
         remove_child(ui, *picture);
     picture = &add<c_ui_element_image>(ui, {}, {0.4f, 0.4f}, e_ui_anchor::top, ui_color::pure_white, file);
+    caption_text->set_text(ui, caption);
     stack_parts();
 }
 
@@ -48,6 +52,11 @@ void c_ui_element_confirm_cancel_dialog::stack_parts()
     {
         picture->position.y = y - 2 * ui_size::gap;
         y = picture->position.y - picture->size.y;
+        if (!caption_text->text.empty())
+        {
+            caption_text->position.y = y - ui_size::gap;
+            y = caption_text->position.y - caption_text->size.y;
+        }
     }
     bottom_line->position.y = y - picture_dialog_margin;
     cancel_button->position.y = confirm_button->position.y = bottom_line->position.y - ui_size::gap;
@@ -56,6 +65,7 @@ void c_ui_element_confirm_cancel_dialog::stack_parts()
 
 void c_ui_element_confirm_cancel_dialog::set_content_opacity(mm_ui_draw_context& ui, uint8_t content_opacity)
 {
-    set_all_visible(ui, content_opacity,
-                    {title_text, message_text, top_line, bottom_line, confirm_button, cancel_button, picture});
+    set_all_visible(
+        ui, content_opacity,
+        {title_text, message_text, top_line, bottom_line, confirm_button, cancel_button, picture, caption_text});
 }

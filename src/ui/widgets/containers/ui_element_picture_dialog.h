@@ -13,7 +13,8 @@ public:
     c_ui_element_confirm_cancel_dialog(const mm_string& title, const mm_string& message, uint32_t confirm_action,
                                        uint32_t cancel_action);
 
-    void set_picture(mm_ui_draw_context& ui, const c_ui_image_file& file); // Replaces the previous picture.
+    // Replaces the previous picture and the text below it, which names the file.
+    void set_picture(mm_ui_draw_context& ui, const c_ui_image_file& file, const mm_string& caption);
 
     void init(mm_ui_draw_context& ui) override;
 
@@ -31,4 +32,5 @@ private:
     c_ui_element_rectangle* top_line = nullptr;
     c_ui_element_rectangle* bottom_line = nullptr;
     c_ui_element_image* picture = nullptr;
+    c_ui_element_text* caption_text = nullptr;
 };

@@ -98,6 +98,11 @@ void c_ui_element_file_thumbnail::set_visible(mm_ui_draw_context& ui, uint8_t ne
     is_visible = opacity != 0;
 }
 
+mm_string c_ui_element_file_thumbnail::get_caption() const
+{
+    return get_short_name(name) + "\n" + format_date_time(time);
+}
+
 void c_ui_element_file_thumbnail::set_time(mm_ui_draw_context& ui, int64_t new_time)
 {
     time = new_time;

@@ -22,6 +22,7 @@ public:
                                 uint32_t delete_action_id);
 
     int64_t get_time() const { return time; } // Seconds since 1970.
+    mm_string get_caption() const;            // Its name and date, for a question about the file.
     void set_time(mm_ui_draw_context& ui, int64_t new_time);
     void show_price(mm_ui_draw_context& ui, bool show); // Instead of the date.
     const c_ui_image_file& get_picture_file() const { return picture_file; }

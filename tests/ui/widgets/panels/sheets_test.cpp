@@ -284,7 +284,7 @@ TEST_F(panel_sheets_slow, file_grid_and_dialogs)
     basic.set_open(false, true);
 
     auto& with_picture = place<c_ui_element_confirm_cancel_dialog>("Overwrite", "Replace this vehicle?", 1u, 2u);
-    with_picture.set_picture(ui, {});
+    with_picture.set_picture(ui, {}, "Harbor tug\n14-11-23 22:13");
     with_picture.set_open(true, true);
     save_sheet("picture_dialog");
 }
