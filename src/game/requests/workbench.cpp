@@ -33,6 +33,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -338,29 +339,21 @@ mm_oriented_box get_return_area(const c_scene& scene, const c_vehicle_record& re
                    : mm_oriented_box{record.initial_transform, get_stored_box(record)};
 }
 
-// Returns why the workbench takes the loaded vehicle apart instead of getting it back, or null. That is for vehicles
-// that would go on blocking it. Call it only if the sender may return the vehicle.
+// Returns why the vehicle is removed and refunded instead of returned to its workbench, or null. That is for those of
+// banned players, and for those that would go on blocking it. Call it only if the sender may return the vehicle.
 const char* find_reason_to_dismantle(const c_session& session, const mm_network_peer& sender,
                                      const c_vehicle_record& record)
 {
-    const c_workbench workbench = find_workbench(session.scene, record);
-    const c_scene_vehicle* const vehicle = session.scene.local_vehicles->find_vehicle(record.id);
-    if (!workbench || !vehicle)
-        return nullptr;
+    if (std::ranges::count(session.network.settings.blacklist, record.spawner_account) != 0)
+        return "The owner of this vehicle is banned.";
     expire(session.logic.evictions, session.network.network_tick);
-    const bool has_no_place = is_place_taken(session.scene, record, get_return_area(session.scene, record));
-    if (find_defender(session.network, sender, record) && // who has had time to leave
-        (has_no_place || session.logic.evictions.contains(record.id)))
-        return has_no_place ? "Another vehicle is in this one's place at the workbench."
-                            : "This vehicle has been returned before, and somebody is aboard again.";
-    if (std::ranges::count(session.network.settings.blacklist, record.spawner_account) == 0)
+    if (!find_workbench(session.scene, record) || !session.scene.local_vehicles->find_vehicle(record.id) ||
+        !find_defender(session.network, sender, record)) // who has had time to leave
         return nullptr;
-    const auto is_other = [&](const c_vehicle_record* other)
-    { return other != &record && (!other->is_static || workbench.grid->is_static); };
-    if (has_no_place || std::ranges::any_of(find_blocking_vehicles(session.scene, workbench), is_other))
-        return "The owner of this vehicle is banned, and others are at its workbench.";
-    return find_editing_obstacle(session.network, *vehicle, *workbench.grid)
-               ? "The owner of this vehicle is banned, and nobody can edit it."
+    if (is_place_taken(session.scene, record, get_return_area(session.scene, record)))
+        return "Another vehicle is in this one's place at the workbench.";
+    return session.logic.evictions.contains(record.id)
+               ? "This vehicle has been returned before, and somebody is aboard again."
                : nullptr;
 }
 
@@ -382,7 +375,7 @@ void clear_vehicle_fires(c_scene_vehicle& vehicle)
         body->fire.clear();
 }
 
-// Removes the vehicle from the world, refunds it and returns its design.
+// Removes the vehicle from the world, refunds it and returns its design. Its workbench needn't be loaded.
 std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& session, mm_network_peer& sender,
                                                               c_vehicle_record& record, const c_workbench& workbench)
 {
@@ -394,7 +387,11 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     sender.workbench_vehicle_name = record.get_display_name();
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design,
                                                                    nullptr, sender.workbench_vehicle_name);
-    session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
+    if (workbench)
+        session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
+    else if (!get_game_mode_settings().infinite_money)
+        refund_vehicle(scene, vehicle, world_to_tile_index(record.edit_grid_position),
+                       c_vehicle_bill(vehicle).get_price());
     keep_cargo(*scene.vehicles, record, sender.steam_id);
     detach_characters_from_vehicle(session, record.id);
     detach_all_from({c_detach_target::vehicle, record.id}, e_removal::permanent, *scene.dynamics, *scene.physics);
@@ -407,7 +404,8 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
 void send_refund(const c_session& session, const c_workbench& workbench)
 {
     const c_game_data& game_data = *session.scene.game_data;
-    send_workbench_inventory(session.scene, session.network, workbench);
+    if (workbench)
+        send_workbench_inventory(session.scene, session.network, workbench);
     session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
                                                                                 game_data.research_points);
 }
@@ -635,6 +633,12 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     mm_oriented_box area = get_return_area(scene, *record);
     if (!request.remove && find_reason_to_dismantle(session, sender, *record))
     {
+        if (!vehicle)
+        {
+            report_use_by_others(session.network, sender, *record, "removed", "", /*is_repeatable*/ true);
+            return dismantle_unloaded_vehicle(scene, session.platform.file_system, session.network, *record,
+                                              sender.peer_id);
+        }
         const c_workbench workbench = find_workbench(scene, *record);
         vacate_seats(session, *vehicle);
         take_into_workbench(session, sender, *record, workbench);

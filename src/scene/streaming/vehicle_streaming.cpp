@@ -19,10 +19,12 @@
 #include "scripting/addons/addon_manager.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -259,6 +261,38 @@ void delete_vehicle_files_later(const c_scene& scene, mm_file_system& files, uin
 {
     scene.local_vehicles->jobs.start(
         *scene.streaming_thread, [&files, vehicle_id] { delete_vehicle_files(files, vehicle_id); }, [] {});
+}
+
+void dismantle_unloaded_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network,
+                                const c_vehicle_record& record, uint16_t peer_id)
+{
+    const auto price = std::make_shared<int64_t>();
+    scene.local_vehicles->jobs.start(
+        *scene.streaming_thread,
+        [read = make_file_reader(scene, files, record), id = record.id, price, &definitions = *scene.tech_tree]
+        {
+            mm_buffer design;
+            mm_string state;
+            c_scene_vehicle vehicle({});
+            if (!read(design, state) ||
+                !vehicle.read({.library = &definitions, .flags = 1 << c_vehicle_serialize_context::design}, design,
+                              e_archive_format::xml))
+                return log_line("The file of vehicle %u can't be read, so its price isn't refunded.", id);
+            vehicle.drop_invalid_parts();
+            *price = c_vehicle_bill(vehicle).get_price();
+        },
+        [&scene, &network, id = record.id, price, peer_id]
+        {
+            c_vehicle_record* const found = scene.vehicles->find_record(id);
+            if (!found || found->remove_requested)
+                return;
+            c_game_data& game_data = *scene.game_data;
+            if (!get_game_mode_settings().infinite_money)
+                game_data.currency = static_cast<int32_t>(std::min<int64_t>(game_data.currency + *price, INT32_MAX));
+            network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
+                                                                                game_data.research_points);
+            despawn_vehicle(scene, *found, peer_id);
+        });
 }
 
 void start_as_new(c_scene& scene, mm_file_system& files, c_vehicle_record& record)

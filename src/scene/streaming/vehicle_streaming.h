@@ -42,3 +42,6 @@ inline constexpr uint32_t world_vehicle_file_flags = 5;
 std::shared_ptr<const c_vehicle_snapshot> take_vehicle_snapshot(const c_scene& scene, c_scene_vehicle& vehicle);
 // Marks the vehicle for deletion and tells the scripts. Does nothing if it is already marked.
 void despawn_vehicle(c_scene& scene, c_vehicle_record& record, uint16_t peer_id);
+// Refunds the price of a vehicle that isn't loaded, and despawns it, once the streaming thread has read its design.
+void dismantle_unloaded_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network,
+                                const c_vehicle_record& record, uint16_t peer_id);

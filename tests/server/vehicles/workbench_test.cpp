@@ -382,35 +382,39 @@ TEST_F(workbench, takes_only_a_few_vehicles_of_each_player)
     EXPECT_EQ(count(), limit + 3);
 }
 
-// Each is where another one would return to, so nobody could bring any of them back.
-TEST_F(workbench, returning_a_banned_players_vehicle_removes_it_if_its_place_is_taken)
+// Otherwise it could leave by itself again, and get new fuel each time.
+TEST_F(workbench, returning_a_banned_players_vehicle_removes_and_refunds_it)
 {
     get_difficulty_settings().teleport_vehicle = true;
-    for (int i = 0; i < 2; ++i)
-        spawn(raft);
+    for (int i = 0; i < 4; ++i)
+        spawn(raft, {10, 5, 2.0 * i});
     update_world(400);
     mm_network_peer& bob = join(2, {10, 5, 0});
     bob.is_authorized = true;
-    const auto press_return = [&](uint32_t id)
+    const auto is_removed_by_return = [&](uint32_t id)
     {
         ask<c_client_to_server_request_map_vehicle_pressed>(bob, id);
-        const bool is_offered = !take<c_server_to_client_event_set_map_vehicle_popup>(bob).empty();
-        ask<c_client_to_server_request_teleport_vehicle>(bob, id, false);
-        return is_offered;
+        EXPECT_FALSE(take<c_server_to_client_event_set_map_vehicle_popup>(bob).empty());
+        const int32_t before = currency;
+        for (int i = 0; i < 2; ++i)
+            ask<c_client_to_server_request_teleport_vehicle>(bob, id, false);
+        finish_jobs();
+        const bool is_removed = scene.vehicles->find_record(id)->remove_requested;
+        EXPECT_EQ(currency - before, is_removed ? 6 : 0);
+        return is_removed;
     };
-    EXPECT_FALSE(press_return(1));
-    EXPECT_FALSE(scene.vehicles->find_record(1)->remove_requested);
+    EXPECT_FALSE(is_removed_by_return(1));
+    update_world(400);
     network.settings.blacklist.push_back(ada.steam_id);
-    EXPECT_TRUE(press_return(1));
-    EXPECT_TRUE(scene.vehicles->find_record(1)->remove_requested);
-    EXPECT_EQ(currency, 10000 - 6) << "its price is paid back";
-    EXPECT_TRUE(press_return(2));
-    EXPECT_FALSE(scene.vehicles->find_record(2)->remove_requested) << "its place is free";
-    scene.vehicles->find_record(2)->request_removal();
-    spawn(vehicle_text({part("01_block", 0) + part("01_block", 40)}));
-    update_world(63);
-    EXPECT_TRUE(press_return(3));
-    EXPECT_TRUE(scene.vehicles->find_record(3)->remove_requested) << "nobody could edit it";
+    EXPECT_TRUE(is_removed_by_return(1));
+    scene.vehicles->find_record(2)->edit_grid_position = {50000, 5, 0};
+    EXPECT_TRUE(is_removed_by_return(2)) << "nobody is at its workbench";
+    for (const uint32_t id : {3, 4})
+        scene.vehicles->find_record(id)->transform = at(50000, 5, 0);
+    ada.sync_position = bob.sync_position = {-50000, 5, 0};
+    update_world(400);
+    ASSERT_FALSE(scene.vehicles->find_record(3)->entry);
+    EXPECT_TRUE(is_removed_by_return(3)) << "it isn't loaded";
 }
 
 TEST_F(workbench, nobody_keeps_its_place_by_filling_it_again_and_again)
