@@ -386,6 +386,10 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
     record.spawner_account = spawn->account;
     record.spawned_body_count = spawn->body_count;
     record.spawned_file_size = spawn->file_size;
+    const uint32_t now = spawn->network.network_tick;
+    std::erase_if(spawn_ticks, [&](const auto& entry)
+                  { return now - entry.second >= new_vehicle_ticks || !scene.vehicles->find_record(entry.first); });
+    spawn_ticks[record.id] = now;
     move_characters_out(scene, spawn->network, spawn->area, record);
 
     c_game_data& game_data = *scene.game_data;
@@ -398,6 +402,17 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
              record.get_position().x, record.get_position().z);
     scene.scripts->call_on_vehicle_spawn(record.id, spawn->peer_id, record.get_position(), charged);
     end(*spawn, nullptr);
+}
+
+uint32_t c_vehicle_spawner::count_new_vehicles(uint64_t account, uint32_t network_tick) const
+{
+    const auto is_counted = [&](const auto& entry)
+    {
+        const c_vehicle_record* const record = scene.vehicles->find_record(entry.first);
+        return network_tick - entry.second < new_vehicle_ticks && record && !record->remove_requested &&
+               record->spawner_account == account;
+    };
+    return static_cast<uint32_t>(std::ranges::count_if(spawn_ticks, is_counted));
 }
 
 // Returns null if the vehicle may be bought. Where everything is unlocked, players may run into debt.
@@ -421,6 +436,8 @@ const char* c_vehicle_spawner::find_objection(const order& spawn) const
         return "the limit of bodies per player is reached";
     if (file_size > c_vehicle_record_list::max_file_size_per_account && !spawn.is_admin)
         return "the limit of vehicles per player is reached";
+    if (!spawn.is_admin && count_new_vehicles(spawn.account, spawn.network.network_tick) >= max_new_vehicles)
+        return "30 of your vehicles are less than 10 minutes old. Take one into a workbench, or wait";
 
     const c_workbench workbench = find_workbench(scene, spawn.message.edit_grid_position, spawn.message.edit_grid_id);
     if (!spawn.is_admin && workbench &&

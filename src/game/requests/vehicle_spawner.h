@@ -25,6 +25,9 @@ public:
     static constexpr uint32_t max_body_count = 1024;  // per vehicle
     // Of one account. Two already block it, and others can remove them only one by one.
     static constexpr uint32_t max_vehicles_at_workbench = 5;
+    // Of one account: those that it has spawned in the last ten minutes, and that still exist. Whoever edits a vehicle
+    // and spawns it again takes the old one back, so only those who litter the world reach this.
+    static constexpr uint32_t max_new_vehicles = 30, new_vehicle_ticks = 37500;
     // The parser needs about 100 bytes for each element and 60 for each attribute.
     static constexpr uint32_t max_xml_elements = 1000000;
     static constexpr uint32_t max_xml_attributes = 3000000;
@@ -60,11 +63,13 @@ private:
     void start_writing(const order_ptr& spawn);
     void complete(const order_ptr& spawn);
     const char* find_objection(const order& spawn) const;
+    uint32_t count_new_vehicles(uint64_t account, uint32_t network_tick) const;
     void end(const order& spawn, const char* refusal);
 
     c_scene& scene;
     std::map<uint64_t, std::deque<order_ptr>> orders; // by account; the first one is in progress
     std::vector<placement> placements;                // the latest ones
+    std::map<uint32_t, uint32_t> spawn_ticks;         // by the ids of the vehicles that count as new
     // The network ticks when an account was first refused because of another one's vehicle.
     std::map<std::pair<uint64_t, uint64_t>, uint32_t> refusals;
 };

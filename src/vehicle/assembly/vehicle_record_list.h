@@ -99,8 +99,9 @@ public:
     // For the loaded vehicles that one account has bought, unless it is an administrator's. Loading and ticking grow
     // with the number of pairs of bodies.
     static constexpr uint32_t max_bodies_per_account = 1024;
-    // For the files of all vehicles that one account has bought, loaded or not. Each counts at least the minimum.
-    static constexpr uint64_t max_file_size_per_account = 256 << 20, min_counted_file_size = 64 << 10;
+    // For the files of all vehicles that one account has bought, loaded or not. Each counts at least the minimum, so
+    // that there are at most 256 of them: all players' maps show each.
+    static constexpr uint64_t max_file_size_per_account = 256 << 20, min_counted_file_size = 1 << 20;
 
     uint32_t reserve_id() { return ++vehicle_counter; }
     c_vehicle_record& add_record(const mm_mat4d& transform) { return add_record(transform, reserve_id()); }

@@ -506,6 +506,40 @@ TEST_F(vehicles, files_per_account_stay_limited_even_if_unloaded)
     EXPECT_TRUE(spawn_and_leave());
 }
 
+// Otherwise a player could fill the others' maps within minutes, and an administrator would have to remove each.
+TEST_F(vehicles, spawned_in_a_short_time_stay_limited_but_not_edits)
+{
+    rules.infinite_money = true;
+    ada.sync_position = {5000, 5, 0};
+    const auto spawn_next = [&]
+    {
+        const uint32_t count = scene.vehicles->records.size();
+        network.network_tick += 60; // within the rate of requests
+        spawn(vehicle_text({row_of_blocks(1)}), {10, 5, 2.0 * count});
+        return scene.vehicles->records.size() > count;
+    };
+    for (uint32_t i = 0; i < 2 * c_vehicle_spawner::max_new_vehicles; ++i)
+    {
+        ASSERT_TRUE(spawn_next()) << i;
+        scene.vehicles->records.back()->request_removal(); // as the workbench does
+    }
+    for (uint32_t i = 0; i < c_vehicle_spawner::max_new_vehicles; ++i)
+        ASSERT_TRUE(spawn_next()) << i;
+    EXPECT_FALSE(spawn_next());
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    const uint32_t count = scene.vehicles->records.size();
+    send_spawn(bob, vehicle_text({row_of_blocks(1)}), {10, 5, -10});
+    finish_jobs();
+    EXPECT_EQ(scene.vehicles->records.size(), count + 1) << "each account has its own limit";
+    ada.is_admin = true;
+    EXPECT_TRUE(spawn_next());
+    ada.is_admin = false;
+    EXPECT_FALSE(spawn_next());
+    network.network_tick += c_vehicle_spawner::new_vehicle_ticks;
+    EXPECT_TRUE(spawn_next());
+}
+
 // A file could otherwise place a block that nothing moves, such as around another player.
 TEST_F(vehicles, of_players_are_only_static_on_workbenches_for_that)
 {
