@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include "foundation/log.h"
+#include "logic/lua/script_account.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "network/events/session_events.h"
@@ -33,6 +35,11 @@
 namespace
 {
 
+// What an island is supplied with, in the stock's units. An account's use of as much is forgotten after ten minutes.
+constexpr c_fuel_use fuel_share = {.diesel = 500, .jet_fuel = 200, .coal = 100};
+constexpr float fuel_share_ticks = 37500;
+constexpr float liters_per_unit = 10; // of the stocks' diesel and jet fuel
+
 // One kind of fuel in a tile's stock.
 template <class amount> struct fuel_supply
 {
@@ -44,12 +51,51 @@ template <class amount> struct fuel_supply
         is_short |= wanted > *stock;
         const amount taken = min(wanted, *stock);
         *stock -= taken;
+        if (use)
+            *use += static_cast<float>(taken);
         return taken;
     }
 
     amount* stock = nullptr; // null if the fuel is free
+    float* use = nullptr;    // what the account's vehicles have lately taken
     bool is_short = false;
 };
+
+// Returns what the account's vehicles have lately taken.
+c_fuel_use& update_fuel_use(c_vehicle_record_list& vehicles, uint64_t account, uint32_t network_tick)
+{
+    for (auto& [owner, use] : vehicles.fuel_use)
+    {
+        const float part = static_cast<float>(network_tick - use.network_tick) / fuel_share_ticks;
+        use.network_tick = network_tick;
+        for (float c_fuel_use::*const fuel : {&c_fuel_use::diesel, &c_fuel_use::jet_fuel, &c_fuel_use::coal})
+            use.*fuel = max(use.*fuel - fuel_share.*fuel * part, 0.0f);
+    }
+    std::erase_if(vehicles.fuel_use, [](const auto& entry)
+                  { return entry.second.diesel + entry.second.jet_fuel + entry.second.coal == 0; });
+    return vehicles.fuel_use.try_emplace(account, c_fuel_use{.network_tick = network_tick}).first->second;
+}
+
+mm_string get_owner_name(const mm_network_api& network, uint64_t account)
+{
+    const std::optional<c_player_account> owner = network.find_account(account);
+    return owner ? owner->name : "account " + mm_string(std::to_string(account));
+}
+
+// Logs whose vehicles have lately taken fuel, once in ten minutes for each account.
+void log_fuel_use(const c_vehicle_record_list& vehicles, mm_network_api& network)
+{
+    for (const auto& [account, use] : vehicles.fuel_use)
+    {
+        if (account == 0 || use.diesel + use.jet_fuel + use.coal < 1 ||
+            !network.take_text(account, "fuel use", static_cast<uint32_t>(fuel_share_ticks)))
+            continue;
+        log_line("Fuel is short at a workbench. The vehicles of %s (account %s) have lately taken %.0f L of diesel, "
+                 "%.0f L of jet fuel and %.0f pieces of coal.",
+                 get_owner_name(network, account).c_str(), std::to_string(account).c_str(),
+                 use.diesel * liters_per_unit, use.jet_fuel * liters_per_unit, use.coal);
+    }
+}
 
 // Lockers are sold without the coal and the ammunition in them. `account` is null if the ammunition is free.
 void stock_locker(c_item_data& item, fuel_supply<uint32_t>& coal, c_game_data* account)
@@ -170,8 +216,11 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_r
     c_tile_inventory* const stock =
         is_fuel_charged(entry) ? &scene.tiles->get_tile_inventory(world_to_tile_index(record.edit_grid_position))
                                : nullptr;
-    fuel_supply<uint32_t> coal{stock ? &stock->coal : nullptr}, uranium{stock ? &stock->uranium : nullptr};
-    fuel_supply<float> diesel{stock ? &stock->diesel : nullptr}, jet_fuel{stock ? &stock->jet_fuel : nullptr};
+    c_fuel_use& use = update_fuel_use(*scene.vehicles, record.spawner_account, network.network_tick);
+    fuel_supply<uint32_t> coal{stock ? &stock->coal : nullptr, &use.coal};
+    fuel_supply<uint32_t> uranium{stock ? &stock->uranium : nullptr};
+    fuel_supply<float> diesel{stock ? &stock->diesel : nullptr, &use.diesel};
+    fuel_supply<float> jet_fuel{stock ? &stock->jet_fuel : nullptr, &use.jet_fuel};
 
     const bool is_paid = record.player_created && !get_game_mode_settings().infinite_money;
     const int32_t currency_before = scene.game_data->currency;
@@ -211,6 +260,8 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_r
         if (is_short)
             send_vehicle_notice(network, record, get_localized_text(text), notification_warning);
     }
+    if (std::ranges::any_of(shortages, [](const auto& shortage) { return shortage.first; }))
+        log_fuel_use(*scene.vehicles, network);
     network.send_to_remote_peers<c_server_to_client_event_update_workbench_inventory>(
         stock->tile.x, stock->tile.y, stock->coal, stock->uranium, stock->diesel, stock->jet_fuel);
 }
@@ -236,6 +287,12 @@ void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& ti
     stock.jet_fuel += refund.jet_fuel;
     stock.coal += refund.coal;
     stock.uranium += refund.uranium;
+    const auto use = scene.vehicles->fuel_use.find(vehicle.script_account ? vehicle.script_account->owner : 0);
+    if (use == scene.vehicles->fuel_use.end())
+        return;
+    use->second.diesel = max(use->second.diesel - refund.diesel, 0.0f);
+    use->second.jet_fuel = max(use->second.jet_fuel - refund.jet_fuel, 0.0f);
+    use->second.coal = max(use->second.coal - static_cast<float>(refund.coal), 0.0f);
 }
 
 void keep_cargo(c_vehicle_record_list& vehicles, c_vehicle_record& record, uint64_t account)

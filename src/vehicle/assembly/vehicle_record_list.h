@@ -1,6 +1,7 @@
 // The records of all vehicles in the world, loaded or not.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -93,6 +94,14 @@ struct c_vehicle_record
     mm_ring_queue<c_active_transponder> active_transponders;
 };
 
+// What the vehicles of one account have lately taken from the stocks of workbenches, in their units, less what was
+// refunded.
+struct c_fuel_use
+{
+    float diesel = 0, jet_fuel = 0, coal = 0;
+    uint32_t network_tick = 0; // when it was last updated
+};
+
 class c_vehicle_record_list
 {
 public:
@@ -118,4 +127,5 @@ public:
     mm_ring_queue<std::unique_ptr<c_vehicle_record>> records; // in creation order
     // Of the vehicles that players have taken into a workbench, for those that they spawn next. One per account.
     std::vector<c_vehicle_cargo> waiting_cargo;
+    std::map<uint64_t, c_fuel_use> fuel_use; // by account
 };

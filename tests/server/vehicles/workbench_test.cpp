@@ -417,6 +417,17 @@ TEST_F(workbench, returning_a_banned_players_vehicle_removes_and_refunds_it)
     EXPECT_TRUE(is_removed_by_return(3)) << "it isn't loaded";
 }
 
+TEST_F(workbench, log_names_who_took_the_fuel_when_it_is_short)
+{
+    std::string hoppers;
+    for (int32_t i = 0; i < 101; ++i)
+        hoppers += part("hopper", i);
+    const captured_log log;
+    spawn(vehicle_text({hoppers}));
+    update_world(70);
+    EXPECT_THAT(log.text(), testing::HasSubstr("(account 1001) have lately taken"));
+}
+
 TEST_F(workbench, nobody_keeps_its_place_by_filling_it_again_and_again)
 {
     get_difficulty_settings().teleport_vehicle = true;
