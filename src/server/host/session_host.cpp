@@ -300,6 +300,25 @@ static bool is_surplus_visitor(const c_scene& scene, const c_pseudo_object& char
                                  [&](const auto& record) { return is_short_visitor(*record); }) > max_short_visitors;
 }
 
+static bool is_banned(const mm_network_api& network, const c_pseudo_object& character)
+{
+    return std::ranges::count(network.settings.blacklist, character.char_steam_id) != 0;
+}
+
+// Removes the characters of players who were banned after they had left, or by an edit of the settings.
+void c_session_host::remove_banned_characters(mm_network_api& network)
+{
+    const uint32_t ban_count = network.settings.blacklist.size();
+    if (std::exchange(checked_ban_count, ban_count) == ban_count)
+        return;
+    for (const auto& record : session.scene.dynamics->objects)
+    {
+        if (has_player_left(*record) && is_banned(network, *record))
+            record->mark_for_removal();
+    }
+    session.scene.range_table->request_purge();
+}
+
 void c_session_host::remove_leaving_players(mm_network_api& network)
 {
     const auto disconnect = [&](uint16_t id, e_leave_reason reason)
@@ -342,7 +361,8 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         release_player_character(session.scene, *character);
         if (!character->live) // a player who left while loading; the clients already have a body for the character
             network.send_to_remote_peers<c_server_to_client_event_remove_object>(character->id);
-        if (get_game_mode_settings().despawn_on_leave || is_surplus_visitor(session.scene, *character))
+        if (get_game_mode_settings().despawn_on_leave || is_banned(network, *character) ||
+            is_surplus_visitor(session.scene, *character))
         {
             character->mark_for_removal();
             session.scene.range_table->request_purge();
@@ -350,5 +370,6 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         else if (kept_seat.is_attached)
             keep_in_seat(session, *character, kept_seat);
     }
+    remove_banned_characters(network);
     update_absent_riders(session);
 }

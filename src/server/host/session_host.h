@@ -39,6 +39,7 @@ private:
     void advance_world();
     void send_player_states(mm_network_api& network);
     void remove_leaving_players(mm_network_api& network);
+    void remove_banned_characters(mm_network_api& network);
     void process_peer_messages();                        // admission.cpp
     void apply_pending_events();                         // player_sync.cpp
     void sync_new_peer(mm_network_peer& joining);        // player_sync.cpp
@@ -53,6 +54,7 @@ private:
     uint32_t net_stats_counter = 0;      // updates since the statistics were sent
     uint32_t peer_transform_counter = 0; // updates since the players' transforms were sent
     uint32_t peer_transform_period = 10;
+    uint32_t checked_ban_count = 0; // the length of the list of bans when the characters were last compared with it
     c_held_buttons held_buttons;
     locked_queue<uint64_t> auth_failed_ids; // accounts whose ticket was rejected
     record_list<c_network_message_client_to_server_request> received_request_messages;

@@ -600,6 +600,39 @@ TEST_F(survivors, short_visitors_are_forgotten_once_there_are_a_thousand)
     EXPECT_TRUE(stays_after_leaving(15, 40000)) << "eleven minutes";
 }
 
+TEST_F(survivors, characters_of_banned_players_are_removed)
+{
+    session.server.settings.mode.despawn_on_leave = false;
+    const auto is_anywhere = [&](uint32_t id)
+    { return server.dynamics->find_object(id) || scene_of(ada).dynamics->find_object(id); };
+    const auto ban = [&](uint64_t account)
+    { session.network.ban_account(session.server.platform.file_system, {.steam_id = account}); };
+
+    const uint32_t id = id_of(bob);
+    session.stop_client(bob);
+    ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
+    ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), id);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id).is_held() && copy_on(ada, id).is_held(); }));
+    ban(12);
+    EXPECT_TRUE(session.run_until([&] { return !is_anywhere(id); }, 60)) << "has left, and is carried";
+    session.run(10);
+    for (simulated_machine* const machine : {&session.server, &ada})
+        EXPECT_FALSE(copy_on(*machine, id_of(ada)).record->attach_state.carrying_object.is_attached);
+
+    for (const bool is_banned : {false, true})
+    {
+        const uint16_t peer_id = session.join(13).get_id();
+        const uint32_t visitor = session.network.find_joined_peer(peer_id)->character->id;
+        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).dynamics->find_object(visitor); }, 60));
+        if (is_banned)
+            ban(13);
+        else
+            session.network.kick_peer(peer_id);
+        session.run(60);
+        EXPECT_EQ(is_anywhere(visitor), !is_banned);
+    }
+}
+
 TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
 {
     const uint32_t id = id_of(bob);
