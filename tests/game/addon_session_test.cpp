@@ -147,10 +147,17 @@ TEST_F(addon_session, reload_keeps_latest_savedata_and_needs_a_successful_save)
 
 TEST_F(addon_session, first_mistakes_leave_savedata_to_the_mended_script)
 {
-    write_addon(folder.path, "a", "g_savedata = {visits = 0");
+    const std::string addon = write_addon(folder.path, "a", "g_savedata = {visits = 0");
     start();
-    session->save();
-    start();
+    const auto restart = [&]
+    {
+        session->save();
+        start();
+    };
+    restart();
+    std::filesystem::remove_all(addon);
+    restart();
+    restart();
     write_addon(folder.path, "a", "g_savedata = {visits = 1} g_savedata.visits = nothing.there");
     reload("");
     EXPECT_EQ(evaluate("g_savedata.visits"), "1");

@@ -170,7 +170,7 @@ void c_playlist_lua_script::start(const mm_string& source)
     state = e_playlist_script_state::running;
     if (!create_script_state())
         errors.push_back("not enough memory");
-    has_own_savedata = run_source(source);
+    has_own_savedata = run_source(source) && !source.empty();
     if (has_own_savedata)
         report_uncalled_functions(source);
 }

@@ -56,8 +56,8 @@ public:
         return state == e_playlist_script_state::running || state == e_playlist_script_state::callback_failed;
     }
 
-    // Returns false while nothing but the failed source could have set "g_savedata", and hasn't. To save it then would
-    // take away the values that the mended source gives it.
+    // Returns false while nothing but a failed or missing source could have set "g_savedata", and hasn't. To save it
+    // then would take away the values that the mended source gives it.
     bool has_savedata();
     // The table "g_savedata" as XML. On failure neither changes anything.
     [[nodiscard]] bool save_savedata(mm_string& xml);
