@@ -149,6 +149,7 @@ TEST_F(addon_session, first_mistakes_leave_savedata_to_the_mended_script)
 {
     const std::string addon = write_addon(folder.path, "a", "g_savedata = {visits = 0");
     start();
+    const captured_log log;
     const auto restart = [&]
     {
         session->save();
@@ -158,6 +159,7 @@ TEST_F(addon_session, first_mistakes_leave_savedata_to_the_mended_script)
     std::filesystem::remove_all(addon);
     restart();
     restart();
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("has no data"))) << "it never had any";
     write_addon(folder.path, "a", "g_savedata = {visits = 1} g_savedata.visits = nothing.there");
     reload("");
     EXPECT_EQ(evaluate("g_savedata.visits"), "1");

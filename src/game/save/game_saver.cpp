@@ -96,7 +96,7 @@ static uint32_t report_lost_files(mm_file_system& files, const c_scene& scene)
 {
     uint32_t affected = 0;
     for (const auto& instance : scene.scripts->scripts)
-        if (!files.user_file_exists(instance->get_savedata_path()))
+        if (!instance->has_no_savedata && !files.user_file_exists(instance->get_savedata_path()))
             log_line("The save has no data of the addon \"%s\", which starts without them. A backup may have them.",
                      instance->path.c_str());
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
@@ -272,7 +272,7 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
     scene.oil_spill->serialize_data(stream);
     for (const auto& instance : scene.scripts->scripts)
     {
-        if (instance->script.get_state() && !instance->script.has_savedata())
+        if (instance->has_no_savedata) // as write_scene has noted
             continue;
         if (mm_string xml; instance->script.save_savedata(xml))
             save_task->script_data.push_back({instance->get_savedata_path(), std::move(xml)});

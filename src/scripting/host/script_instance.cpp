@@ -11,6 +11,11 @@ void c_playlist_script_instance::serialize(mm_archive& archive)
     archive.serialize("script_id", script_id);
     archive.serialize("store", store);
     archive.serialize("path", path, default_path);
+    if (archive.is_binary())
+        return;
+    if (archive.is_writing())
+        has_no_savedata = script.get_state() && !script.has_savedata();
+    archive.serialize("has_no_savedata", has_no_savedata);
 }
 
 void c_playlist_script_instance::load_script(mm_file_system& files)

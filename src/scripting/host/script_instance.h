@@ -28,5 +28,6 @@ struct c_playlist_script_instance
     bool is_removed = false;        // the operator has removed the addon; an update may have restored its script alone
     bool has_former_source = false; // the last load_script found no file, so what it had read before goes on
     bool is_new = false;            // joins an existing world: "onCreate" is called as in a new one
+    bool has_no_savedata = false;   // when the world was saved, so the save isn't incomplete without the file
     uint64_t tick_time = 0;         // nanoseconds of CPU time, since the overload guard cleared it
 };
