@@ -294,6 +294,7 @@ int server_main(int argc, const char* const* argv)
     print_line("Server created.");
     content.set_from_flags(); // a loaded world brings its own content packs
     get_p2p_service().SetGameTags(make_game_tags(content.mask, 0).c_str());
+    get_p2p_service().set_stalled_game_tags(make_game_tags(content.mask, 0).c_str());
     get_p2p_service().SetAdvertiseServerActive(true);
 
     run(server, content.mask);

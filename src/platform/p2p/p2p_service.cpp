@@ -16,6 +16,7 @@ namespace
 
 constexpr uint32_t loopback_ip = 0x7F000001;
 constexpr uint64_t query_check_ms = 10;
+constexpr uint64_t stall_ms = 1000;
 
 constexpr uint32_t ticket_accepted = 0;
 constexpr uint32_t ticket_invalid = 1;
@@ -287,6 +288,12 @@ void mm_p2p_service::SetGameTags(const std::string& tags)
     registration.game_tags = tags;
 }
 
+void mm_p2p_service::set_stalled_game_tags(const std::string& tags)
+{
+    const std::lock_guard guard(lock);
+    registration.stalled_game_tags = tags;
+}
+
 void mm_p2p_service::SetMapName(const std::string& name)
 {
     const std::lock_guard guard(lock);
@@ -319,6 +326,10 @@ void mm_p2p_service::LogOnAnonymous()
 
 void mm_p2p_service::GameServer_RunCallbacks()
 {
+    {
+        const std::lock_guard guard(lock);
+        last_frame = now();
+    }
     run_callbacks(true);
 }
 
@@ -376,6 +387,7 @@ void mm_p2p_service::answer_queries()
         return;
     }
     last_query_check = time;
+    registration.is_stalled = time - last_frame >= stall_ms;
     for (const mm_udp_datagram& query : query_socket.receive())
     {
         if (registration.is_active && query.data.size() == mm_server_registration::request_size)

@@ -91,6 +91,7 @@ public:
     void SetMaxPlayerCount(uint32_t count);
     void SetDedicatedServer(bool is_dedicated);
     void SetGameTags(const std::string& tags);
+    void set_stalled_game_tags(const std::string& tags); // returned while no frame has run for a second
     void SetMapName(const std::string& name);
     void SetPasswordProtected(bool is_protected);
     void SetBotPlayerCount(uint32_t count);
@@ -122,6 +123,7 @@ private:
     mm_server_registration registration;
     mm_udp_socket query_socket;
     uint64_t last_query_check = 0;
+    uint64_t last_frame = 0;             // when GameServer_RunCallbacks ran
     std::optional<uint64_t> last_update; // of the sessions; 0 after each wait_for_packets, empty before the first
 
     std::recursive_mutex callback_lock; // held while a callback runs, so that close can wait for it

@@ -39,7 +39,7 @@ std::string mm_server_registration::write_answer() const
     add_number(answer, "password", is_password_protected);
     add_number(answer, "dedicated", is_dedicated);
     add_text(answer, "map", map_name, max_text_size);
-    add_text(answer, "tags", game_tags, max_text_size);
+    add_text(answer, "tags", is_stalled ? stalled_game_tags : game_tags, max_text_size);
     add_text(answer, "product", product, max_text_size);
     add_text(answer, "mod_dir", mod_dir, max_text_size);
     add_text(answer, "description", game_description, max_text_size);

@@ -15,6 +15,7 @@ struct mm_server_registration
     std::string game_description;
     std::string server_name;
     std::string game_tags;
+    std::string stalled_game_tags; // returned instead if is_stalled
     std::string map_name;
     uint32_t max_player_count = 0;
     uint32_t bot_player_count = 0; // the number of players: the server reports its peers as bots
@@ -22,6 +23,7 @@ struct mm_server_registration
     bool is_dedicated = false;
     bool is_password_protected = false;
     bool is_active = false;
+    bool is_stalled = false; // the game loop hangs
 
     // Lines of "key=value".
     std::string write_answer() const;

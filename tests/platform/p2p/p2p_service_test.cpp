@@ -3,6 +3,7 @@
 
 #include <deque>
 #include <fstream>
+#include <map>
 #include <random>
 #include <thread>
 
@@ -473,6 +474,14 @@ TEST(p2p_service, answers_queries_while_advertised)
     EXPECT_EQ(ask(512), "game_port=" + std::to_string(server.port) +
                             "\nplayers=2\nmax_players=32\npassword=1\ndedicated=1\nmap=Career\ntags=v1.8.8-3-0\n"
                             "product=Tidewright\nmod_dir=Tidewright\ndescription=An ocean\nname=Reefplayers=99\n");
+
+    service.set_stalled_game_tags("stalled");
+    for (const auto& [hang, tags] : std::map<uint64_t, std::string>{{980, "v1.8.8-3-0"}, {990, "stalled"}})
+    {
+        time += hang; // the first frame comes 10 ms later, after the answer
+        EXPECT_NE(ask(512).find("\ntags=" + tags + "\n"), std::string::npos) << hang;
+        EXPECT_NE(ask(512).find("\ntags=v1.8.8-3-0\n"), std::string::npos) << "the game goes on";
+    }
 
     std::string long_text;
     for (int i = 0; i < 1000; ++i)
