@@ -108,6 +108,17 @@ TEST_F(addon_session, misspelled_path_is_forgotten_once_the_config_is_corrected)
               "--bRemoved addons, whose data the world keeps: data/missions/a, data/missions/c\n");
 }
 
+TEST_F(addon_session, deeper_folder_joins_a_new_world_at_its_next_start)
+{
+    write_addon(folder.path, "pack/a", "x = 1");
+    const captured_log log;
+    start({{"data/missions/pack/a"}});
+    EXPECT_THAT(log.text(), testing::HasSubstr("This one joins at the world's next start"));
+    session->save();
+    start({{"data/missions/pack/a"}});
+    EXPECT_EQ(evaluate("x"), "1");
+}
+
 TEST_F(addon_session, each_listing_of_an_addon_gets_its_own_script)
 {
     write_addon(folder.path, "a", "function onTick() g_savedata.n = (g_savedata.n or 0) + 1 end");

@@ -129,7 +129,9 @@ void c_addon_manager::report_list_mistakes(mm_file_system& files) const
                 enabled_paths[i].view().starts_with("rom/") ? mm_file_root::plain_too : mm_file_root::user;
             const bool is_read = read_addon_file(files, store, enabled_paths[i] + "/playlist.xml", text);
             log_line("The addon \"%s\" is not loaded. %s", enabled_paths[i].c_str(),
-                     is_read ? "It isn't in data/missions." : get_disk_error().text.c_str());
+                     is_read ? "A new world starts only with addons listed as data/missions/NAME. This one joins at "
+                               "the world's next start."
+                             : get_disk_error().text.c_str());
         }
     }
     if (!unlisted_but_running.empty())
