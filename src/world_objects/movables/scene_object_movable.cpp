@@ -65,7 +65,8 @@ void c_scene_object_movable::create_physics(mm_physics_scene& physics)
     constexpr int32_t movable_group = collision::moving | collision::loose;
     constexpr int32_t small_flare_mask = ~(collision::loose | collision::strikable);
     constexpr int32_t axis_z = 3;
-    constexpr float thin = 0.25f; // Objects thinner than this need continuous collision detection.
+    constexpr float min_width = 0.2f; // smaller boxes sink into the ground
+    constexpr float thin = 0.25f;     // Objects thinner than this need continuous collision detection.
 
     built_size = size;
     has_cylinder = type == e_movable_type::drill_rod;
@@ -81,7 +82,8 @@ void c_scene_object_movable::create_physics(mm_physics_scene& physics)
     else
     {
         const int32_t mask = type == e_movable_type::small_flare ? small_flare_mask : collision::everything;
-        body = physics.create_box(get_position(), size / 2, mass, movable_group, mask, false, false);
+        const mm_vec3 half_size = {max(size.x, min_width) / 2, max(size.y, min_width) / 2, max(size.z, min_width) / 2};
+        body = physics.create_box(get_position(), half_size, mass, movable_group, mask, false, false);
     }
     physics.set_transform(body, transform);
     body->owner = &physics_user;
@@ -164,6 +166,21 @@ void c_scene_object_movable::count_down_snapshots(mm_physics_scene& physics)
     physics.set_collision_flags(body, body->get_collision_flags() & ~physics_flag_driven);
 }
 
+// What falls fast can pass through the ground within one step.
+void c_scene_object_movable::stop_at_ground(mm_physics_scene& physics, const mm_vec3d& last_position)
+{
+    constexpr float least_fall = 0.05f, longest_step = 5; // meters; more is a teleport
+
+    const mm_vec3 step = vec3_init_from_vec3d(get_position() - last_position);
+    mm_vec3d point;
+    mm_physics_scene_object* ground = nullptr;
+    if (attachment || has_cylinder || step.y > -least_fall || vec3_length(step) > longest_step ||
+        !physics.raycast_closest({last_position, get_position()}, point, ground, collision::moving, collision::fixed))
+        return;
+    set_position(physics, point + mm_vec3d{0, vec3_length(size) / 2, 0});
+    physics.set_linear_velocity(body, {});
+}
+
 void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_particle_group_list& splashes,
                                              const c_scene_ocean& ocean,
                                              const mm_ring_queue<const c_vehicle_hull*>& hulls)
@@ -177,7 +194,9 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
     count_down_snapshots(physics);
     if (is_body_outdated)
         resize_body(physics);
+    const mm_vec3d last_position = get_position();
     transform = body->transform;
+    stop_at_ground(physics, last_position);
     const c_water_at_point water = get_water_at(get_position(), ocean, hulls);
     const float depth = static_cast<float>(water.level - get_position().y);
     const float submersion = clamped(0.5f + depth / get_least_extent(size), 0.0f, 1.0f);

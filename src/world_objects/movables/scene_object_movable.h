@@ -86,6 +86,7 @@ private:
     void count_down_snapshots(mm_physics_scene& physics);
     void create_physics(mm_physics_scene& physics);
     void resize_body(mm_physics_scene& physics);
+    void stop_at_ground(mm_physics_scene& physics, const mm_vec3d& last_position);
 
     c_physics_user_record physics_user;
     mm_physics_constraint* attachment = nullptr;
