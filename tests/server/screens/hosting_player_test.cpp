@@ -98,8 +98,8 @@ TEST_F(hosting_player_slow, goes_on_in_the_save_that_they_choose)
     collect_visible(*application.menus->pause_menu, dialogs);
     std::erase_if(dialogs, [](const auto* dialog) { return !dialog->is_open(); });
     ASSERT_EQ(dialogs.size(), 1u);
-    EXPECT_TRUE(std::ranges::any_of(find_visible<c_ui_element_text>(*dialogs[0]),
-                                    [](const auto* text) { return text->text.view().ends_with("harbor"); }));
+    EXPECT_TRUE(std::ranges::any_of(find_visible<c_ui_element_text>(*dialogs[0]), [](const auto* text)
+                                    { return text->text.view().find("harbor\n") != std::string_view::npos; }));
     click_last_button(*dialogs[0]);
 
     EXPECT_EQ(application.scene->game_data->currency, 777);
