@@ -288,6 +288,61 @@ TEST(multibody, turret_at_rest_keeps_its_gun_on_the_target)
     EXPECT_NEAR(get_angle(), start, 0.1f);
 }
 
+// The feet are much lighter than the table, which presses on them.
+TEST(multibody, stopped_sliders_do_not_sink_under_a_load)
+{
+    constexpr mm_vec3i legs[] = {{-4, 0, -6}, {-4, 0, 6}, {4, 0, -6}, {4, 0, 6}};
+    vehicle_design on_pistons, on_tracks;
+    for (const mm_vec3i& leg : legs)
+    {
+        on_pistons.add("multibody_piston_switched_b", leg + mm_vec3i{0, 3, 0});
+        on_tracks.add("linear_matic_b", leg + mm_vec3i{0, 0, 1}).turn(turned::z_down);
+        on_tracks.fill(leg + mm_vec3i{0, 1, 1}, leg + mm_vec3i{0, 3, 1});
+    }
+    for (vehicle_design* const design : {&on_pistons, &on_tracks})
+        design->fill({-5, 4, -8}, {5, 5, 8});
+    for (const mm_vec3i& leg : legs)
+    {
+        on_pistons.next_body().add("multibody_piston_switched_a", leg, fast_joint);
+        on_pistons.fill(leg - mm_vec3i{1, 2, 1}, leg + mm_vec3i{1, -2, 1});
+        on_tracks.next_body().add("linear_matic_a", leg, fast_joint).turn(turned::z_down);
+        for (const int32_t y : {-1, 1})
+            on_tracks.add("linear_module", leg + mm_vec3i{0, y, 0}).turn(turned::z_down);
+        on_tracks.fill(leg - mm_vec3i{1, 2, 1}, leg + mm_vec3i{1, -2, 0});
+    }
+    for (const bool is_switched : {true, false})
+        for (const float rate : {60.0f, 180.0f})
+        {
+            propulsion_rig rig;
+            rig.physics_rate = rate;
+            rig.add_ground(10);
+            const c_scene_vehicle& table = rig.spawn(is_switched ? on_pistons : on_tracks, {20, 10.7, 0});
+            const auto run = [&](int ticks, bool is_rising)
+            {
+                for (const mm_vec3i& leg : legs)
+                    if (is_switched)
+                        rig.set_input(table, leg - mm_vec3i{0, 1, 0}, is_rising);
+                    else
+                        rig.set_input(table, leg, is_rising ? 0.1f : 0.0f);
+                for (int i = 0; i < ticks; ++i)
+                {
+                    for (uint32_t body = 0; body < 5; ++body)
+                        rig.physics.set_activate(&object_of(table, body)); // as somebody who sits on it does
+                    rig.tick();
+                }
+                return place_of(table).y - place_of(table, 1).y;
+            };
+            const double start = run(60, false);
+            run(20, true);
+            const double height = run(30, false);
+            EXPECT_GT(height, start + 0.05) << is_switched << " " << rate;
+            EXPECT_NEAR(run(960, false), height, 0.002) << is_switched << " " << rate;
+            rig.tick(600);
+            for (uint32_t body = 0; body < 5; ++body)
+                EXPECT_EQ(speed_of(table, body), 0) << "doesn't fall asleep";
+        }
+}
+
 // The motors push far harder than the barge could resist. Whatever they press against belongs to it.
 TEST(multibody, motor_that_is_blocked_by_its_own_vehicle_does_not_turn_it)
 {

@@ -90,7 +90,7 @@ void c_scene_vehicle_component_multibody::serialize(mm_archive& archive, const c
     archive.serialize("axis_value", axis_value);
     archive.serialize("contained_volume", reservoir, context);
     if (!archive.is_writing())
-        held_angle = previous_position;
+        held_position = previous_position;
     // The joint only reports its position after the first physics step.
     if (joint && !archive.is_writing() && context.has_flag(context.physics))
         joint->value = previous_position;
@@ -98,7 +98,7 @@ void c_scene_vehicle_component_multibody::serialize(mm_archive& archive, const c
 
 void c_scene_vehicle_component_multibody::reset()
 {
-    axis_value = previous_position = total_travel = held_angle = 0;
+    axis_value = previous_position = total_travel = held_position = 0;
     was_braking = false;
     reservoir.clear();
     for (const mm_shared_ptr<float>& memory : activation_memories)
@@ -295,6 +295,18 @@ static bool is_under_way(float command, float step)
     return std::abs(command) > 0.05f && std::abs(step) > 0.00001f;
 }
 
+// Returns the speed that takes a motor at rest back to where it stopped, in meters or radians per second. Bullet lets
+// it creep under a load: a pivot by a degree per minute, and a piston between a heavy body and a light one by
+// centimeters per second. If the load is too heavy, the motor slips.
+float c_scene_vehicle_component_multibody::get_holding_speed()
+{
+    const float max_error = is_hinge() ? 0.01f : 0.02f, speed_per_error = is_hinge() ? 5 : 20;
+    const float position = joint->get_value();
+    const float error = is_hinge() ? wrap_once(held_position - position) : held_position - position;
+    held_position = position + clamped(error, -max_error, max_error);
+    return speed_per_error * clamped(error, -max_error, max_error);
+}
+
 void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics, float step, motor_result& result)
 {
     const float power = electric_slot.get_power_factor();
@@ -302,6 +314,7 @@ void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics
     axis_value = finite_or_zero(lerp(axis_value, number_input.value * get_direction(), power));
     float force = definition->settings->max_motor_force * gear * get_strength();
     float speed, drain;
+    bool is_at_rest = false; // a motor for speed, or a switched one
     if (has_flag(flag_velocity))
     {
         result.wakes = std::abs(axis_value * get_strength()) > 0.00001f;
@@ -310,6 +323,7 @@ void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics
         speed = drain =
             clamped(finite_or_zero(definition->settings->max_motor_speed * axis_value / gear), -10.0f, 10.0f);
         force *= power;
+        is_at_rest = !result.wakes;
     }
     else
     {
@@ -319,6 +333,7 @@ void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics
             const bool pull = on_off_inputs[0].value, push = on_off_inputs[1].value;
             result.wakes = (pull || push) && get_strength() > 0;
             command = static_cast<float>(push - pull) * input_velocity * get_direction() * power;
+            is_at_rest = command == 0;
         }
         else
         {
@@ -332,6 +347,10 @@ void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics
         drain = definition->settings->max_motor_speed * command;
         speed = drain / gear;
     }
+    if (is_at_rest)
+        speed = get_holding_speed();
+    else
+        held_position = joint->get_value();
     physics.set_constraint_slider_power(joint, true, speed, force);
     electric_slot.draw_power(finite_or_zero(0.01f * std::abs(drain)));
 }
@@ -356,16 +375,6 @@ auto c_scene_vehicle_component_multibody::update_hinge(mm_physics_scene& physics
     return result;
 }
 
-// Returns the speed that takes a motor at rest back to where it stopped. Bullet lets it creep under a load, by a degree
-// per minute. If the load is too heavy, the motor slips.
-float c_scene_vehicle_component_multibody::get_holding_speed()
-{
-    constexpr float max_error = 0.01f, speed_per_error = 5;
-    const float angle = joint->get_value();
-    held_angle = angle + clamped(wrap_once(held_angle - angle), -max_error, max_error);
-    return speed_per_error * wrap_once(held_angle - angle);
-}
-
 void c_scene_vehicle_component_multibody::drive_pivot(mm_physics_scene& physics, float step, motor_result& result)
 {
     const float power = electric_slot.get_power_factor();
@@ -376,7 +385,7 @@ void c_scene_vehicle_component_multibody::drive_pivot(mm_physics_scene& physics,
     {
         result.wakes = std::abs(axis_value * get_strength()) > 0.00001f;
         if (result.wakes)
-            held_angle = joint->get_value();
+            held_position = joint->get_value();
         const float speed =
             two_pi * clamped(finite_or_zero(definition->settings->max_motor_speed * axis_value / gear), -10.0f, 10.0f);
         physics.set_constraint_hinge_power(joint, true, result.wakes ? speed : get_holding_speed(), impulse * power);

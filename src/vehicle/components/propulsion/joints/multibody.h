@@ -85,7 +85,7 @@ public:
     float axis_value = 0;        // the number input, smoothed by the power factor
     float previous_position = 0; // radians or meters
     float total_travel = 0;      // the unwrapped position
-    float held_angle = 0;        // where a motor for speed has stopped
+    float held_position = 0;     // where a motor for speed or a switched one has stopped
 
     // Pumpjack. The coupled well head fills the reservoir.
     c_vehicle_fluid_contents reservoir;
