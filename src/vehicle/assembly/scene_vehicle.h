@@ -186,7 +186,7 @@ public:
     // Moves all components of `source` to `target` and deletes empty bodies. Changes nothing if a voxel is taken.
     bool merge_bodies(c_scene_vehicle_body& target, c_scene_vehicle_body& source);
     // Finds out again which fluid and torque slots touch each other, directly or through pipes and shafts, and which
-    // couplings meet.
+    // couplings and jet engine modules meet.
     void rebuild_slot_networks();
     // Rebuilds and uploads the render meshes of all bodies.
     void rebuild_geometry(c_resource_manager_deferred& resources, bool editor_variant);

@@ -151,6 +151,7 @@ void c_scene_vehicle::rebuild_slot_networks()
         build_slot_networks(*body, fluid_islands, torque_islands);
         body->link_couplings();
         body->build_engine_islands();
+        body->link_jet_engine_modules();
     }
 }
 

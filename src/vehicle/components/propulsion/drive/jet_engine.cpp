@@ -478,8 +478,13 @@ auto c_scene_vehicle_component_jet_engine::list_required_links() const -> std::v
 std::vector<mm_string> c_scene_vehicle_component_jet_engine::list_build_faults() const
 {
     std::vector<mm_string> faults;
-    if (get_kind() == e_jet_module::combustion_chamber) // an afterburner also works without fuel
+    const e_jet_module kind = get_kind();
+    if (kind == e_jet_module::combustion_chamber) // an afterburner also works without fuel
         add_fuel_fault(faults, fuel_slot, fluid_jet_fuel);
+    if (kind > e_jet_module::intake && kind <= e_jet_module::nozzle && upstream.empty())
+        faults.push_back("Inlet not connected");
+    if (kind < e_jet_module::turbine && downstream.empty())
+        faults.push_back("Outlet not connected");
     return faults;
 }
 
@@ -494,7 +499,7 @@ mm_string c_scene_vehicle_component_jet_engine::get_tooltip_text(const mm_vec3& 
 // The starter's hint would repeat the combustion chamber's.
 bool c_scene_vehicle_component_jet_engine::alerts_driver() const
 {
-    return lacks_power() || !describe_faults().empty() ||
+    return lacks_power() || !list_build_faults().empty() || !describe_faults().empty() ||
            (rps <= min_combustion_rps && (get_kind() == e_jet_module::combustion_chamber || damage != 0));
 }
 
@@ -527,10 +532,6 @@ mm_string c_scene_vehicle_component_jet_engine::describe_faults() const
     const e_jet_module kind = get_kind();
     if (kind == e_jet_module::intake && is_enclosed)
         append_fault(text, "No air");
-    if (kind > e_jet_module::intake && kind <= e_jet_module::nozzle && upstream.empty())
-        append_fault(text, "Inlet not connected");
-    if (kind < e_jet_module::turbine && downstream.empty())
-        append_fault(text, "Outlet not connected");
     if (kind == e_jet_module::combustion_chamber && !get_game_mode_settings().infinite_fuel &&
         lacks_fluid(fuel_slot, fluid_jet_fuel))
         append_fault(text, "No jet fuel");
