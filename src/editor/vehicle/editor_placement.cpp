@@ -104,6 +104,25 @@ mm_mat3i align_couplings(const c_vehicle_component_definition& definition, const
     return rotation;
 }
 
+// Returns `rotation`, or its reverse if a jet engine's part would have its inlet at its neighbor's inlet. This happens
+// to an engine that is built from its exhaust forward.
+mm_mat3i align_jet_openings(const c_vehicle_component_definition& definition, const mm_mat3i& rotation,
+                            const c_editor_component& neighbor, const mm_vec3i& facing)
+{
+    const auto has_opening =
+        [](std::span<const c_jet_engine_connection> openings, const mm_mat3i& turned, const mm_vec3i& direction)
+    {
+        return std::ranges::any_of(openings, [&](const c_jet_engine_connection& opening)
+                                   { return turned * opening.normal == direction; });
+    };
+    constexpr mm_mat3i half_turn = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
+    const bool is_reversed =
+        has_opening(neighbor.definition->jet_engine_connections_prev, neighbor.rotation, facing) &&
+        has_opening(definition.jet_engine_connections_prev, rotation, editing::scaled(facing, -1)) &&
+        has_opening(definition.jet_engine_connections_next, rotation, facing);
+    return is_reversed ? rotation * half_turn : rotation;
+}
+
 // By block type: the shape that alternates with a pyramid along a diagonal.
 constexpr const char* inverted_shapes[16] = {nullptr,
                                              nullptr,
@@ -556,6 +575,7 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
             upright = align_ports(upright, *port);
         else if (surface->shape != surface_shape_round_port)
             upright = align_couplings(*definition, upright, *component, voxel, facing);
+        upright = align_jet_openings(*definition, upright, *component, facing);
         if (continues_line(*definition))
         {
             const mm_mat3i turn = find_flow_turn(upright);

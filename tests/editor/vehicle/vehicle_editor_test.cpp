@@ -311,6 +311,44 @@ TEST_F(vehicle_editor, warns_of_machinery_that_lacks_a_neighbor)
     }
 }
 
+TEST_F(vehicle_editor, jet_engine_joins_when_built_from_its_exhaust_forward_and_warns_of_a_reversed_part)
+{
+    get_game_mode_settings().infinite_fuel = true;
+    enter(vehicle_design().add("jet_engine_exhaust_basic", {}).turn("1,0,0,0,0,1,0,-1,0")); // blows backward
+    const auto get_part = [&](int32_t z) -> auto&
+    {
+        return *get_component(vehicle(), {0, 0, z}).as_dynamic();
+    };
+    const auto get_open_ends = [&](int32_t z)
+    {
+        const std::string warning = get_warning(get_part(z));
+        return std::pair(warning.find("Inlet not connected") != warning.npos,
+                         warning.find("Outlet not connected") != warning.npos);
+    };
+    constexpr std::pair joined = {false, false}, no_inlet = {true, false}, no_outlet = {false, true};
+    EXPECT_EQ(get_open_ends(0), no_inlet);
+    const mm_vec3i forward = get_part(0).rotation * mm_vec3i{0, -1, 0};
+    int32_t z = 0;
+    for (const char* const part : {"turbine_small", "combustion_chamber", "compressor", "intake_small"})
+    {
+        editor.placement.choose_definition(*library.find_definition((std::string("jet_engine_") + part).c_str()));
+        const mm_vec3i start = {0, 0, z + 3 * forward.z};
+        const mm_ray_dir ray = {vehicle().transform * editing::to_meters(start), vec3i_to_vec3(mm_vec3i{} - forward)};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        editor.placement.place_click(red_paint);
+        EXPECT_EQ(get_open_ends(z), joined) << "behind " << part;
+        z += forward.z;
+        EXPECT_EQ(get_open_ends(z), z == 4 * forward.z ? joined : no_inlet) << part;
+    }
+
+    const int32_t chamber = 2 * forward.z;
+    get_part(chamber).rotation = get_part(chamber).rotation * mm_mat3i{{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
+    editor.document.commit();
+    EXPECT_EQ(get_open_ends(chamber), (std::pair{true, true}));
+    EXPECT_EQ(get_open_ends(chamber - forward.z), no_inlet);
+    EXPECT_EQ(get_open_ends(chamber + forward.z), no_outlet);
+}
+
 TEST_F(vehicle_editor, warns_of_a_gun_whose_drum_holds_another_caliber)
 {
     constexpr const char *gun = "weapon_machine_gun", *drum = "weapon_drum", *fitting = "property_ammo_type='6'";
