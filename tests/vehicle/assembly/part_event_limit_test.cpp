@@ -20,6 +20,20 @@ static c_scene_vehicle& spawn_row(propulsion_rig& rig, const char* definition, i
     return rig.spawn(design.make_static(), {0, 50, 0});
 }
 
+// Returns how many of the events were sent in these ticks, never too many in one.
+template <typename event> static size_t count_sent(propulsion_rig& rig, int ticks)
+{
+    size_t sent = 0;
+    for (int tick = 0; tick < ticks; ++tick)
+    {
+        rig.tick();
+        const size_t now = rig.sent<event>().size();
+        EXPECT_LE(now - sent, max_events) << "in tick " << tick;
+        sent = now;
+    }
+    return sent;
+}
+
 TEST(part_event_limit, vehicles_share_a_tick_and_the_log_names_whoever_exceeds_it)
 {
     c_part_event_limit limit;
@@ -58,16 +72,8 @@ TEST(part_event_limit, many_magnets_take_hold_one_after_another_and_let_go_at_on
             rig.set_input(vehicle, {x, 0, 0}, is_on);
     };
     switch_all(true);
-    size_t sent = 0;
-    for (int tick = 0; tick < 30; ++tick)
-    {
-        rig.tick();
-        const size_t now = rig.sent<c_server_to_client_event_update_magall_state>().size();
-        EXPECT_LE(now - sent, max_events) << "in tick " << tick;
-        sent = now;
-    }
+    EXPECT_EQ(count_sent<c_server_to_client_event_update_magall_state>(rig, 30), size_t{count});
     EXPECT_EQ(count_holding(), count);
-    EXPECT_EQ(sent, size_t{count});
     switch_all(false);
     rig.tick(2);
     EXPECT_EQ(count_holding(), 0);
@@ -93,15 +99,7 @@ TEST(part_event_limit, many_couplings_join_one_after_another_and_part_at_once)
                 rig.set_input(*row, {0, 0, z}, is_on);
     };
     switch_all(true);
-    size_t joined = 0;
-    for (int tick = 0; tick < 10; ++tick)
-    {
-        rig.tick();
-        const size_t now = rig.sent<c_server_to_client_event_create_connection>().size();
-        EXPECT_LE(now - joined, max_events) << "in tick " << tick;
-        joined = now;
-    }
-    EXPECT_EQ(joined, size_t{count});
+    EXPECT_EQ(count_sent<c_server_to_client_event_create_connection>(rig, 10), size_t{count});
     switch_all(false);
     rig.tick();
     EXPECT_EQ(rig.sent<c_server_to_client_event_destroy_connection>().size(), size_t{count});
