@@ -44,6 +44,14 @@ struct income_slow : script_session
         start(name);
         run("g_savedata = kept");
     }
+    // Puts a vehicle of these parts beside the boat yard and waits until it is loaded. Scripts call it v.
+    void place_vehicle(const std::string& parts)
+    {
+        write_vehicle("placed", parts);
+        run("v = spawnVehicle(at(20, 30, 20), 'placed')");
+        scene.vehicles->records.back()->is_static = true;
+        ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    }
     int32_t get_money() const { return scene.game_data->currency; }
 };
 } // namespace
@@ -313,10 +321,7 @@ TEST_F(income_slow, ore_is_bought_once)
 {
     start("default_resource_trading");
     // Two hoppers that share their contents, and one of its own.
-    write_vehicle("ship", part("coal_hopper", 0) + part("coal_hopper", 2) + part("coal_hopper", 20));
-    run("v = spawnVehicle(at(20, 30, 20), 'ship')");
-    scene.vehicles->records.back()->is_static = true;
-    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    ASSERT_NO_FATAL_FAILURE(place_vehicle(part("coal_hopper", 0) + part("coal_hopper", 2) + part("coal_hopper", 20)));
     run("setVehicleHopper(v, 0, 0, 0, 10, 1) setVehicleHopper(v, 20, 0, 0, 4, 10) setVehicleHopper(v, 20, 0, 0, 7, 0)");
     session.run(5);
     const int32_t before = get_money();
@@ -349,10 +354,7 @@ TEST_F(income_slow, empty_hoppers_delay_no_sale)
     std::string parts;
     for (int32_t x = 0; x < 200; ++x)
         parts += part("coal_hopper", 2 * x);
-    write_vehicle("pile", parts);
-    run("v = spawnVehicle(at(20, 30, 20), 'pile')");
-    scene.vehicles->records.back()->is_static = true;
-    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    ASSERT_NO_FATAL_FAILURE(place_vehicle(parts));
     run("setVehicleHopper(v, 0, 0, 0, 10, 1)");
     session.run(5);
     const int32_t before = get_money();
@@ -369,9 +371,7 @@ TEST_F(income_slow, empty_hoppers_delay_no_sale)
 TEST_F(income_slow, ore_is_not_both_sold_and_kept)
 {
     start("default_resource_trading");
-    write_vehicle("truck", part("coal_hopper", 0));
-    run("v = spawnVehicle(at(20, 30, 20), 'truck')");
-    scene.vehicles->records.back()->is_static = true;
+    ASSERT_NO_FATAL_FAILURE(place_vehicle(part("coal_hopper", 0)));
     scene.vehicles->records.back()->player_created = true; // its ore comes back with it
     for (uint32_t delay = 0; delay < 4; ++delay)
     {
