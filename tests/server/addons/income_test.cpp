@@ -456,7 +456,10 @@ TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
     run("setTileInventory(yard, 0, 7, 0, 6000)");
     session.run(3600);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 6000.0");
-    run("setTileInventory(yard, 0, 7, 0, 10) spawnVehicle(yard, 'block')");
+    run("setTileInventory(yard, 0, 7, 0, 10) v = spawnVehicle(yard, 'block')");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    session.run(2);
+    EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 10.0") << "the next vehicle gets diesel at once";
     session.run(3600);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 410.0") << "jet fuel can be sold as crude oil";
     run("setTileInventory(yard, 0, 7, 0, 1990)");

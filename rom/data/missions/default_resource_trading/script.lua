@@ -84,7 +84,21 @@ function onPlayerJoin(account, name, peer)
         ". A rock holds 100 lumps and regains one in 5 minutes. The workbench takes the truck back at its full price.")
 end
 
-function onVehicleLoad(vehicle) get_vehicles()[vehicle] = true end
+local function supply_fuel(place, jet_fuel_supply)
+    local coal, uranium, diesel, jet_fuel = server.getTileInventory(place)
+    if coal < COAL or diesel < DIESEL or jet_fuel < JET_FUEL then
+        server.setTileInventory(place, math.max(coal, COAL), uranium, math.max(diesel, DIESEL),
+            math.max(jet_fuel, math.min(jet_fuel + jet_fuel_supply, JET_FUEL)))
+    end
+end
+
+-- A new vehicle, or one that has returned to its workbench, has just taken its fuel from the island's stock. The next one needs
+-- some, too, even if somebody dumps the fuel and returns again and again.
+function onVehicleLoad(vehicle)
+    get_vehicles()[vehicle] = true
+    supply_fuel(server.getVehiclePos(vehicle), 0)
+end
+
 function onVehicleUnload(vehicle) get_vehicles()[vehicle], known_parts[vehicle] = nil, nil end
 onVehicleDespawn = onVehicleUnload
 
@@ -160,8 +174,8 @@ local function continue_sale()
         "You have earned $" .. math.floor(sale.earned) .. " for " .. list_sold(sale.sold) .. "." .. credit, 4)
 end
 
--- New vehicles, and those that return to their workbench, take their fuel from the island's stock, also at stations.
-local function supply_fuel()
+-- Supplies each island where vehicles are.
+local function supply_islands()
     local supplied = {}
     for vehicle in pairs(get_vehicles()) do
         local place, found = server.getVehiclePos(vehicle)
@@ -169,11 +183,7 @@ local function supply_fuel()
         local tile = found and math.floor(x / TILE + 0.5) .. " " .. math.floor(z / TILE + 0.5)
         if tile and not supplied[tile] then
             supplied[tile] = true
-            local coal, uranium, diesel, jet_fuel = server.getTileInventory(place)
-            if coal < COAL or diesel < DIESEL or jet_fuel < JET_FUEL then
-                server.setTileInventory(place, math.max(coal, COAL), uranium, math.max(diesel, DIESEL),
-                    math.max(jet_fuel, math.min(jet_fuel + JET_FUEL_SUPPLY, JET_FUEL)))
-            end
+            supply_fuel(place, JET_FUEL_SUPPLY)
         end
     end
 end
@@ -224,7 +234,7 @@ end
 local ticks = 0
 function onTick()
     ticks = ticks + 1
-    if ticks % 3600 == 0 then supply_fuel() end
+    if ticks % 3600 == 0 then supply_islands() end
     if ticks % HOSE_PAUSE == 0 then supply_hoses() end
     if ticks % CHARGE_PAUSE == 0 and #uncharged == 0 then uncharged = find_batteries() end
     charge_batteries()
