@@ -232,6 +232,7 @@ struct c_vehicle_spawner::order
     const bool may_be_static;
     const std::optional<mm_oriented_box> workbench_area; // none if the vehicle may be anywhere
     const std::vector<uint32_t> unseen_vehicles;         // announced, but not loaded by the player's client
+    const uint32_t request_tick;
 
     const char* refusal = nullptr;
     mm_oriented_box area;
@@ -249,9 +250,12 @@ mm_oriented_box get_vehicle_area(const c_scene_vehicle& vehicle, const mm_mat4d&
     return {transform, {voxels.min * double{voxel_size} - half_voxel, voxels.max * double{voxel_size} + half_voxel}};
 }
 
-bool c_vehicle_spawner::take_place(const placement& wanted, const std::vector<uint32_t>& unseen_vehicles)
+bool c_vehicle_spawner::take_place(const placement& wanted, uint32_t request_tick,
+                                   const std::vector<uint32_t>& unseen_vehicles)
 {
     constexpr uint32_t kept_ticks = 3600; // a client that hangs for longer is disconnected
+    // Because of one player, in that time. Two who take turns editing and spawning need at least 12 s for each.
+    constexpr int max_refusals = 4;
     const auto get_age = [&](uint32_t network_tick) { return wanted.network_tick - network_tick; };
     std::erase_if(placements,
                   [&](const placement& other)
@@ -261,14 +265,28 @@ bool c_vehicle_spawner::take_place(const placement& wanted, const std::vector<ui
                              get_age(other.network_tick) > kept_ticks;
                   });
     std::erase_if(refusals, [&](const auto& refusal) { return get_age(refusal.second) > kept_ticks; });
+    const auto is_unseen = [&](const placement& other)
+    {
+        const auto age_at_request = static_cast<int32_t>(request_tick - other.network_tick); // negative if it is newer
+        const c_vehicle_record& record = *scene.vehicles->find_record(other.vehicle_id);
+        const bool is_loading = (record.is_first_spawn || record.is_awaiting_reset) &&
+                                !scene.local_vehicles->find_vehicle(other.vehicle_id);
+        return age_at_request <= static_cast<int32_t>(load_ticks) || is_loading ||
+               std::ranges::count(unseen_vehicles, other.vehicle_id) > 0;
+    };
+    const auto count_refusals = [&](const placement& other) // because of what the same player has put there before
+    {
+        const auto is_counted = [&](const auto& refusal)
+        {
+            const auto& [account, other_account, placement_tick] = refusal.first;
+            return account == wanted.account && other_account == other.account && placement_tick != other.network_tick;
+        };
+        return std::ranges::count_if(refusals, is_counted);
+    };
     const auto is_in_the_way = [&](const placement& other)
     {
-        const auto refusal = refusals.find({wanted.account, other.account});
-        return (wanted.is_return || other.is_return || other.account != wanted.account) &&
-               (refusal == refusals.end() || get_age(refusal->second) <= load_ticks) &&
-               (get_age(other.network_tick) <= load_ticks ||
-                std::ranges::count(unseen_vehicles, other.vehicle_id) > 0) &&
-               oriented_box_overlap(other.area, wanted.area);
+        return (wanted.is_return || other.is_return || other.account != wanted.account) && is_unseen(other) &&
+               count_refusals(other) < max_refusals && oriented_box_overlap(other.area, wanted.area);
     };
     const auto other = std::ranges::find_if(placements, is_in_the_way);
     if (other == placements.end())
@@ -276,7 +294,7 @@ bool c_vehicle_spawner::take_place(const placement& wanted, const std::vector<ui
         placements.push_back(wanted);
         return true;
     }
-    if (refusals.try_emplace({wanted.account, other->account}, wanted.network_tick).second)
+    if (refusals.try_emplace({wanted.account, other->account, other->network_tick}, wanted.network_tick).second)
         log_line("Vehicle %u, which account %s has just put there, is in the way of account %s.", other->vehicle_id,
                  std::to_string(other->account).c_str(), std::to_string(wanted.account).c_str());
     return false;
@@ -332,7 +350,7 @@ void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, 
         workbench_area = get_area(*workbench.grid);
     waiting.push_back(
         order_ptr(new order{files, network, std::move(message), sender.peer_id, sender.name, sender.steam_id, is_admin,
-                            may_be_static, workbench_area, find_unseen_vehicles(sender)}));
+                            may_be_static, workbench_area, find_unseen_vehicles(sender), network.network_tick}));
     if (waiting.size() == 1)
         start_reading(waiting.front());
 }
@@ -366,7 +384,7 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
 {
     const char* objection = find_objection(*spawn); // others may have spent the money meanwhile
     if (!objection && !take_place({spawn->area, spawn->vehicle_id, spawn->account, false, spawn->network.network_tick},
-                                  spawn->unseen_vehicles))
+                                  spawn->request_tick, spawn->unseen_vehicles))
         objection = "another vehicle has just been put there";
     if (objection)
     {

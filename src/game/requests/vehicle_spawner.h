@@ -48,8 +48,9 @@ public:
     // Returns whether a vehicle may be put there, and then keeps the place for it. Players don't see for some seconds
     // what another one has put on a workbench, so their editor and map can't warn them. If a client hangs, that takes
     // longer: `unseen_vehicles` are those that it hadn't loaded when it sent the request. An account's own spawns may
-    // overlap. Who does this again and again keeps another player away only for the first seconds of each minute.
-    bool take_place(const placement& wanted, const std::vector<uint32_t>& unseen_vehicles = {});
+    // overlap. Who does this again and again keeps another player away only with the first four vehicles of each
+    // minute.
+    bool take_place(const placement& wanted, uint32_t request_tick, const std::vector<uint32_t>& unseen_vehicles = {});
     // Who could return a vehicle again at once would keep it unloaded, so that nobody could take it.
     bool has_just_returned(uint32_t vehicle_id, uint32_t network_tick) const;
 
@@ -70,8 +71,8 @@ private:
     std::map<uint64_t, std::deque<order_ptr>> orders; // by account; the first one is in progress
     std::vector<placement> placements;                // the latest ones
     std::map<uint32_t, uint32_t> spawn_ticks;         // by the ids of the vehicles that count as new
-    // The network ticks when an account was first refused because of another one's vehicle.
-    std::map<std::pair<uint64_t, uint64_t>, uint32_t> refusals;
+    // The network ticks when an account was first refused because another one had put a vehicle there at some tick.
+    std::map<std::tuple<uint64_t, uint64_t, uint32_t>, uint32_t> refusals;
 };
 
 // Returns the box of the vehicle's voxels if its voxel (0, 0, 0) is at the transform.

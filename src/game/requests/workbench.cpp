@@ -644,8 +644,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         take_into_workbench(session, sender, *record, workbench);
         return send_refund(session, workbench);
     }
-    if (!request.remove && (is_place_taken(scene, *record, area) ||
-                            !session.logic.vehicle_spawner.take_place({area, record->id, sender.steam_id, true, now})))
+    if (!request.remove &&
+        (is_place_taken(scene, *record, area) ||
+         !session.logic.vehicle_spawner.take_place({area, record->id, sender.steam_id, true, now}, now)))
         return refuse_return(sender);
     if (!request.remove && find_defender(session.network, sender, *record))
         session.logic.evictions[record->id] = now;

@@ -452,13 +452,13 @@ TEST_F(workbench, nobody_keeps_its_place_by_filling_it_again_and_again)
             return scene.vehicles->records.back()->spawner_account == bob.steam_id;
         };
         std::vector<bool> answers;
-        for (int i = 0; i < 2; ++i)
+        for (int i = 0; i < 5; ++i)
         {
             update_world(310);
             fill_again();
             answers.push_back(is_spawned_by_bob());
         }
-        EXPECT_THAT(answers, ElementsAre(false, true));
+        EXPECT_THAT(answers, ElementsAre(false, false, false, false, true));
         for (const auto& record : scene.vehicles->records)
             record->request_removal();
         network.network_tick += 4000;
@@ -539,6 +539,38 @@ TEST_F(workbench, player_whose_client_hangs_puts_no_vehicle_into_one_that_it_has
     ask<c_client_to_server_request_get_vehicle_state>(bob, 1u);
     answer_requests();
     EXPECT_TRUE(is_spawned()) << "his editor has asked him";
+}
+
+TEST_F(workbench, players_put_no_vehicle_into_one_that_they_could_not_see_yet)
+{
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    constexpr uint32_t long_time = 400, minute = 3750; // ticks
+    const struct
+    {
+        const char* name;
+        uint32_t pause, loading_ticks, reading_ticks;
+    } cases[] = {{"the server takes long to load the first vehicle", 0, long_time, 0},
+                 {"the server takes long to read the second vehicle", minute, 0, long_time},
+                 {"at the same time", minute, 0, 0},
+                 {"at the same time, 20 s later", minute / 3, 0, 0}};
+    for (const auto& [name, pause, loading_ticks, reading_ticks] : cases)
+    {
+        SCOPED_TRACE(name);
+        network.network_tick += pause;
+        spawn(raft);
+        network.network_tick += loading_ticks;
+        send_spawn(bob, raft);
+        network.network_tick += reading_ticks;
+        finish_jobs();
+        EXPECT_EQ(scene.vehicles->records.size(), 1u);
+        for (const auto& record : scene.vehicles->records)
+        {
+            EXPECT_EQ(record->spawner_account, ada.steam_id);
+            record->request_removal();
+        }
+        update_world(2);
+    }
 }
 
 // As after a voyage, when the player is far from the workbench and from both vehicles.
