@@ -211,10 +211,10 @@ uint32_t get_ladder_vehicle_id(const c_scene_object_character& character)
 static void step_off_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                             const mm_vec3& exit_velocity)
 {
-    constexpr double step = 1, max_drop = 3;
+    constexpr double max_drop = 3;
     constexpr double end_margin = 0.3;
     constexpr double min_slope = 0.7;
-    constexpr double max_angle = 0.5; // the cosine
+    constexpr double max_angle = 0.7; // the cosine
 
     const mm_vec3d way = vec3d_init_from_vec3({exit_velocity.x, 0, exit_velocity.z});
     const double axis_y = get_ladder_axis(character).y;
@@ -223,12 +223,15 @@ static void step_off_ladder(mm_physics_scene& physics, c_scene_object_character&
         height < character.ladder.segment->reach / 2 - end_margin)
         return;
     const mm_vec3d top = character.get_position();
-    std::vector<mm_vec3d> places = find_floors_around(physics, character, top, step, max_drop);
+    std::vector<mm_vec3d> places;
+    for (const double step : {1.0, 1.5}) // a wave may have tilted the ladder away from the deck
+        if (places.empty())
+            places = find_floors_around(physics, character, top, step, max_drop);
     // At a dock, the boat behind the climber is within reach, too. The ladder leads to the floor that it hangs on.
     const c_scene_ladder_segment& segment = *character.ladder.segment;
     const mm_vec3d outward =
         mat4d_transform_vector(segment.object->transform, vec3d_init_from_vec3(segment.orientation.columns[1]));
-    const auto is_ahead = [&](const mm_vec3d& place) { return vec3d_dot(place - top, outward) < -step / 2; };
+    const auto is_ahead = [&](const mm_vec3d& place) { return vec3d_dot(place - top, outward) < -0.5; };
     if (std::ranges::any_of(places, is_ahead))
         std::erase_if(places, std::not_fn(is_ahead));
     mm_vec3d inward;
@@ -238,14 +241,13 @@ static void step_off_ladder(mm_physics_scene& physics, c_scene_object_character&
     if (inward == mm_vec3d())
         return;
     inward = vec3d_normalized(inward);
-    const double cosine = vec3d_dot(vec3d_normalized(way), inward);
-    if (cosine > max_angle)
+    if (vec3d_dot(vec3d_normalized(way), inward) > max_angle)
         return;
     mm_mat4d placement = character.transform;
     placement.columns[3].xyz =
         *std::ranges::max_element(places, {}, [&](const mm_vec3d& place) { return vec3d_dot(place - top, inward); });
     character.place(physics, placement);
-    character.is_climbing_key_held = cosine < -max_angle;
+    character.is_climbing_key_held = true;
 }
 
 void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_character& character,

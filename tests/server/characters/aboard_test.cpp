@@ -146,8 +146,9 @@ TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
 TEST_F(aboard, climbers_land_on_deck_wherever_they_look)
 {
     const mm_vec3d ladder = position_of(ada, ladder_voxel);
-    for (const mm_vec3d& view : {mm_vec3d{0, 0, 100}, {100, 0, 0}, {-100, 0, 20}, {100, 0, -100}, {0, 0, -100}})
+    for (int angle = 0; angle < 360; angle += 15)
     {
+        const mm_vec3d view = mm_vec3d{std::sin(angle * pi / 180), 0, std::cos(angle * pi / 180)} * 100;
         teleport(ada, ladder + mm_vec3d{0, 0, -1});
         ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, ladder_voxel}, -1);
         ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
@@ -157,7 +158,7 @@ TEST_F(aboard, climbers_land_on_deck_wherever_they_look)
         session.run(30);
         hold(ada, {});
         session.run(60);
-        EXPECT_EQ(own(ada).ground.vehicle_id, id) << "looking to " << view.x << ", " << view.z;
+        EXPECT_EQ(own(ada).ground.vehicle_id, id) << "looking to " << angle;
         EXPECT_EQ(own(ada).submersion, 0);
     }
     hold(ada, {character_button_up}); // walks again
