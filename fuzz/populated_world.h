@@ -63,13 +63,18 @@ inline void add_vehicle(played_session& world, const mm_string& file, const mm_v
     require(world.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(record.id), file));
 }
 
-inline void play_tick(played_session& world, uint16_t sender_id, const c_request_list& requests)
+inline void play_tick(played_session& world, uint16_t sender_id, c_request_list requests)
 {
     c_logic_to_game_queue logic_to_game;
     world.start_tick();
     wait_for_file_threads(world.scene);
     if (mm_network_peer* const sender = world.network.find_joined_peer(sender_id)) // they may have been kicked
-        handle_client_request(world.get_context(world.network, logic_to_game), *sender, requests);
+    {
+        const c_session session = world.get_context(world.network, logic_to_game);
+        sender->recent_way = 0; // they arrive at once, wherever they claim to be
+        handle_waiting_requests(session, *sender);
+        handle_client_request(session, *sender, requests);
+    }
     world.finish_tick(logic_to_game);
 }
 

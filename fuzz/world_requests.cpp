@@ -13,7 +13,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         stream.serialize_value(choice);
         c_request_list requests;
         serialize_request_list(requests, stream);
-        play_tick(world, static_cast<uint16_t>(1 + (choice & 3) % player_count), requests);
+        play_tick(world, static_cast<uint16_t>(1 + (choice & 3) % player_count), std::move(requests));
         for (int32_t ticks = choice >> 2 & 3; ticks > 0; --ticks)
             play_tick(world, 0, {});
     }

@@ -8,6 +8,7 @@
 #include "network/events/event.h"
 #include "network/messages/message.h"
 #include "network/relayed_fields.h"
+#include "network/requests/request.h"
 #include "platform/player_audio_stream.h"
 #include "serialisation/characters/character_input.h"
 
@@ -120,6 +121,8 @@ struct mm_network_peer : mm_network_peer_info
     std::optional<uint32_t> admitted_tick;         // network tick of the first admission
     std::optional<uint32_t> refused_tick;          // and of the first refusal since the last admission
     uint32_t last_request_tick = 0;                // network tick of its last requests, or 0
+    double recent_way = 0;                         // meters moved lately, beyond flying; see is_arriving
+    c_request_list waiting_requests;               // until the player has arrived
     std::optional<c_character_input> paused_input; // the controls that were released because it is silent
     uint32_t handshake_count = 0;
     e_leave_reason leave_reason = e_leave_reason::disconnected; // if the server removes the player

@@ -11,6 +11,7 @@
 #include "game/events/event_handlers.h"
 #include "game/events/wildlife_event_handlers.h"
 #include "game/game_logic.h"
+#include "game/requests/reach.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/component_events.h"
@@ -188,6 +189,7 @@ static void place_object(const c_session& session, c_pseudo_object& record, cons
     if (mm_network_peer* const peer = g_is_server ? session.network.find_peer(record.char_network_peer_id) : nullptr;
         peer && peer->character == &record)
     {
+        travel_to(*peer, position);
         peer->reported_position = peer->world_position = position;
         peer->attached_vehicle_id = peer->attached_body_index = 0;
         peer->vehicle_lead = {};

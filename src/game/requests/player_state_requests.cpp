@@ -4,6 +4,7 @@
 #include "foundation/math/rigid_transform.h"
 #include "game/characters/attachments.h"
 #include "game/characters/character_context.h"
+#include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
 #include "network/events/character_control_events.h"
@@ -57,13 +58,14 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     sender.attached_body_index = request.body_index;
     sender.has_transform = true;
     sender.vehicle_lead = find_vehicle_lead(session.scene, sender);
+    travel_to(sender, to_server_position(sender, sender.world_position));
     constexpr uint32_t report_period = 5; // ticks
     c_scene_object_character* const character = sender.character->get_character();
     if (!character)
         return session.scene.dynamics->move_object(*sender.character, sender.world_position);
     // The vehicle may have been removed since the client sent this.
     const bool is_on_vehicle =
-        request.vehicle_id != 0 && session.scene.local_vehicles->find_vehicle(request.vehicle_id);
+        request.vehicle_id != 0 && session.scene.local_vehicles->find_body(request.vehicle_id, request.body_index);
     character->receive_network_position(
         is_on_vehicle ? c_network_position{sender.reported_position, request.vehicle_id, request.body_index}
                       : c_network_position{sender.world_position},

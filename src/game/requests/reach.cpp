@@ -6,15 +6,33 @@
 #include "network/network_api.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
+static constexpr double farthest_way = 100;  // meters; a longer one is a teleport
+static constexpr double fastest_flight = 16; // meters per tick; 1000 m/s
+static constexpr int arrival_ticks = 15;     // longer than the period of the relayed positions
+
+bool is_arriving(const mm_network_peer& player)
+{
+    return !player.is_loopback && player.recent_way > farthest_way;
+}
+
+void travel_to(mm_network_peer& player, const mm_vec3d& place)
+{
+    player.recent_way = min(player.recent_way + vec3d_distance(player.sync_position, place),
+                            farthest_way + fastest_flight * arrival_ticks);
+    if (!is_arriving(player))
+        player.sync_position = place;
+}
+
+void continue_arrival(mm_network_peer& player)
+{
+    player.recent_way = max(player.recent_way - fastest_flight, 0.0);
+}
+
 bool is_near(const mm_network_peer& sender, const mm_vec3d& point, double max_distance)
 {
-    if (sender.is_loopback)
-        return true;
-    if (!sender.character)
-        return false;
-    // After a teleport, the client reports its new position before the character arrives there.
-    return vec3d_distance(sender.character->get_position(), point) < max_distance ||
-           (sender.has_transform && vec3d_distance(sender.world_position, point) < max_distance);
+    // The character itself follows the reports late, through each place that was ever claimed.
+    return sender.is_loopback ||
+           (sender.character && !is_arriving(sender) && vec3d_distance(sender.sync_position, point) < max_distance);
 }
 
 mm_vec3d to_server_position(const mm_network_peer& sender, const mm_vec3d& shown)

@@ -12,6 +12,15 @@ inline constexpr double max_request_distance = 50;
 inline constexpr double max_throwing_distance = 200;
 bool is_near(const mm_network_peer& sender, const mm_vec3d& point, double max_distance = max_request_distance);
 
+// Clients say where their players are. One that could act at once wherever it claims to be would use others' vehicles
+// from anywhere, unseen. So the requests of a player who has travelled far at once wait until the others have seen them
+// there, for up to a quarter of a second.
+bool is_arriving(const mm_network_peer& player);
+// Call when a player reports a place or is teleported.
+void travel_to(mm_network_peer& player, const mm_vec3d& place);
+// Call once per tick.
+void continue_arrival(mm_network_peer& player);
+
 // A client shows vehicles where they were a moment ago, and sends positions as it shows them. Returns the position on
 // the vehicle as it is on the server.
 mm_vec3d to_server_position(const mm_network_peer& sender, const mm_vec3d& shown);

@@ -410,11 +410,26 @@ void log_action(const mm_network_peer& sender, const std::string& action)
              std::to_string(sender.steam_id).c_str(), action.c_str());
 }
 
-void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests)
+// All kinds wait, so that they keep their order. Those beyond the limits are handled at once, but nothing is near yet.
+static bool must_wait(const mm_network_peer& sender, const c_client_to_server_request& request)
+{
+    constexpr size_t max_waiting = 512;
+    return is_arriving(sender) &&
+           request.type_id != network_record_id<c_client_to_server_request_set_authoritative_transform> &&
+           static_cast<uint32_t>(request.wire_size) <= c_account_budget::bytes_per_request &&
+           sender.waiting_requests.size() < max_waiting;
+}
+
+void handle_client_request(const c_session& session, mm_network_peer& sender, c_request_list& requests)
 {
     mm_assert(may_use_world());
-    for (const std::unique_ptr<c_client_to_server_request>& request : requests)
+    for (std::unique_ptr<c_client_to_server_request>& request : requests)
     {
+        if (must_wait(sender, *request))
+        {
+            sender.waiting_requests.push_back(std::move(request));
+            continue;
+        }
         const c_request_row* const row = find_request_row(request->type_id);
         if (!row || !spend(session.network, sender, row->cost, static_cast<uint32_t>(request->wire_size)) ||
             !has_right(sender, *row, *request) || !is_in_reach(session.scene, sender, *row, *request))
@@ -423,6 +438,15 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
             log_action(sender, std::string("used \"") + row->menu_entry + '"');
         row->handle(session, sender, *request);
     }
+}
+
+void handle_waiting_requests(const c_session& session, mm_network_peer& sender)
+{
+    continue_arrival(sender);
+    if (is_arriving(sender))
+        return;
+    c_request_list requests = std::exchange(sender.waiting_requests, {});
+    handle_client_request(session, sender, requests);
 }
 
 void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,

@@ -42,7 +42,10 @@ const c_request_row* find_request_row(int32_t id); // null for an unknown id
 
 void log_action(const mm_network_peer& sender, const std::string& action); // names the sender and their account
 
-void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests);
+// Takes those that have to wait until the sender has arrived.
+void handle_client_request(const c_session& session, mm_network_peer& sender, c_request_list& requests);
+// Call once per tick, before handling new ones.
+void handle_waiting_requests(const c_session& session, mm_network_peer& sender);
 // Handles a vehicle spawn. It is a separate message because of its size, but is checked like a request.
 void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
                           c_network_message_client_to_server_request_spawn_vehicle message);

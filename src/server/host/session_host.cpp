@@ -154,6 +154,8 @@ void c_session_host::server_network_update()
 
     application.client->handle_server_messages();
     process_peer_messages();
+    for (mm_network_peer* const peer : network.joined_peers)
+        handle_waiting_requests(session, *peer);
     for (const auto& message :
          record_list<c_network_message_client_to_server_request>(std::move(received_request_messages)))
     {

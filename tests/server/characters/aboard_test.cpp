@@ -2,6 +2,8 @@
 
 #include "environment/ocean/scene_ocean.h"
 #include "game/characters/local_player.h"
+#include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
 #include "physics/physics_scene_object.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/streaming/vehicle_streaming.h"
@@ -11,6 +13,7 @@
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/seat.h"
 #include "world_objects/ropes/ropes.h"
 
@@ -165,6 +168,43 @@ TEST_F(aboard, climbers_land_on_deck_wherever_they_look)
     const mm_vec3d start = own(ada).get_position();
     EXPECT_TRUE(session.run_until([&] { return vec3d_distance(own(ada).get_position(), start) > 0.3; }, 60));
     hold(ada, {});
+}
+
+TEST_F(shared_world, players_who_act_on_arrival_are_obeyed)
+{
+    const mm_vec3d places[] = {origin + mm_vec3d{20, 1, 0}, origin + mm_vec3d{20, 1, 600}};
+    c_component_address buttons[2];
+    teleport(bob, places[1] + mm_vec3d{-1, 1.5, 0}); // keeps the second one loaded
+    for (int i = 0; i < 2; ++i)
+    {
+        const std::string design =
+            vehicle_design().add("button_push", {0, 1, 0}).fill({-8, 0, -8}, {8, 0, 8}).make_static().to_xml();
+        buttons[i] = {session.place_vehicle(make_rigid_transform(places[i], {}), design), 0, {0, 1, 0}};
+        ASSERT_TRUE(session.run_until([&] { return server.local_vehicles->find_component(buttons[i]); }, 2000));
+    }
+    session.line.loss = 0.05;
+    session.line.min_delay_ms = session.line.max_delay_ms = 150; // for each direction
+    const uint16_t peer_id = own(ada).record->char_network_peer_id;
+    for (int round = 1; round < 25; ++round)
+    {
+        SCOPED_TRACE(round);
+        const mm_vec3d place = places[round % 2] + mm_vec3d{0, 1.5, -1};
+        if (round % 3 == 0)
+            session.network.send_to_all<c_server_to_client_event_respawn_character>(peer_id, place);
+        else if (round % 3 == 1)
+            session.network.send_to_all<c_server_to_client_event_teleport_player>(peer_id, place, false);
+        else
+            ada.ask<c_client_to_server_request_fast_travel>(place, false);
+        ASSERT_TRUE(session.run_until([&] { return vec3d_distance(own(ada).get_position(), place) < 3; }, 300));
+        session.run(round % 8 * 4);
+        const c_component_address& button = buttons[round % 2];
+        for (const bool is_on : {true, false})
+        {
+            ada.ask<c_client_to_server_request_use_vehicle_button>(button, is_on, mm_vec3(), !is_on, mm_string());
+            EXPECT_TRUE(session.run_until(
+                [&] { return server.local_vehicles->find_component(button)->as_button()->is_pressed == is_on; }, 300));
+        }
+    }
 }
 
 // A boat at a dock is closer behind a climber than the dock is ahead.

@@ -109,8 +109,7 @@ TEST(island_purchase, needs_money_at_the_purchase_point_or_the_right_to_change_t
     c_pseudo_data_tile& tile = *scene.tiles->find_tile_at_index({3, -2});
     tile.is_wanted = true;
     ASSERT_TRUE(poll_until([&] { return tile.is_simulating(); }, [&] { tile.update(scene, true); }));
-    player.has_transform = true;
-    player.world_position = {3040, 0, -2000};
+    player.sync_position = {3040, 0, -2000};
     tile.purchase_cost = 100;
     scene.game_data->currency = 100;
     server.ask<c_client_to_server_request_purchase_island>(player, 3, -2, false); // not for sale
@@ -372,6 +371,7 @@ TEST(islands_slow, hostile_client_does_not_disturb_the_islands)
     while (!island.get_home().is_simulating())
     {
         uses_while_loading += island.get_home().state == e_tile_state::loading;
+        session.network.joined_peers[1]->recent_way = 0; // or the requests would wait until the island is loaded
         send_record<c_client_to_server_request_use_interactable>(hostile.requests(), button, true);
         session.run(1);
         ASSERT_LT(session.network.network_tick, 10000u);

@@ -193,8 +193,7 @@ TEST_F(object_requests, pieces_of_drill_rods_count_as_the_players_objects)
         {
             const auto kept = static_cast<uint8_t>(rod.drill_segments - 1);
             const double half_length = rod.drill_segments * movable_type_size(e_movable_type::drill_rod).z / 2;
-            player.world_position = rod.transform * mm_vec3d{0, 0, half_length}; // the player follows the end
-            player.has_transform = true;
+            player.sync_position = rod.transform * mm_vec3d{0, 0, half_length}; // the player follows the end
             ask<c_client_to_server_request_unweld_drill_rods>(player, rod.id, false, kept, uint8_t{1});
         }
     };

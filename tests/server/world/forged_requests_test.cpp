@@ -142,6 +142,43 @@ TEST_F(forged_requests_slow, leave_other_players_boats_alone)
     }
 }
 
+TEST_F(forged_requests_slow, press_buttons_only_where_others_see_the_player)
+{
+    const mm_vec3i voxel = {1, 4, 5};
+    boat =
+        add_vehicle(hollow_box(6, 4, 12) + part_at("button_push", voxel.x, voxel.y, voxel.z), sea + mm_vec3d{20, 0, 0});
+    const c_component_address button = {boat, 0, voxel};
+    const mm_vec3d home = sea + mm_vec3d{900, 1, 0}, side = sea + mm_vec3d{16, 1, 1};
+    const auto report = [&](const mm_vec3d& place) {
+        send_record<c_client_to_server_request_set_authoritative_transform>(attacker->requests(), place, place, 0u, 0u);
+    };
+    const auto press = [&](bool is_on)
+    { forge<c_client_to_server_request_use_vehicle_button>(button, is_on, mm_vec3(), !is_on, mm_string()); };
+    const auto is_pressed = [&] { return scene.local_vehicles->find_component(button)->as_button()->is_pressed; };
+    go_to(home);
+    run(60);
+    for (const int stay : {0, 1, 5, 10, -1, -5, -10}) // ticks; negative after a teleport
+    {
+        SCOPED_TRACE(stay);
+        if (stay < 0)
+            send_record<c_client_to_server_request_teleport>(attacker->requests(), side);
+        else
+            report(side);
+        run(std::abs(stay));
+        send_record<c_client_to_server_request_use_vehicle_button>(attacker->requests(), button, true, mm_vec3(), false,
+                                                                   mm_string());
+        for (int i = 0; i < 30; ++i) // the server's character still passes through the boat
+        {
+            report(home);
+            press(true);
+            ASSERT_FALSE(is_pressed());
+        }
+    }
+    go_to(side);
+    press(true);
+    EXPECT_TRUE(is_pressed());
+}
+
 // The client says where its player is, and how fast that player's things leave the hand.
 TEST_F(forged_requests_slow, throw_nothing_that_hurls_a_boat)
 {
