@@ -1,5 +1,6 @@
 // Presses of buttons, panels and touch screens. The server applies them when its own peer receives the event.
 #include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
 #include "network/events/component_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
@@ -23,7 +24,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         sender.peer_id, request.component, request.press, request.press_position, request.release);
     // Addons may open doors or pay for a press, so the name is the server's, not the one in the request.
     c_scene_vehicle_component_base* const pressed = session.scene.local_vehicles->find_component(request.component);
-    if (pressed && !request.release && !is_lever_drag(*pressed, request))
-        session.scene.scripts->call_on_button_press(request.component.vehicle_id, sender.peer_id,
-                                                    pressed->get_tooltip_name(request.press_position), request.press);
+    if (!pressed || request.release || is_lever_drag(*pressed, request))
+        return;
+    log_use_of_vehicle(session, sender, "pressed a button", request.component.vehicle_id);
+    session.scene.scripts->call_on_button_press(request.component.vehicle_id, sender.peer_id,
+                                                pressed->get_tooltip_name(request.press_position), request.press);
 }

@@ -1,5 +1,6 @@
 // Players opening and closing manual doors.
 #include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
 #include "network/events/component_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
@@ -18,6 +19,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         body ? find_manual_door(body->find_component_at_voxel(address.voxel), request.is_sliding) : nullptr;
     if (!door)
         return;
+    log_use_of_vehicle(session, sender, "used a door", address.vehicle_id);
     if (door->can_set_open(request.open))
         session.network.send_to_all<c_server_to_client_event_set_manual_door>(sender.peer_id, address, request.open,
                                                                               request.is_sliding);

@@ -140,10 +140,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_use_vehicle_inventory& request)
 {
-    if (const c_item_data* const item = find_named_item(sender, request.slot_index, request.item))
-        apply_at_once(session, make_event<c_server_to_client_event_use_vehicle_inventory>(
-                                   sender.peer_id, request.slot_index, is_bulk_item(*item) ? *item : request.item,
-                                   request.component));
+    const c_item_data* const item = find_named_item(sender, request.slot_index, request.item);
+    if (!item)
+        return;
+    log_use_of_vehicle(session, sender, "used an inventory", request.component.vehicle_id);
+    apply_at_once(session, make_event<c_server_to_client_event_use_vehicle_inventory>(
+                               sender.peer_id, request.slot_index, is_bulk_item(*item) ? *item : request.item,
+                               request.component));
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,
@@ -249,6 +252,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (request.attach && vehicle && vehicle->spawner_account != 0 &&
         count_ropes_of_account(session.scene, vehicle->spawner_account) >= max_ropes_of_account)
         return network.warn_about_peer(sender, "can't tie a rope, because the vehicles of its owner have too many");
+    log_use_of_vehicle(session, sender, "used a rope hook", request.component.vehicle_id);
     network.send_to_all<c_server_to_client_event_use_rope_hook>(sender.peer_id, request.component, request.slot_index,
                                                                 request.item, request.attach);
 }

@@ -30,6 +30,7 @@
 #include "tiles/definition/tile_definition.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/component_base.h"
 #include "world_objects/movables/movable_type.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -408,6 +409,20 @@ void log_action(const mm_network_peer& sender, const std::string& action)
 {
     log_line("Peer %u (%s, account %s) %s.", sender.peer_id, sender.name.c_str(),
              std::to_string(sender.steam_id).c_str(), action.c_str());
+}
+
+void log_use_of_vehicle(const c_session& session, const mm_network_peer& sender, const char* action,
+                        uint32_t vehicle_id)
+{
+    constexpr uint32_t interval_ticks = 37500;
+    const c_vehicle_record* const record = session.scene.vehicles->find_record(vehicle_id);
+    if (!record || record->spawner_account == sender.steam_id || sender.is_loopback)
+        return;
+    std::string line = std::string(action) + " of vehicle " + std::to_string(vehicle_id);
+    if (record->spawner_account != 0)
+        line += " of account " + std::to_string(record->spawner_account);
+    if (session.network.take_text(sender.steam_id, line.c_str(), interval_ticks))
+        log_action(sender, line);
 }
 
 // All kinds wait, so that they keep their order. Those beyond the limits are handled at once, but nothing is near yet.

@@ -41,6 +41,9 @@ bool may_ask(const mm_network_peer& sender, e_request_right right);
 const c_request_row* find_request_row(int32_t id); // null for an unknown id
 
 void log_action(const mm_network_peer& sender, const std::string& action); // names the sender and their account
+// Logs who does this to a vehicle that they didn't buy, once in ten minutes.
+void log_use_of_vehicle(const c_session& session, const mm_network_peer& sender, const char* action,
+                        uint32_t vehicle_id);
 
 // Takes those that have to wait until the sender has arrived.
 void handle_client_request(const c_session& session, mm_network_peer& sender, c_request_list& requests);

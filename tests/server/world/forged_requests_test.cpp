@@ -1,9 +1,12 @@
 // What a modified client without rights can do to another player's boat, with requests that no honest client sends.
+#include <gmock/gmock.h>
+
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "server/world/world_session.h"
+#include "support/captured_log.h"
 #include "support/sample_file.h"
 #include "vehicle/components/crew/button.h"
 
@@ -175,8 +178,15 @@ TEST_F(forged_requests_slow, press_buttons_only_where_others_see_the_player)
         }
     }
     go_to(side);
+    scene.vehicles->find_record(boat)->spawner_account = 77;
+    const captured_log log;
     press(true);
     EXPECT_TRUE(is_pressed());
+    press(false);
+    press(true);
+    const std::string line = "pressed a button of vehicle " + std::to_string(boat) + " of account 77.";
+    EXPECT_THAT(log.text(), testing::HasSubstr(line));
+    EXPECT_EQ(log.text().find(line), log.text().rfind(line)) << "once in ten minutes";
 }
 
 // The client says where its player is, and how fast that player's things leave the hand.
