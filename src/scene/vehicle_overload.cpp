@@ -22,7 +22,6 @@
 #include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 #include <algorithm>
-#include <cinttypes>
 
 namespace
 {
@@ -33,8 +32,8 @@ constexpr double nanoseconds_per_millisecond = 1e6;
 
 void announce(mm_network_api& network, const c_vehicle_record& record)
 {
-    const mm_string name =
-        record.source_path.empty() ? "A vehicle" : "The vehicle \"" + escape_style_tags(record.source_path) + "\"";
+    const mm_string known_name = record.get_display_name();
+    const mm_string name = known_name.empty() ? "A vehicle" : "The vehicle \"" + escape_style_tags(known_name) + "\"";
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->steam_id == record.spawner_account || peer->is_admin || peer->is_loopback)
             peer->send<c_server_to_client_event_add_hud_notification>(
@@ -49,9 +48,12 @@ void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& l
     c_vehicle_record* const record = scene.vehicles->find_record(load.vehicle_id);
     if (!record || !record->entry)
         return;
-    log_line("Vehicle %u (%s) of account %" PRIu64 " is switched off, because the vehicles of this account slow the "
-             "server. This one needs %.1f ms of CPU time per tick.",
-             record->id, record->source_path.c_str(), record->spawner_account, load.cost);
+    const std::string cause =
+        record->spawner_account == 0
+            ? "it slows the server"
+            : "the vehicles of account " + std::to_string(record->spawner_account) + " slow the server";
+    log_line("Because %s, %s is switched off. It needs %.1f ms of CPU time per tick.", cause.c_str(),
+             describe_vehicle(*record, network).c_str(), load.cost);
     record->is_switched_off = true;
     record->entry->remove_requested = true; // it is loaded again in its resting state, also by the players
     c_scene_vehicle& vehicle = *record->entry->vehicle;

@@ -79,7 +79,9 @@ std::string describe_vehicle(const c_vehicle_record& record, const mm_network_ap
     if (const mm_string name = record.get_display_name(); !name.empty())
         text += std::string(" (") + name.c_str() + ")";
     if (record.spawner_account == 0)
-        return text;
+        return record.parent_mission_path.empty()
+                   ? text
+                   : text + " of the addon \"" + record.parent_mission_path.c_str() + "\"";
     const std::optional<c_player_account> owner = network.find_account(record.spawner_account);
     return text + " of " +
            (owner && !owner->name.empty() ? owner->name.c_str() : "account " + std::to_string(record.spawner_account));

@@ -9,7 +9,7 @@ class mm_network_api;
 class mm_string;
 struct c_vehicle_record;
 
-// Returns the vehicle's id and name, and its owner's name, for the log.
+// Returns the vehicle's id and name, and its owner's name or its addon, for the log.
 std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network);
 
 // Shows all players a notice about a loaded vehicle, and logs whose it is. Vehicles can be loaded again and again, so

@@ -89,7 +89,7 @@ struct c_vehicle_record
     uint32_t spawned_file_size = 0;                   // bytes of its text, if a player bought it
     c_vehicle_cargo cargo;                            // is aboard after its next first spawn
     mm_string addon_tags;
-    mm_string parent_mission_path;
+    mm_string parent_mission_path; // the full path of the addon that spawned it
     uint32_t parent_mission_component_id = UINT32_MAX;
     mm_ring_queue<c_active_transponder> active_transponders;
 };

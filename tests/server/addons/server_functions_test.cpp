@@ -160,6 +160,7 @@ TEST_F(server_functions, vehicles)
             "getVehicleFireCount(v)", "0 true"}});
     const c_vehicle_record& record = *scene.vehicles->records[0];
     EXPECT_EQ(record.custom_tooltip, "a");
+    EXPECT_EQ(record.parent_mission_path, "data/missions/test");
     EXPECT_FALSE(record.on_map);
     ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
     check({{"d = getVehicleData(v)", "d.voxels, d.mass, #d.components.seats, #d.characters", "4.0 4.0 0 0"},
