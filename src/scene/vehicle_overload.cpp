@@ -64,7 +64,7 @@ void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& l
 }
 
 // Names the most expensive vehicles and addons, unless all together need only a small part of the time.
-std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, uint32_t tick_rate,
+std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, double tick_rate,
                                    uint32_t measured_ticks, std::vector<c_vehicle_load> loads)
 {
     constexpr size_t max_named = 3;
@@ -109,12 +109,12 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     return cause + ".";
 }
 
-void report_slowness(const c_scene& scene, mm_network_api& network, uint32_t tick_rate, uint32_t measured_ticks,
+void report_slowness(const c_scene& scene, mm_network_api& network, double tick_rate, uint32_t measured_ticks,
                      std::span<const c_vehicle_load> loads)
 {
     const std::string text =
-        "It runs at " + std::to_string(tick_rate) + " ticks per second instead of " +
-        std::to_string(c_tick_rate_watch::normal_rate) + ". " +
+        "It runs at " + (tick_rate < 2 ? "less than 2" : std::to_string(static_cast<uint32_t>(tick_rate))) +
+        " ticks per second instead of " + std::to_string(c_tick_rate_watch::normal_rate) + ". " +
         find_cause_of_slowness(scene, network, tick_rate, measured_ticks, {loads.begin(), loads.end()});
     log_line("[WARNING] The server is slow. %s", text.c_str());
     for (mm_network_peer* const peer : network.joined_peers)
@@ -131,7 +131,7 @@ bool has_player_other_than(uint64_t account, const mm_network_api& network)
 
 // Returns the vehicles to switch off because one account's vehicles have slowed the server for a while. Whoever plays
 // alone may prefer a slow game to a vehicle that is switched off.
-std::vector<c_vehicle_load> find_nuisances(const mm_network_api& network, uint32_t tick_rate,
+std::vector<c_vehicle_load> find_nuisances(const mm_network_api& network, double tick_rate,
                                            std::vector<c_vehicle_load> loads)
 {
     std::erase_if(loads, [&](const c_vehicle_load& load) { return !has_player_other_than(load.account, network); });
@@ -144,15 +144,16 @@ std::vector<c_vehicle_load> find_nuisances(const mm_network_api& network, uint32
 void c_tick_rate_watch::count_tick(uint32_t now)
 {
     constexpr uint32_t window = 2000;        // milliseconds
+    constexpr uint32_t max_counted = 4000;   // milliseconds of a window, which a long tick extends
     constexpr uint32_t min_normal_rate = 50; // a busy machine reaches 55 to 62
 
     ++ticks;
     const uint32_t passed = now - window_start;
     if (passed < window)
         return;
-    tick_rate = static_cast<uint32_t>(uint64_t{ticks} * 1000 / passed);
-    slow_windows = tick_rate < min_normal_rate ? slow_windows + 1 : 0;
-    silent_windows -= silent_windows > 0;
+    const bool is_slow = uint64_t{ticks} * 1000 < uint64_t{min_normal_rate} * passed;
+    slow_time = is_slow ? slow_time + std::min(passed, max_counted) : 0;
+    silence_left -= std::min(passed, silence_left);
     window_start = now;
     ticks = 0;
 }
@@ -265,38 +266,49 @@ std::vector<c_vehicle_load> c_vehicle_overload_guard::measure_loads(const c_scen
 
 void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, uint32_t now)
 {
-    constexpr uint32_t period = 125;  // ticks, which is 2 s if the server keeps its rate
-    constexpr double patience = 3000; // milliseconds of CPU time
-    constexpr uint32_t min_measured_ticks = 25;
+    constexpr uint32_t period = 125;             // ticks, which is 2 s if the server keeps its rate
+    constexpr double patience = 3000;            // milliseconds of CPU time
+    constexpr uint32_t min_measured_time = 2000; // milliseconds, for a report
 
-    rate_watch.count_tick(now);
     ++ticks;
     physics_time += scene.physics->take_step_time();
+    const bool was_slow = rate_watch.is_slow();
+    rate_watch.count_tick(now);
+    if (!was_slow && rate_watch.is_slow())
+        return restart_measurement(scene, now); // a report doesn't average slow ticks with fast ones
     double time = static_cast<double>(physics_time);
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
         time += entry->state == e_vehicle_entry_state::ready ? static_cast<double>(entry->vehicle->tick_time) : 0;
     time /= nanoseconds_per_millisecond;
 
     const bool is_overloaded = time >= patience && time / ticks > c_vehicle_cost_limits{}.total;
+    const uint32_t measured_time = now - measurement_start;
+    const bool is_complete = is_overloaded || ticks >= period;
+    const double tick_rate = ticks * 1000.0 / std::max(measured_time, 1u);
     std::vector<c_vehicle_load> excessive;
     if (is_overloaded)
         excessive = find_excessive_vehicles(measure_loads(scene, physics_time, ticks));
-    else if (ticks >= period && rate_watch.is_slow_for_long())
+    if (excessive.empty() && is_complete && rate_watch.is_slow_for_long())
     {
-        excessive = find_nuisances(network, rate_watch.tick_rate, measure_loads(scene, physics_time, ticks));
-        rate_watch.forget_slow_windows(); // whoever joins an owner who was alone doesn't stop their vehicles at once
+        excessive = find_nuisances(network, tick_rate, measure_loads(scene, physics_time, ticks));
+        rate_watch.forget_slow_time(); // whoever joins an owner who was alone doesn't stop their vehicles at once
     }
     for (const c_vehicle_load& load : excessive)
         switch_off(scene, network, load);
     if (!excessive.empty())
-        rate_watch.forget_slow_windows(); // the cause is gone, and has been reported
-    else if (rate_watch.is_report_due() && ticks >= min_measured_ticks)
+        rate_watch.forget_slow_time(); // the cause is gone, and has been reported
+    else if (rate_watch.is_report_due() && (is_complete || measured_time >= min_measured_time))
     {
-        report_slowness(scene, network, rate_watch.tick_rate, ticks, measure_loads(scene, physics_time, ticks));
+        report_slowness(scene, network, tick_rate, ticks, measure_loads(scene, physics_time, ticks));
         rate_watch.start_silence();
     }
-    if (!is_overloaded && ticks < period)
-        return;
+    if (is_complete)
+        restart_measurement(scene, now);
+}
+
+void c_vehicle_overload_guard::restart_measurement(const c_scene& scene, uint32_t now)
+{
+    measurement_start = now;
     ticks = 0;
     physics_time = 0;
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)

@@ -49,20 +49,19 @@ public:
     static constexpr uint32_t normal_rate = 62; // ticks per second
 
     void count_tick(uint32_t now); // the time in milliseconds
-    bool is_report_due() const { return slow_windows >= patience && silent_windows == 0; }
-    bool is_slow_for_long() const { return slow_windows >= 2 * patience; }
-    void start_silence() { silent_windows = silence; }
-    void forget_slow_windows() { slow_windows = 0; }
-
-    uint32_t tick_rate = normal_rate; // in the last window
+    bool is_slow() const { return slow_time > 0; }
+    bool is_report_due() const { return slow_time >= patience && silence_left == 0; }
+    bool is_slow_for_long() const { return slow_time >= 2 * patience; }
+    void start_silence() { silence_left = silence; }
+    void forget_slow_time() { slow_time = 0; }
 
 private:
-    static constexpr uint32_t patience = 5, silence = 150; // windows, which is 10 s and 5 minutes
+    static constexpr uint32_t patience = 10'000, silence = 300'000; // milliseconds
 
-    uint32_t window_start = 0; // milliseconds
+    uint32_t window_start = 0; // milliseconds, as are the times below
     uint32_t ticks = 0;        // in this window
-    uint32_t slow_windows = 0; // in a row
-    uint32_t silent_windows = 0;
+    uint32_t slow_time = 0;    // of the slow windows in a row
+    uint32_t silence_left = 0;
 };
 
 class c_vehicle_overload_guard
@@ -73,8 +72,10 @@ public:
 
 private:
     static std::vector<c_vehicle_load> measure_loads(const c_scene& scene, uint64_t physics_time, uint32_t ticks);
+    void restart_measurement(const c_scene& scene, uint32_t now);
 
     c_tick_rate_watch rate_watch;
-    uint32_t ticks = 0;        // since the measurement began
-    uint64_t physics_time = 0; // nanoseconds of CPU time in these ticks
+    uint32_t measurement_start = 0; // milliseconds
+    uint32_t ticks = 0;             // since then
+    uint64_t physics_time = 0;      // nanoseconds of CPU time in these ticks
 };

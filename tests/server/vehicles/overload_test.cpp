@@ -46,14 +46,17 @@ TEST(vehicle_overload, switches_off_the_most_expensive_vehicles_of_the_worst_acc
 class overloaded_session : public vehicle_session
 {
 protected:
+    static constexpr uint32_t each_vehicle = 0;
+
     // Each tick costs the vehicle this many milliseconds of CPU time.
     void run(uint32_t ticks, double cost, uint32_t vehicle_id = 1, uint32_t tick_duration = 16)
     {
         for (; ticks > 0; --ticks)
         {
             now += tick_duration;
-            if (c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id))
-                vehicle->tick_time += static_cast<uint64_t>(cost * 1e6);
+            for (const auto& entry : scene.local_vehicles->entries)
+                if (vehicle_id == each_vehicle || vehicle_id == entry->vehicle_id)
+                    entry->vehicle->tick_time += static_cast<uint64_t>(cost * 1e6);
             scene.scripts->scripts[0]->tick_time += static_cast<uint64_t>(addon_cost * 1e6);
             scene.overload_guard->update(scene, network, now);
         }
@@ -111,6 +114,14 @@ TEST_F(overloaded_session, one_account_may_not_slow_the_server_for_others)
     EXPECT_FALSE(is_off(1)) << "short, on a fast machine, of another cause, on a busy machine";
     run(half_minute, 22, 1, slow_tick);
     EXPECT_TRUE(is_off(1));
+
+    // Work that no vehicle can be blamed for, such as the physics of characters, doesn't protect a vehicle.
+    spawn(vehicle_text({row_of_blocks(3)}), {30, 5, 0});
+    spawn(vehicle_text({row_of_blocks(3)}), {50, 5, 0});
+    update_world(63);
+    scene.vehicles->find_record(3)->is_switched_off = true;
+    run(half_minute, 26, each_vehicle, 40);
+    EXPECT_TRUE(is_off(2));
 }
 
 TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_it_is_returned)
@@ -157,6 +168,12 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
     finish_jobs();
     spawn(vehicle_text({row_of_blocks(2)}), {30, 5, 0});
     scene.vehicles->find_record(2)->spawner_account = 4711; // who hasn't been here since the server started
+    for (uint32_t id = 3; id <= 12; ++id)
+    {
+        spawn(vehicle_text({row_of_blocks(2)}), {20.0 * id, 5, 0});
+        scene.vehicles->find_record(id)->spawner_account = 0;
+        scene.vehicles->find_record(id)->parent_mission_path = "data/missions/bots";
+    }
     update_world(2);
 
     struct phase
@@ -199,6 +216,21 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          "at 30 ticks",
          "Player 1: 10.0 ms, addon \"data/missions/bots\": 8",
          8},
+        {"many vehicles of an addon",
+         {{15, 200}},
+         12,
+         each_vehicle,
+         1,
+         "at 5 ticks",
+         " of the addon \"data/missions/bots\": 12.0 ms"},
+        {"an addon that almost stops the server",
+         {{15, 1900}},
+         0,
+         1,
+         1,
+         "at less than 2 ticks",
+         "most of all addon \"data/missions/bots\": 1500.0 ms.\n",
+         1500},
         {"a slow machine", {{30, 33}}, 5, 1, 1, "at 30 ticks", machine, 5},
         {"a machine that almost stands still", {{30, 500}}, 30, 1, 1, "at 2 ticks", machine},
         {"twelve minutes", {{720, 33}}, 2, 1, 3, "at 30 ticks", bots, 30},
