@@ -151,9 +151,13 @@ void c_vehicle_mesh_builder::add_box(const mm_vec3& min, const mm_vec3& max)
 void c_vehicle_mesh_builder::add_triangle_mesh(const btConvexShape& shape, const mm_vec3& offset)
 {
     const mm_color8 color = color8_from_palette_index(++shape_count % 16);
+    if (is_full) // finding the hulls of thousands of wedges takes seconds
+        return;
     btShapeHull hull(&shape);
-    if (!hull.buildHull(0) ||
-        mesh.vertices.size() + static_cast<size_t>(hull.numIndices()) > c_vehicle_mesh_part::max_vertices)
+    if (!hull.buildHull(0))
+        return;
+    is_full = mesh.vertices.size() + static_cast<size_t>(hull.numIndices()) > c_vehicle_mesh_part::max_vertices;
+    if (is_full)
         return;
     for (int first = 0; first + 2 < hull.numIndices(); first += 3)
     {

@@ -46,6 +46,7 @@ public:
 
 private:
     uint32_t shape_count = 0;
+    bool is_full = false;
 };
 
 struct c_vehicle_body_meshes

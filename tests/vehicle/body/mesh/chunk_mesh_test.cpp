@@ -5,6 +5,8 @@
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
 #include "vehicle/components/plain_components.h"
 
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+
 namespace
 {
 struct chunk_mesh : testing::Test, protected part_folder
@@ -166,4 +168,28 @@ TEST_F(vehicle_container, drawn_vehicle_gets_meshes_that_follow_its_damage)
     vehicle.release();
 
     EXPECT_EQ(spawn(hull(3)).bodies[0]->meshes, nullptr) << "as on a dedicated server";
+}
+
+TEST(vehicle_mesh_builder, finds_no_more_hulls_for_a_full_mesh)
+{
+    struct counting_shape : btBoxShape
+    {
+        counting_shape() : btBoxShape({1, 1, 1}) {}
+        btVector3 localGetSupportingVertex(const btVector3& direction) const override
+        {
+            ++query_count;
+            return btBoxShape::localGetSupportingVertex(direction);
+        }
+        mutable uint32_t query_count = 0;
+    };
+    const counting_shape shape;
+    c_vehicle_mesh_builder builder;
+    builder.add_triangle_mesh(shape, {});
+    EXPECT_GT(shape.query_count, 0u);
+    for (uint32_t i = 0; i < 3000; ++i)
+        builder.add_box({}, {1, 1, 1});
+    builder.add_triangle_mesh(shape, {}); // finds the mesh full
+    const uint32_t count = shape.query_count;
+    builder.add_triangle_mesh(shape, {});
+    EXPECT_EQ(shape.query_count, count);
 }
