@@ -41,6 +41,17 @@ public:
 
     void run() override
     {
+        if (!is_abandoned)
+            load();
+        if (is_abandoned) // here rather than on the logic thread, because it takes long for a big vehicle
+            entry.vehicle->clear();
+    }
+
+    std::atomic<bool> is_abandoned = false; // nobody needs the vehicle any more
+
+private:
+    void load()
+    {
         c_scene_vehicle& vehicle = *entry.vehicle;
         mm_buffer vehicle_file;
         mm_string state_file;
@@ -64,7 +75,6 @@ public:
             entry.saved_state->end_object();
     }
 
-private:
     c_vehicle_local_container_entry& entry;
     const c_vehicle_local_container::file_reader read;
     const c_vehicle_serialize_context context;
@@ -129,7 +139,11 @@ c_vehicle_local_container::c_vehicle_local_container()
     logic_thread->push_task(priority_tasks[1].get());
 }
 
-c_vehicle_local_container::~c_vehicle_local_container() = default;
+// Doesn't run the loads and jobs that are still queued.
+c_vehicle_local_container::~c_vehicle_local_container()
+{
+    save_thread.reset();
+}
 
 // ---- Adding and removing vehicles ----
 
@@ -193,9 +207,14 @@ void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, c_pseudo_objec
         c_vehicle_local_container_entry& entry = *entries[i];
         if (entry.vehicle_id != vehicle_id)
             continue;
-        entry.load_task.reset();
         detach_all_from({c_detach_target::vehicle, vehicle_id}, e_removal::temporary, holders, physics);
         ropes->deactivate_vehicle_ropes(physics, vehicle_id);
+        if (entry.load_task && !entry.load_task->is_unused())
+        {
+            entry.load_task->is_abandoned = true;
+            abandoned_loads.push_back(entries.take_at(i));
+            return;
+        }
         entry.vehicle->release();
         entries.remove_at(i);
         return collect_hulls();
@@ -295,6 +314,7 @@ void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_servi
 
 void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 {
+    std::erase_if(abandoned_loads, [](const auto& entry) { return entry->load_task->is_unused(); });
     const uint64_t start = get_thread_time_nanoseconds();
     const auto for_each_running = [&](void (c_scene_vehicle::*step)(const c_vehicle_tick_services&))
     {

@@ -145,7 +145,7 @@ public:
     // Builds the vehicle into the world; it is ticked from now on.
     void make_ready(c_vehicle_local_container_entry& entry, const c_vehicle_build_services& services,
                     bool is_first_spawn);
-    // Waits for the entry's load task, detaches all objects from the vehicle until it returns, and deletes it.
+    // Detaches all objects from the vehicle until it returns, and deletes it. A load that is running ends by itself.
     void remove_entry(uint32_t vehicle_id, c_pseudo_object_table& holders, mm_physics_scene& physics);
     // Lists the bodies that are on fire, once per tick. Also called whenever a vehicle is added or removed, so that the
     // list never refers to a deleted body.
@@ -217,7 +217,8 @@ public:
     bool get_vehicle_bounds(uint32_t vehicle_id, mm_aabb& out) const; // in the world
 
     mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>> entries;
-    bool is_drawn = false;               // vehicles get render meshes
+    std::vector<std::unique_ptr<c_vehicle_local_container_entry>> abandoned_loads; // until "vehicle_save" is done
+    bool is_drawn = false;                                                         // vehicles get render meshes
     c_scene_ropes_base* ropes = nullptr; // notified when a vehicle enters or leaves the world; set by the scene
     uint64_t last_update_time = 0;       // nanoseconds of CPU time
     int32_t last_overlap_group = 0;      // see overlapping_bodies.h

@@ -1,5 +1,7 @@
 #include "vehicle/assembly/vehicle_container.h"
 
+#include <future>
+
 #include "support/near.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
@@ -43,6 +45,32 @@ TEST_F(vehicle_container, answers_only_for_vehicles_that_are_ready)
     EXPECT_TRUE(container.hulls.empty());
     physics.apply_commands();
     EXPECT_EQ(physics.compound_shapes.size(), 0u);
+}
+
+TEST_F(vehicle_container, vehicle_that_is_loading_is_removed_at_once)
+{
+    std::promise<void> file_arrives;
+    const std::shared_future<void> file_arrival = file_arrives.get_future();
+    for (const uint32_t id : {1u, 2u}) // the second one waits for the first
+        container.queue_load(
+            container.add_entry(id, {}),
+            [file_arrival, text = hull(3).to_xml()](mm_buffer& file, mm_string&)
+            {
+                file_arrival.wait();
+                file = mm_buffer(text.data(), static_cast<uint32_t>(text.size()));
+                return true;
+            },
+            *scene.tech_tree);
+    for (const uint32_t id : {1u, 2u})
+        container.remove_entry(id, holders, physics);
+    EXPECT_TRUE(container.entries.empty());
+    tick(1);
+    EXPECT_EQ(container.abandoned_loads.size(), 2u) << "the loading thread still uses them";
+    file_arrives.set_value();
+    load(1, {}, hull(3)); // waits for the thread
+    tick(1);
+    EXPECT_TRUE(container.abandoned_loads.empty());
+    EXPECT_EQ(container.hulls.size(), 1u);
 }
 
 TEST_F(vehicle_container, updates_the_positions_in_the_records)
