@@ -1,6 +1,7 @@
 // The tick of a character: it senses water, ground and fire, and steers its capsule with forces.
 #include "characters/character.h"
 
+#include "characters/carriers.h"
 #include "characters/character_actions.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/ocean/water_query.h"
@@ -144,18 +145,21 @@ void c_character_movement::sense_ground()
     const bool is_hit =
         raycast_solid_past(physics, {position, below}, &character.user_record, hit, character.ground_ray);
     const c_physics_user_record* const owner = is_hit && hit.object ? hit.object->owner : nullptr;
-    const bool is_vehicle =
-        owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component);
+    // People and cargo move with the vehicle below them.
+    mm_raycast_hit carrier = hit;
+    if (hit.object && is_loose(*hit.object))
+        raycast_body(physics, {position, position - mm_vec3d{0, deck_reach, 0}}, is_loose, carrier);
+    const bool is_vehicle = carrier.object && is_vehicle_part(*carrier.object);
     if (is_vehicle)
-        character.ground = {owner->id, owner->index};
+        character.ground = {carrier.object->owner->id, carrier.object->owner->index};
     character.is_grounded = is_hit && position.y - hit.point.y <= reach;
     character.is_on_somebody = character.is_grounded && owner && owner->kind == e_physics_user::character;
     if (character.is_grounded && hit.normal.y > max_walkable_slope)
         ground_normal = hit.normal;
     if (character.is_grounded && is_vehicle)
     {
-        deck = hit.object;
-        deck_point = vec3_init_from_vec3d(hit.point - deck->transform.columns[3].xyz);
+        deck = carrier.object;
+        deck_point = vec3_init_from_vec3d(carrier.point - deck->transform.columns[3].xyz);
         character.ground_velocity = deck->get_point_velocity(deck_point);
     }
     else if (character.is_grounded)

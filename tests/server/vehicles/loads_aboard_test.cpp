@@ -67,13 +67,16 @@ TEST_F(loads_aboard_slow, keep_their_places_at_20_meters_per_second)
     const uint32_t load =
         server.dynamics->spawn_object(make_rigid_transform(start + mm_vec3d{0, 0.8, 0.2}, {}), crate)->id;
     const uint32_t survivor = add_survivor(start + mm_vec3d{-1.5, 1.5, -3});
+    const uint32_t rider = add_survivor(start + mm_vec3d{0, 2.5, 0.2}); // on the crate
     ASSERT_TRUE(session.run_until([&] { return scene_of(ada).tiles->find_simulating_definition({}); }));
     c_scene_object_physics_dynamic& island_crate = get_island_crate(session.server);
     island_crate.set_position(*server.physics, start + mm_vec3d{1.5, 0.8, -2});
     server.physics->set_activate(island_crate.physics_object);
     session.run(180);
-    const std::map<uint32_t, const char*> loads = {
-        {load, "the crate"}, {survivor, "the survivor"}, {c_pseudo_object::no_id, "the island's crate"}};
+    const std::map<uint32_t, const char*> loads = {{load, "the crate"},
+                                                   {survivor, "the survivor"},
+                                                   {rider, "the survivor on the crate"},
+                                                   {c_pseudo_object::no_id, "the island's crate"}};
     std::map<uint32_t, double> errors;
     for (int tick = 0; tick < 900; ++tick)
     {
@@ -84,6 +87,7 @@ TEST_F(loads_aboard_slow, keep_their_places_at_20_meters_per_second)
                                       vec3d_distance(place_aboard(ada, object), place_aboard(session.server, object)));
     }
     EXPECT_EQ(speed, 20);
+    EXPECT_GT(place_aboard(session.server, rider).y, 1.5);
     for (const auto& [object, name] : loads)
         EXPECT_LT(errors[object], 0.1) << name;
 }
