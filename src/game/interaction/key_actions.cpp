@@ -1,4 +1,5 @@
 // Turns the local player's keys into requests. The server decides; a key whose conditions fail does nothing.
+#include "characters/carriers.h"
 #include "characters/character.h"
 #include "characters/character_actions.h"
 #include "game/characters/attachments.h"
@@ -43,15 +44,15 @@
 namespace
 {
 
-// Returns the names of the other players who sit, climb or stand on the vehicle. Deceased and absent ones don't count.
+// Returns the names of the other players aboard the vehicle. Deceased and absent ones don't count.
 std::vector<mm_string> find_passengers(const c_character_context& context, const c_scene_object_character& own,
-                                       uint32_t vehicle_id)
+                                       const c_scene_vehicle& vehicle)
 {
     std::vector<mm_string> names;
     for (const std::unique_ptr<c_pseudo_object>& object : context.scene.dynamics->objects)
     {
         const c_scene_object_character* const other = object->get_character();
-        if (other && other != &own && other->is_player() && other->get_support().vehicle_id == vehicle_id &&
+        if (other && other != &own && other->is_player() && is_aboard(context.physics, *other, vehicle) &&
             (object->pseudo_health > 0 || object->pseudo_incapacitated_ticks > 0) &&
             !is_player_absent(context.network, *object))
             names.push_back(object->network_name);
@@ -161,7 +162,7 @@ bool c_key_handler::confirm_taking(const c_vehicle_local_container_entry& entry,
 {
     constexpr uint32_t max_ticks = 600; // between the two presses
     const uint32_t id = entry.vehicle_id, now = context.network.network_tick;
-    const std::vector<mm_string> passengers = find_passengers(context, character, id);
+    const std::vector<mm_string> passengers = find_passengers(context, character, *entry.vehicle);
     if (passengers.empty() && !is_far_away)
         return true;
     const c_interaction_state::warning last = std::exchange(state.taking_warning, {id, now});

@@ -2,6 +2,7 @@
 // sender's rights. A vehicle whose removal has been requested counts as gone.
 #include "game/requests/workbench.h"
 
+#include "characters/carriers.h"
 #include "characters/character.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
@@ -122,38 +123,39 @@ mm_vec3d find_place_at_workbench(c_scene& scene, c_pseudo_object* character, con
     return find_standing_place(scene, transform * beside, character);
 }
 
-// Returns whether the player sits, climbs or stands on the vehicle.
-bool is_aboard(const mm_network_peer& player, uint32_t vehicle_id)
+bool is_aboard(const c_scene& scene, const mm_network_peer& player, uint32_t vehicle_id)
 {
     const c_scene_object_character* const character = player.character ? player.character->get_character() : nullptr;
-    return character && character->get_support().vehicle_id == vehicle_id;
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
+    return character && vehicle && is_aboard(*scene.physics, *character, *vehicle);
 }
 
 // Returns another player who is aboard, or null. Deceased and absent players don't count.
-const mm_network_peer* find_passenger(mm_network_api& network, const mm_network_peer& sender, uint32_t vehicle_id)
+const mm_network_peer* find_passenger(const c_session& session, const mm_network_peer& sender, uint32_t vehicle_id)
 {
     const auto is_passenger = [&](const mm_network_peer* player)
     {
-        return player != &sender && is_aboard(*player, vehicle_id) && !is_player_absent(network, *player->character) &&
+        return player != &sender && is_aboard(session.scene, *player, vehicle_id) &&
+               !is_player_absent(session.network, *player->character) &&
                (player->character->pseudo_health > 0 || player->character->pseudo_incapacitated_ticks > 0);
     };
-    const auto found = std::ranges::find_if(network.joined_peers, is_passenger);
-    return found != network.joined_peers.end() ? *found : nullptr;
+    const auto found = std::ranges::find_if(session.network.joined_peers, is_passenger);
+    return found != session.network.joined_peers.end() ? *found : nullptr;
 }
 
 // Returns a player aboard from whom the sender can't just take the vehicle, or null. The owner can, because otherwise a
 // thief could keep it.
-const mm_network_peer* find_defender(mm_network_api& network, const mm_network_peer& sender,
+const mm_network_peer* find_defender(const c_session& session, const mm_network_peer& sender,
                                      const c_vehicle_record& record)
 {
     const bool is_privileged = record.spawner_account == sender.steam_id || may_ask(sender, e_request_right::world);
-    return is_privileged ? nullptr : find_passenger(network, sender, record.id);
+    return is_privileged ? nullptr : find_passenger(session, sender, record.id);
 }
 
 // Returns whether the sender may take the vehicle from the players aboard. If not, the sender reads who they are.
-bool may_take_from_passengers(mm_network_api& network, mm_network_peer& sender, const c_vehicle_record& record)
+bool may_take_from_passengers(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
 {
-    const mm_network_peer* const defender = find_defender(network, sender, record);
+    const mm_network_peer* const defender = find_defender(session, sender, record);
     if (defender)
         warn(sender, defender->name + " is aboard. Only the vehicle's owner or an administrator can take it now.");
     return !defender;
@@ -186,12 +188,12 @@ template <typename id> void expire(std::map<id, uint32_t>& ticks, uint32_t now)
 bool may_return(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
 {
     constexpr uint32_t notice_seconds = 60, tick_ms = 16;
-    const mm_network_peer* const defender = find_defender(session.network, sender, record);
+    const mm_network_peer* const defender = find_defender(session, sender, record);
     if (!defender)
         return true;
     const c_tile_edit_grid_info* const blocked = find_blocked_workbench(session.scene, record);
     if (!blocked)
-        return may_take_from_passengers(session.network, sender, record);
+        return may_take_from_passengers(session, sender, record);
     const uint32_t now = session.network.network_tick;
     auto& notices = session.logic.workbench_notices;
     expire(notices, now);
@@ -203,7 +205,7 @@ bool may_return(const c_session& session, mm_network_peer& sender, const c_vehic
     warn(sender,
          defender->name + " is aboard. You can return the vehicle in " + time + " if it is still at a workbench.");
     for (mm_network_peer* const peer : session.network.joined_peers)
-        if (is_first && peer != &sender && is_aboard(*peer, record.id))
+        if (is_first && peer != &sender && is_aboard(session.scene, *peer, record.id))
             warn(*peer, sender.name + " needs the workbench. In " + time +
                             ", others can return the vehicle from there even while you are aboard.");
     return false;
@@ -211,20 +213,21 @@ bool may_return(const c_session& session, mm_network_peer& sender, const c_vehic
 
 // Logs who did this to somebody else's vehicle, and notifies its owner. What the sender can repeat forever is logged
 // once in ten seconds for each vehicle.
-void report_use_by_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record,
+void report_use_by_others(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record,
                           const std::string& verb, const char* destination, bool is_repeatable)
 {
     if (record.spawner_account == 0 || record.spawner_account == sender.steam_id)
         return;
     const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
-    for (mm_network_peer* const peer : network.joined_peers)
-        if (peer->steam_id == record.spawner_account && !is_aboard(*peer, record.id)) // see notify_passengers
+    for (mm_network_peer* const peer : session.network.joined_peers)
+        if (peer->steam_id == record.spawner_account &&
+            !is_aboard(session.scene, *peer, record.id)) // see notify_passengers
             warn(*peer, sender.name + " " + verb + " your vehicle" + name + destination + ".");
     if (sender.is_loopback)
         return;
     const std::string text = verb + " vehicle " + std::to_string(record.id) + " of account " +
                              std::to_string(record.spawner_account) + destination;
-    is_repeatable ? network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
+    is_repeatable ? session.network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
 }
 
 // Returns the vehicle's owner if that is another player in the session, or null.
@@ -238,10 +241,10 @@ const mm_network_peer* find_other_owner(const mm_network_api& network, const mm_
 }
 
 // Returns whose vehicle it is and who is aboard, as far as they are other players in the session.
-mm_string describe_others(mm_network_api& network, const mm_network_peer& sender, const c_vehicle_record& record)
+mm_string describe_others(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record)
 {
-    const mm_network_peer* const owner = find_other_owner(network, sender, record);
-    const mm_network_peer* const passenger = find_passenger(network, sender, record.id);
+    const mm_network_peer* const owner = find_other_owner(session.network, sender, record);
+    const mm_network_peer* const passenger = find_passenger(session, sender, record.id);
     mm_string text;
     if (owner)
         text += "This vehicle belongs to " + owner->name + ".";
@@ -263,15 +266,15 @@ bool confirm_taking(const c_session& session, mm_network_peer& sender, const c_v
     if (is_confirmed || !find_other_owner(session.network, sender, record))
         return true;
     questions[sender.steam_id] = {record.id, now};
-    warn(sender, describe_others(session.network, sender, record) + " Press the key again to take it.");
+    warn(sender, describe_others(session, sender, record) + " Press the key again to take it.");
     return false;
 }
 
 // Tells the others on the vehicle why it is gone.
-void notify_passengers(const mm_network_api& network, const mm_network_peer& sender, uint32_t vehicle_id)
+void notify_passengers(const c_session& session, const mm_network_peer& sender, uint32_t vehicle_id)
 {
-    for (mm_network_peer* const peer : network.joined_peers)
-        if (peer != &sender && is_aboard(*peer, vehicle_id))
+    for (mm_network_peer* const peer : session.network.joined_peers)
+        if (peer != &sender && is_aboard(session.scene, *peer, vehicle_id))
             warn(*peer, sender.name + " has taken away the vehicle that you were on.");
 }
 
@@ -348,7 +351,7 @@ const char* find_reason_to_dismantle(const c_session& session, const mm_network_
         return "The owner of this vehicle is banned.";
     expire(session.logic.evictions, session.network.network_tick);
     if (!find_workbench(session.scene, record) || !session.scene.local_vehicles->find_vehicle(record.id) ||
-        !find_defender(session.network, sender, record)) // who has had time to leave
+        !find_defender(session, sender, record)) // who has had time to leave
         return nullptr;
     if (is_place_taken(session.scene, record, get_return_area(session.scene, record)))
         return "Another vehicle is in this one's place at the workbench.";
@@ -381,8 +384,8 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
 {
     c_scene& scene = session.scene;
     c_scene_vehicle& vehicle = *record.entry->vehicle;
-    report_use_by_others(session.network, sender, record, "took", " into the workbench", /*is_repeatable*/ false);
-    notify_passengers(session.network, sender, record.id);
+    report_use_by_others(session, sender, record, "took", " into the workbench", /*is_repeatable*/ false);
+    notify_passengers(session, sender, record.id);
     clear_vehicle_fires(vehicle);
     sender.workbench_vehicle_name = record.get_display_name();
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design,
@@ -588,8 +591,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
     const bool is_taken = taken && can_take(session.network, sender, *taken->entry->vehicle, workbench);
-    if (is_taken &&
-        (!may_take_from_passengers(session.network, sender, *taken) || !confirm_taking(session, sender, *taken)))
+    if (is_taken && (!may_take_from_passengers(session, sender, *taken) || !confirm_taking(session, sender, *taken)))
         return;
     open_editor(session, sender, workbench.grid->get_position(), workbench,
                 is_taken ? take_into_workbench(session, sender, *taken, workbench) : nullptr);
@@ -604,7 +606,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     const c_workbench workbench = find_workbench(session.scene, *record);
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
         !can_take(session.network, sender, *vehicle, workbench) ||
-        !may_take_from_passengers(session.network, sender, *record) || !confirm_taking(session, sender, *record))
+        !may_take_from_passengers(session, sender, *record) || !confirm_taking(session, sender, *record))
         return;
 
     const auto design = take_into_workbench(session, sender, *record, workbench);
@@ -622,8 +624,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     c_scene& scene = session.scene;
     c_vehicle_record* const record = find_workbench_vehicle(scene, request.vehicle_id);
-    if (!record || !(request.remove ? may_take_from_passengers(session.network, sender, *record)
-                                    : may_return(session, sender, *record)))
+    if (!record ||
+        !(request.remove ? may_take_from_passengers(session, sender, *record) : may_return(session, sender, *record)))
         return;
     const uint32_t now = session.network.network_tick;
     if (!request.remove && session.logic.vehicle_spawner.has_just_returned(record->id, now))
@@ -635,7 +637,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     {
         if (!vehicle)
         {
-            report_use_by_others(session.network, sender, *record, "removed", "", /*is_repeatable*/ true);
+            report_use_by_others(session, sender, *record, "removed", "", /*is_repeatable*/ true);
             return dismantle_unloaded_vehicle(scene, session.platform.file_system, session.network, *record,
                                               sender.peer_id);
         }
@@ -648,13 +650,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         (is_place_taken(scene, *record, area) ||
          !session.logic.vehicle_spawner.take_place({area, record->id, sender.steam_id, true, now}, now)))
         return refuse_return(sender);
-    if (!request.remove && find_defender(session.network, sender, *record))
+    if (!request.remove && find_defender(session, sender, *record))
         session.logic.evictions[record->id] = now;
-    report_use_by_others(session.network, sender, *record, request.remove ? "removed" : "brought",
+    report_use_by_others(session, sender, *record, request.remove ? "removed" : "brought",
                          request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
     if (vehicle)
     {
-        notify_passengers(session.network, sender, record->id);
+        notify_passengers(session, sender, record->id);
         vacate_seats(session, *vehicle);
         detach_characters_from_vehicle(session, record->id);
         detach_all_from({c_detach_target::vehicle, record->id}, e_removal::relocation, *scene.dynamics, *scene.physics);
@@ -705,7 +707,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         if (!get_game_mode_settings().cleanup_vehicle) // With it, the same page also removes the vehicle.
             return;
     }
-    if (const mm_string warning = describe_others(session.network, sender, *record); !warning.empty())
+    if (const mm_string warning = describe_others(session, sender, *record); !warning.empty())
         warn(sender, warning);
     const c_workbench workbench = find_workbench(session.scene, *record);
     uint32_t count = 0;

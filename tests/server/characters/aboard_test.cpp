@@ -15,6 +15,7 @@
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/seat.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/ropes/ropes.h"
 
 namespace
@@ -652,6 +653,75 @@ TEST_F(aboard, players_read_why_they_lose_a_rope_or_the_vehicle_below_them)
         peer->is_admin = true;
     ada.ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ true);
     EXPECT_TRUE(has_read(" has taken away the vehicle that you were on."));
+}
+
+// What lies between may be a modified client's character, of which only a report is known.
+TEST_F(aboard, nobody_takes_the_boat_from_players_who_stand_on_something_else_on_deck)
+{
+    c_vehicle_record& record = *server.vehicles->find_record(id);
+    record.player_created = true;
+    record.edit_grid_id = "bench";
+    session.server.settings.difficulty.teleport_vehicle = session.server.settings.mode.cleanup_vehicle = true;
+    session.network.find_joined_peer(own(bob).peer_id)->is_authorized = true;
+    const uint32_t car =
+        session.place_vehicle(make_rigid_transform(position_of(ada, {0, 3, 12}) + mm_vec3d{0, 2, 0}, {}),
+                              vehicle_design().fill({-4, 0, -3}, {4, 4, 3}).to_xml());
+    ASSERT_TRUE(session.run_until_loaded(car));
+    const uint32_t crate =
+        server.dynamics
+            ->spawn_object(make_rigid_transform(position_of(ada, {-5, 3, 0}) + mm_vec3d{0, 0.5, 0}, {}),
+                           static_cast<e_dynamic_object_type>(2))
+            ->id;
+    ASSERT_TRUE(session.run_until([&] { return scene_of(ada).dynamics->find_object(crate); }, 600));
+    session.run(60);
+
+    const auto stand_on = [&](const mm_physics_scene_object& support)
+    {
+        const mm_vec3d& place = support.transform.columns[3].xyz;
+        teleport(ada, place + mm_vec3d{0, support.local_bounds.max.y + 0.85, 0});
+    };
+    bool is_bob_in_deck = false;
+    session.after_server_step = [&]
+    {
+        if (is_bob_in_deck)
+            own(bob).set_position(*scene_of(bob).physics, own(ada).get_position() - mm_vec3d{0, 1.2, 0});
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> place_ada;
+    } cases[] = {
+        {"on a crate", [&] { stand_on(*server.dynamics->find_object(crate)->live->get_body()); }},
+        {"on a car", [&] { stand_on(*server.local_vehicles->find_vehicle(car)->bodies[0]->physics_object); }},
+        {"on Bob",
+         [&]
+         {
+             board(bob);
+             session.run(60);
+             teleport(ada, own(bob).get_position() + mm_vec3d{0, 1.65, 0});
+         }},
+        {"above Bob, who reports that he is in the deck",
+         [&]
+         {
+             board(ada);
+             session.run(60);
+             is_bob_in_deck = true;
+         }},
+    };
+    for (const auto& [name, place_ada] : cases)
+    {
+        SCOPED_TRACE(name);
+        place_ada();
+        session.run(30);
+        ASSERT_FALSE(own(ada).is_swimming());
+        bob.ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ true);
+        session.run(30);
+        ASSERT_TRUE(server.vehicles->find_record(id));
+    }
+    teleport(ada, mooring + mm_vec3d{20, 0, 0});
+    session.run(20);
+    bob.ask<c_client_to_server_request_teleport_vehicle>(id, /*remove*/ true);
+    EXPECT_TRUE(session.run_until([&] { return !server.vehicles->find_record(id); }, 60));
 }
 
 TEST_F(aboard, crew_on_deck_reads_once_that_water_comes_in)
