@@ -304,7 +304,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_set_manual_door>(anyone),
     handle<c_client_to_server_request_launch_flare>(anyone),
     handle<c_client_to_server_request_launch_glowstick>(anyone),
-    handle<c_client_to_server_request_map_vehicle_pressed>(anyone),
+    handle<c_client_to_server_request_map_vehicle_pressed>(workbench),
     handle<c_client_to_server_request_damage_player>(anyone),
     handle<c_client_to_server_request_extinguish_vehicle_body_fire>(anyone),
     handle<c_client_to_server_request_place_bomb>(weapons),
@@ -338,6 +338,8 @@ bool may_use_workbench(const mm_network_peer& sender, bool is_allowed_by_rules)
 
 bool has_right(const mm_network_peer& sender, const c_request_row& row, const c_client_to_server_request& request)
 {
+    if (row.id == network_record_id<c_client_to_server_request_map_vehicle_pressed>)
+        return may_use_workbench(sender, get_difficulty_settings().teleport_vehicle);
     if (row.id == network_record_id<c_client_to_server_request_teleport_vehicle>)
     {
         const bool despawns = static_cast<const c_client_to_server_request_teleport_vehicle&>(request).remove;

@@ -940,6 +940,10 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     board(ada, at_workbench);
     get_notes(ada);
     get_notes(bob);
+    bob.is_authorized = false;
+    ask<c_client_to_server_request_map_vehicle_pressed>(bob, at_workbench);
+    EXPECT_THAT(get_notes(ada), ElementsAre()) << "Bob may not build";
+    bob.is_authorized = true;
     for (const char* const time : {"60 s", "30 s"})
     {
         ask<c_client_to_server_request_teleport_vehicle>(bob, at_workbench, false);
