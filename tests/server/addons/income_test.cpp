@@ -699,11 +699,25 @@ TEST_F(income_slow, players_close_to_one_who_collapses_read_how_to_help)
     const std::string peer = std::to_string(other.get_id());
     run("setPlayerPos(1, at(0, 4, -30)) setPlayerPos(" + peer + ", at(0, 4, -40))");
     session.run(130);
-    run("setCharacterData(getPlayerCharacterID(" + peer + "), 0, true, false)");
-    session.run(130);
+    const auto set_health = [&](const char* health)
+    {
+        run("setCharacterData(getPlayerCharacterID(" + peer + "), " + health + ", true, false)");
+        session.run(130);
+    };
+    set_health("0");
     const auto note = last_event<c_server_to_client_event_add_hud_notification>();
     EXPECT_THAT(note.title.c_str(), testing::EndsWith(" has collapsed"));
     EXPECT_THAT(note.message.c_str(), testing::StartsWith("They are 10 m south of you. Stay within 5 m"));
+
+    const auto count_notes = [&] { return player.get_events<c_server_to_client_event_add_hud_notification>().size(); };
+    const size_t notes = count_notes();
+    for (const char* const health : {"100", "0", "100", "0"}) // as a modified client may report
+        set_health(health);
+    EXPECT_EQ(count_notes(), notes);
+    session.run(1800);
+    set_health("100");
+    set_health("0");
+    EXPECT_EQ(count_notes(), notes + 1);
 }
 
 TEST_F(income_slow, players_who_are_awake_read_once_that_somebody_is_in_bed)

@@ -19,6 +19,7 @@ local FLOAT_RANGE = 1 -- meters between the sea level and the average height of 
 local BOAT_RADIUS = 8 -- meters from its middle, in which players may be aboard
 local OFFER_TIME = 60 * 60 -- ticks in which "?rescue" replaces the boat at the dock, after a first one has said so
 local HELP_RADIUS = 50 -- meters around a player who collapses, in which others may be in time
+local CALL_PAUSE = 30 * 60 -- ticks between two calls for the same player's help, at least
 
 g_savedata = {countdown = 0, leftovers = {}} -- a new world's first players have no boat
 local ticks = 0
@@ -447,8 +448,12 @@ local function has_first_aid_kit(character)
     return false
 end
 
+local last_calls = {} -- by account, in ticks; a modified client can collapse every second
+
 -- Somebody close by has only seconds to come.
 local function call_for_help(fallen)
+    if ticks - (last_calls[fallen.steam_id] or -CALL_PAUSE) < CALL_PAUSE then return end
+    last_calls[fallen.steam_id] = ticks
     local place = server.getPlayerPos(fallen.id)
     for _, player in pairs(server.getPlayers()) do
         local own_place = server.getPlayerPos(player.id)
