@@ -1,4 +1,4 @@
-"""The default addon: drifting crates at three places on the open sea, islands' names on the map, and a bed at the boat yard."""
+"""The default addon: drifting crates at three places on the open sea, islands' names on the map, and beds at the boat yard."""
 
 from world.lib.economy import BOAT_YARD_COST, CRUDE_OIL_PRICE, FOUND_CRATE_LEAST, FOUND_CRATE_MOST, OIL_RIG_COST
 from world.lib.output import write
@@ -11,12 +11,17 @@ LANDMARKS_SCRIPT = """\
 -- islands that aren't for sale, which the map itself doesn't. The fog hides the names until somebody has been there.
 -- Marks the islands for sale with their price until somebody buys them, which the map itself does only outside the fog. Also
 -- tells players who can't build yet how to get the right, players in the dark what helps, and players who are awake that
--- somebody has gone to bed. Puts a bed into the boat yard's house, for players who can't build one.
+-- somebody has gone to bed. Puts beds into the boat yard's house, for players who can't build one.
 local EVERYONE, CRATE, LOOT = -1, 2, 24
 local PLACES = 3 -- with drifting crates, each a kilometer farther from where players begin
 local NIGHTFALL, DAWN = 19, 4 -- o'clock
 local BED = "Bed" -- the name of a bed's seat, unless its builder chose another one
 local REMINDER_PAUSE = 5 * 60 * 1000 -- milliseconds between two notices about the same player's bed
+-- x, z and yaw of the beds in the boat yard's house, along its walls. Worlds of earlier versions have the first one.
+local BEDS = {
+    {-16.4, 19.5, 0}, {-16.4, 17.1, 0}, {-16.4, 21.9, 0}, {-7.6, 17.1, 0}, {-7.6, 19.5, 0},
+    {-13.2, 22.8, math.pi}, {-11.4, 22.8, math.pi}, {-9.6, 22.8, math.pi},
+}
 local INDUSTRY, STATION, LIGHTHOUSE = 7, 11, 12 -- icons
 local ISLANDS = {
     {tile = "island_36_oil_refinery", icon = INDUSTRY, name = "Refinery (buys crude oil)"},
@@ -82,12 +87,18 @@ local function mark_offers(peer)
     end
 end
 
--- Worlds of earlier versions get the bed, too, and so do those whose administrator has removed it.
-local function keep_bed()
-    local _, exists = server.getVehiclePos(g_savedata.bed or 0)
-    if exists then return end
-    local bed = server.spawnAddonComponent(matrix.translation(0, 0, 0), server.getAddonIndex(), 1, 0)
-    g_savedata.bed = bed and bed.id
+-- Worlds of earlier versions get the beds, too, and so do those whose administrator has removed some.
+local function keep_beds()
+    g_savedata.beds, g_savedata.bed = g_savedata.beds or {g_savedata.bed}, nil
+    for i, place in ipairs(BEDS) do
+        local _, exists = server.getVehiclePos(g_savedata.beds[i] or 0)
+        if not exists then
+            local x, z, yaw = table.unpack(place)
+            local bed = server.spawnAddonComponent(matrix.multiply(matrix.translation(x, 0, z), matrix.rotationY(yaw)),
+                server.getAddonIndex(), 1, 0)
+            g_savedata.beds[i] = bed and bed.id
+        end
+    end
 end
 
 local function can_build(is_admin, is_auth)
@@ -111,21 +122,23 @@ local function advise_players_in_the_dark()
         local notes = get_notes(player.id)
         if can_build(player.admin, player.auth) then
             if not notes.is_builder_advised then
-                server.notify(player.id, "Nightfall", 'In a bed you can sleep until sunrise. One is in the house at the ' ..
-                    'boat yard. To build one, search the parts for "bed". For a light to carry, search for "flashlight".', 7)
+                server.notify(player.id, "Nightfall", 'The night passes quickly while all players sleep in beds. The boat ' ..
+                    "yard's house has " .. #BEDS .. ' of them. To build one, search the parts for "bed". For a light to ' ..
+                    'carry, search for "flashlight".', 7)
             end
             notes.is_builder_advised = true
         elseif player.id ~= 0 and not notes.is_guest_advised then
             notes.is_guest_advised = true
-            server.notify(player.id, "Night", "You can sleep until sunrise in the bed of the boat yard's house. Lamps mark " ..
-                "the yard and its dock. At the helm of the rescue boat, the key 1 switches on the lights.", 7)
+            server.notify(player.id, "Night", "The night passes quickly while all players sleep in beds. The boat yard's " ..
+                "house has " .. #BEDS .. " of them. Lamps mark the yard and its dock. At the helm of the rescue boat, the " ..
+                "key 1 switches on the lights.", 7)
         end
     end
 end
 
 function onTick()
     ticks = ticks + 1
-    if ticks % 3600 == 0 then keep_bed() end
+    if ticks % 3600 == 0 then keep_beds() end
     if ticks % 60 ~= 0 then return end
     local hour = server.getTime().hour
     if hour >= NIGHTFALL or hour < DAWN then advise_players_in_the_dark() end
@@ -169,7 +182,7 @@ end
 
 function onCreate(is_world_create)
     if is_world_create then place_crates() end
-    keep_bed()
+    keep_beds()
     if not g_savedata.crates then -- In a world of an earlier version, the crates are worth nothing.
         g_savedata.crates = {}
         for _, place in ipairs(server.getZones("landmark,cargo")) do
@@ -273,7 +286,7 @@ def make():
                 '\t\t\t\t<components>\n'
                 f'\t\t\t\t\t<c id="{BED}" component_type="3" display_name="House bed" vehicle_is_static="true" '
                 'vehicle_is_invulnerable="true">\n'
-                '\t\t\t\t\t\t<spawn_local_offset x="-16.4" y="2.16" z="19.5"/>\n'
+                '\t\t\t\t\t\t<spawn_local_offset y="2.16"/>\n'
                 '\t\t\t\t\t\t<spawn_bounds><min x="-0.4" y="-0.2" z="-0.9"/><max x="0.4" y="0.5" z="1.2"/></spawn_bounds>\n'
                 '\t\t\t\t\t</c>\n'
                 '\t\t\t\t</components>\n'

@@ -553,21 +553,30 @@ TEST_F(income_slow, new_crates_replace_the_marks_of_an_old_world)
     EXPECT_FALSE(scene.cargo[0]->show_zone_on_map);
 }
 
-// Players who can't build had no bed for the night.
-TEST_F(income_slow, boat_yards_house_always_has_one_bed)
+// Friends who can't build could never skip the night: there was one bed, and time passes faster only while all sleep.
+TEST_F(income_slow, boat_yards_house_always_has_eight_beds)
 {
     addon.script.path = "rom/data/missions/default_landmarks";
     scene.missions_global->load_addons(files, {addon.script.path});
     start("default_landmarks");
-    run("g_savedata.bed = nil onCreate(false) bed = g_savedata.bed onCreate(false)"); // a world of an earlier version
-    const char* const is_usable = "matrix.distance(getVehiclePos(g_savedata.bed), at(-16.4, 2.4, 19.5)) < 1 and "
-                                  "exists(getVehicleSeat(g_savedata.bed, 0, 1, 0))";
-    ASSERT_TRUE(wait_for(is_usable));
-    EXPECT_EQ(evaluate("g_savedata.bed == bed"), "true");
+    run("function count_usable() local count = 0 for i, bed in ipairs(g_savedata.beds) do "
+        "local place, is_free = getVehiclePos(bed), exists(getVehicleSeat(bed, 0, 1, 0)) "
+        "for other = 1, i - 1 do is_free = is_free and "
+        "matrix.distance(place, (getVehiclePos(g_savedata.beds[other]))) > 1.7 end "
+        "if is_free and matrix.distance(place, at(-12, 2.4, 20)) < 6 then count = count + 1 end end return count end");
+    ASSERT_TRUE(wait_for("count_usable() == 8"));
+
+    run("old = g_savedata.beds[1] for i = 2, 8 do despawnVehicle(g_savedata.beds[i], true) end "
+        "g_savedata.bed, g_savedata.beds = old, nil"); // a world of an earlier version
+    session.run(5);
+    run("onCreate(false) bed = g_savedata.beds[8] onCreate(false)");
+    ASSERT_TRUE(wait_for("count_usable() == 8"));
+    EXPECT_EQ(evaluate("g_savedata.beds[1] == old, g_savedata.beds[8] == bed, g_savedata.bed"), "true true nil");
+
     run("despawnVehicle(bed, true)");
     session.run(3700);
-    EXPECT_EQ(evaluate("exists(getVehiclePos(bed))"), "false");
-    EXPECT_TRUE(wait_for(is_usable));
+    EXPECT_EQ(evaluate("exists(getVehiclePos(bed)), g_savedata.beds[1] == old"), "false true");
+    EXPECT_TRUE(wait_for("count_usable() == 8"));
 }
 
 TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
