@@ -47,6 +47,7 @@ namespace
 constexpr uint32_t attack_ms = 4000;
 constexpr uint32_t max_wait_ms = 250, max_join_ms = 5000;
 constexpr const char* password = "open";
+constexpr uint32_t first_client_address = 0x7F000100; // 127.0.1.0
 
 // Account numbers. All from `stranger` on have no rights; the accomplices may build, too.
 constexpr uint32_t honest = 0, newcomer = 1, banned = 2, builder = 3, accomplice = 4, stranger = 7,
@@ -153,10 +154,12 @@ struct server_process
     pid_t process = 0;
 };
 
-// A client without a game, which can also forge records on its link.
+// A client without a game, which can also forge records on its link. Each account has an address of its own, because
+// some limits are per address. Neighbors share one.
 struct raw_client final : mm_packet_carrier
 {
-    raw_client(uint64_t server_id, uint32_t account) : server(server_id)
+    raw_client(uint64_t server_id, uint32_t account, bool is_neighbor = false)
+        : server(server_id), service({.client_address = first_client_address + (is_neighbor ? stranger : account)})
     {
         if (!service.start_client(get_key_file(account), "Bench"))
             std::abort();
@@ -494,7 +497,7 @@ void connect_many(attack_run& run, uint32_t count, bool knows_password)
     std::vector<std::unique_ptr<raw_client>> clients;
     for (uint32_t i = 0; i < count; ++i)
     {
-        raw_client& client = *clients.emplace_back(std::make_unique<raw_client>(run.server, stranger + i));
+        raw_client& client = *clients.emplace_back(std::make_unique<raw_client>(run.server, stranger + i, true));
         if (!client.connect())
             return;
         if (knows_password)

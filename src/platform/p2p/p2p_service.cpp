@@ -112,7 +112,7 @@ bool mm_p2p_service::start_client(const std::string& key_file, const std::string
         log_error("No account key can be read from or written to \"" + used_key_file + "\"");
         return false;
     }
-    if (!sessions->start_client(account))
+    if (!sessions->start_client(account, options.client_address))
     {
         return false;
     }

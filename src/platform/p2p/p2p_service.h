@@ -28,6 +28,7 @@ struct mm_p2p_options
     std::function<uint64_t()> now_ms;
     mm_udp_socket::lose_function lose_datagram;
     size_t max_sessions = 256;
+    uint32_t client_address = 0; // which a client sends from, such as 127.0.0.2; 0 leaves the choice to the system
 };
 
 // A service is started once, as either a server or a client. All operations are thread-safe unless noted.

@@ -132,10 +132,10 @@ bool mm_p2p_sessions::start_server(mm_udp_address local)
     return socket.open(local);
 }
 
-bool mm_p2p_sessions::start_client(const mm_account& own_account)
+bool mm_p2p_sessions::start_client(const mm_account& own_account, uint32_t local_ip)
 {
     account = &own_account;
-    return socket.open({});
+    return socket.open({local_ip, 0});
 }
 
 int mm_p2p_sessions::flush()

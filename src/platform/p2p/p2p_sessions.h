@@ -50,7 +50,7 @@ public:
     ~mm_p2p_sessions();
 
     [[nodiscard]] bool start_server(mm_udp_address local);
-    [[nodiscard]] bool start_client(const mm_account& account);
+    [[nodiscard]] bool start_client(const mm_account& account, uint32_t local_ip);
 
     // Processes received datagrams, repeats unanswered setup steps and expires old sessions.
     void update(uint64_t now);
