@@ -145,9 +145,8 @@ bool has_command(std::string_view name)
 
 } // namespace
 
-mm_string clean_chat_line(std::string_view text)
+mm_string clean_chat_line(std::string_view text, size_t max_length)
 {
-    constexpr size_t max_length = 500; // bytes; the chat's own input is shorter
     std::string line(truncate(text, max_length));
     std::ranges::replace_if(
         line, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');

@@ -8,8 +8,8 @@
 
 // Returns a chat line without control characters and those that change the direction of writing. Line breaks and tabs
 // become spaces. A changed client's long line is cut, because it would push the others' lines and its sender out of
-// view.
-mm_string clean_chat_line(std::string_view text);
+// view. By default, it has at most as many bytes as the chat's own input takes.
+mm_string clean_chat_line(std::string_view text, size_t max_length = 128);
 
 // Returns a vehicle's name, which may be a path, without control characters. By default, it is no longer than a file's
 // name.

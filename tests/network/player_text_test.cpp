@@ -94,5 +94,5 @@ TEST(player_text, chat_lines_stay_one_line)
     EXPECT_EQ(clean_chat_line("Ahoy!\n[Server]: the server\tstops"), "Ahoy! [Server]: the server stops");
     EXPECT_EQ(clean_chat_line("a\x1B[31m\x7F\xC2\x85\xE2\x80\xA8\xE2\x80\xAE ¿é? \xE2\x82\xAC"), "a[31m ¿é? €");
     EXPECT_EQ(clean_chat_line("\x01\x02"), "");
-    EXPECT_EQ(clean_chat_line(std::string(30000, 'a')).length(), 500u);
+    EXPECT_EQ(clean_chat_line(std::string(30000, 'a')).length(), 128u);
 }

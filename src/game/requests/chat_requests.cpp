@@ -227,12 +227,15 @@ bool explain_commands(const c_command& command)
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_send_chat_message& request)
 {
+    constexpr size_t max_command_length = 500; // bytes
     mm_network_api& network = session.network;
     const uint32_t cost = c_account_budget::bytes_per_chat_line + request.message.length();
     if (!sender.is_loopback && !network.get_budget(sender).chat_bytes.take(network.network_tick, cost))
         return network.warn_about_peer(sender, "exceeds the chat limit; some lines are dropped");
     c_playlist_script_host& scripts = *session.scene.scripts;
-    request.message = clean_chat_line(request.message); // commands too, because addons quote them
+    // Commands too, because addons quote them. They may be longer than what others read.
+    request.message = request.message.view().starts_with('?') ? clean_chat_line(request.message, max_command_length)
+                                                              : clean_chat_line(request.message);
     if (request.message.empty())
         return;
     if (request.message[0] != '?')
