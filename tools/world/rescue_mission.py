@@ -28,6 +28,7 @@ local DIVING_DEPTH = 2 -- meters below the sea level, deeper than swimmers are b
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 local BOAT_RADIUS = 8 -- meters from its middle, in which players may be aboard
 local OFFER_TIME = 60 * 60 -- ticks in which "?rescue" replaces the boat at the dock, after a first one has said so
+local REST = 5 -- minutes after the boat at the dock was replaced, in which that boat isn't
 local HELP_RADIUS = 50 -- meters around a player who collapses, in which others may be in time
 local CALL_PAUSE = 30 * 60 -- ticks between two calls for the same player's help, at least
 
@@ -222,10 +223,11 @@ local function take_boat_at_berth()
 end
 
 local offers = {} -- by peer: the tick until which "?rescue" replaces the boat at the dock
+local rest_end = 0 -- the tick from which it may be replaced again
 
 local function start_mission()
     if g_savedata.mission then return end
-    offers = {}
+    offers, rest_end = {}, 0
     tidy_up(true)
     local is_berth_free = server.isLocationClear(get_berth(), 10, 4, 4)
     g_savedata.mission = {marker = server.getMapID(), cleats = {}}
@@ -353,13 +355,19 @@ local function replace_boat()
 end
 
 -- The boat at the dock may be plundered, damaged or without fuel, or hold what players have stored. So only they can say whether
--- they want another one. Returns whether it was replaced, and otherwise how to replace it.
+-- they want another one. Returns whether it was replaced, and otherwise how to replace it. Any visitor may, and everybody reads
+-- about it, so it happens only once in a while.
 local function replace_boat_at_dock(mission, peer)
     local place = server.getVehiclePos(mission.boat)
     if matrix.distance(place, get_berth()) >= 20 then return false, "" end
+    if ticks < rest_end then
+        return false, " It is a replacement. The next one can come in " .. math.ceil((rest_end - ticks) / 3600) .. " min."
+    end
     if (offers[peer] or 0) > ticks and not is_boat_occupied(place) then
         offers = {}
-        return (replace_boat()), ""
+        local is_replaced = replace_boat()
+        if is_replaced then rest_end = ticks + REST * 3600 end
+        return is_replaced, ""
     end
     offers[peer] = ticks + OFFER_TIME
     return false, ' To replace it and all that is in it, leave it and type "?rescue" again.'

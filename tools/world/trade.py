@@ -23,6 +23,7 @@ local PAUSE = 2 * 60 * 60 -- ticks
 local NEXT_CRATES = "New ones come to the boat yard's dock in two minutes."
 local CHOICE_DELAY = 10 * 60 -- ticks; until then only the player who chose a stop reads about it, and may go on choosing
 local MINUTE = 60 * 60 -- ticks
+local NEWS_PAUSE = 3 * MINUTE -- at least, between two messages to the others, however often somebody chooses
 local MAX_UNTOUCHED = 60 -- minutes of play; then crates are lost even if they are on a vehicle
 local EVERYONE, SERVER = -1, 0 -- as peers
 local NEAR = 500 -- meters from a player to the crates or the stop in front of them
@@ -105,8 +106,9 @@ local function announce_choice_to_others()
     local delivery = g_savedata.delivery
     if not delivery.choice_age then return end
     delivery.choice_age = delivery.choice_age + 1
-    if delivery.choice_age < CHOICE_DELAY then return end
-    delivery.choice_age = nil
+    local now = delivery.ticks or 0
+    if delivery.choice_age < CHOICE_DELAY or now < (delivery.next_news or 0) then return end
+    delivery.choice_age, delivery.next_news = nil, now + NEWS_PAUSE
     for _, player in pairs(server.getPlayers()) do
         if player.id ~= SERVER and player.id ~= delivery.chooser then announce_stop(player.id) end
     end

@@ -315,6 +315,14 @@ TEST_F(income_slow, players_read_once_which_stop_another_player_has_chosen)
     EXPECT_EQ(count_notes(), before + 1);
     const std::string name = evaluate("g_savedata.delivery.name");
     EXPECT_TRUE(last_event<c_server_to_client_event_add_hud_notification>().message.view().starts_with(name)) << name;
+    for (int i = 0; i < 3; ++i)
+    {
+        run("onCustomCommand('?farther', 77, false, false, '?farther')");
+        session.run(700);
+    }
+    EXPECT_EQ(count_notes(), before + 1);
+    session.run(3 * 3600);
+    EXPECT_EQ(count_notes(), before + 2);
 }
 
 TEST_F(income_slow, ore_is_bought_once)

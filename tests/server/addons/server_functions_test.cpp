@@ -719,6 +719,12 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     EXPECT_THAT(get_note(), HasSubstr("To replace it and all that is in it"));
     EXPECT_FALSE(has_new_boat(aboard));
     EXPECT_TRUE(has_new_boat(beside_boat)) << "on request";
+    for (int i = 0; i < 3; ++i)
+        EXPECT_FALSE(has_new_boat(beside_boat)) << "everybody reads about it";
+    EXPECT_THAT(get_note(), HasSubstr("It is a replacement. The next one can come in 5 min."));
+    session.run(5 * 3600);
+    EXPECT_FALSE(has_new_boat(beside_boat)) << "the first command only says what the second one does";
+    EXPECT_TRUE(has_new_boat(beside_boat));
     run("setPlayerPos(1, " + std::string(aboard) + ")");
     finish();
     EXPECT_FALSE(has_new_boat(aboard));
