@@ -1,4 +1,5 @@
-// What one account may cause on the server. Budgets outlive connections, so reconnecting doesn't refill them.
+// What one account, and one address, may cause on the server. Budgets outlive connections, so reconnecting doesn't
+// refill them.
 #pragma once
 
 #include <algorithm>
@@ -49,9 +50,10 @@ struct c_account_budget
     bool is_unused(uint32_t tick) const
     {
         return received_bytes.is_full(tick) && received_records.is_full(tick) && requests.is_full(tick) &&
-               request_bytes.is_full(tick) && own_request_bytes.is_full(tick) && objects.is_full(tick) &&
-               chat_bytes.is_full(tick) && voice_bytes.is_full(tick) && admissions.is_full(tick) &&
-               loose_objects.empty() && tick >= next_handshake_tick &&
+               own_requests.is_full(tick) && request_bytes.is_full(tick) && own_request_bytes.is_full(tick) &&
+               objects.is_full(tick) && chat_bytes.is_full(tick) && own_chat_bytes.is_full(tick) &&
+               voice_bytes.is_full(tick) && admissions.is_full(tick) && loose_objects.empty() &&
+               tick >= next_handshake_tick &&
                std::ranges::all_of(next_text_ticks, [&](const auto& line) { return tick >= line.second; }) &&
                tick >= commands_paid_tick;
     }
@@ -63,13 +65,15 @@ struct c_account_budget
     // A handshake beyond these waits. Each admission and departure is logged, and shown to every player.
     c_rate_limit<16, 1, 625> admissions; // one per 10 s
 
-    // Requests beyond these are ignored.
+    // Requests beyond these are ignored. What exceeds an `own_` limit also counts for the address.
     c_rate_limit<4096, 64> requests;
+    c_rate_limit<1024, 8> own_requests;
     c_rate_limit<1280 << 10, 1024> request_bytes; // 64 KB/s; most requests are relayed to every player
-    c_rate_limit<8 << 10, 128> own_request_bytes; // 8 KB/s; beyond it, the bytes also count for the address
+    c_rate_limit<8 << 10, 128> own_request_bytes; // 8 KB/s
     c_rate_limit<64, 1, 15> objects;
-    c_rate_limit<32 << 10, 16> chat_bytes;   // 1 KB/s
-    c_rate_limit<64 << 10, 384> voice_bytes; // 24 KB/s
+    c_rate_limit<32 << 10, 16> chat_bytes;      // 1 KB/s
+    c_rate_limit<1 << 10, 1, 2> own_chat_bytes; // a line every four seconds
+    c_rate_limit<64 << 10, 384> voice_bytes;    // 24 KB/s
 
     std::map<std::string, uint32_t> next_text_ticks; // by log line about the account, or notice to the players
     std::vector<uint32_t> loose_objects;             // ids of the objects that the account created, oldest first
@@ -77,9 +81,24 @@ struct c_account_budget
     uint32_t commands_paid_tick = 0;                 // until then, the player pays for the time of their chat commands
 };
 
-// What all accounts of one address may cause together, because new accounts cost nothing. An honest player, who sends
-// about 2 KB/s, doesn't need it, so that nobody else behind the same router or tunnel can use it up for them.
+// What all accounts of one address may cause together, because new accounts cost nothing. An honest player hardly needs
+// it, so that nobody else behind the same router or tunnel can use it up for them. It suffices for 32 players behind
+// one router who all join, and join again at once.
 struct c_address_budget
 {
+    bool is_unused(uint32_t tick) const
+    {
+        return requests.is_full(tick) && request_bytes.is_full(tick) && chat_bytes.is_full(tick) &&
+               admissions.is_full(tick) && wrong_passwords.is_full(tick) && tick >= commands_paid_tick;
+    }
+
+    c_rate_limit<65536, 128> requests;
     c_rate_limit<2 << 20, 2048> request_bytes; // 128 KB/s
+    c_rate_limit<32 << 10, 16> chat_bytes;     // 1 KB/s
+
+    // Handshakes wait while these are used up, except those of players whom the server knows.
+    c_rate_limit<64, 1, 625> admissions;      // one per 10 s
+    c_rate_limit<64, 1, 625> wrong_passwords; // one per 10 s
+
+    uint32_t commands_paid_tick = 0; // like the account's
 };

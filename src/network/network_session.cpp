@@ -249,8 +249,7 @@ void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)
                                                                                     static_cast<uint32_t>(reason));
     remove_peer(id);
     std::erase_if(budgets, [&](const auto& entry) { return entry.second->is_unused(network_tick); });
-    std::erase_if(address_budgets,
-                  [&](const auto& entry) { return entry.second->request_bytes.is_full(network_tick); });
+    std::erase_if(address_budgets, [&](const auto& entry) { return entry.second->is_unused(network_tick); });
 }
 
 // ---- Receiving ----

@@ -180,10 +180,11 @@ std::string explain_missing_right(const c_server_settings& settings, const mm_ne
 }
 
 // Calls the addons, and returns whether one has answered. They may search large vehicles, so a player who isn't an
-// administrator gets at most a fiftieth of the server's time: after a slow answer, the next command has to wait.
+// administrator gets at most a fiftieth of the server's time, and all of one address get a tenth: after a slow answer,
+// the next command has to wait.
 bool ask_addons(const c_command& command, const mm_string& line)
 {
-    constexpr uint64_t time_share = 50, nanoseconds_per_tick = 16'000'000;
+    constexpr uint64_t player_share = 50, address_share = 10, nanoseconds_per_tick = 16'000'000;
     constexpr uint32_t max_debt = 60, max_wait = 600; // ticks
     const mm_network_peer& sender = command.sender;
     const auto call = [&]
@@ -193,18 +194,35 @@ bool ask_addons(const c_command& command, const mm_string& line)
     };
     if (sender.is_loopback || sender.is_admin)
         return call();
-    const uint32_t tick = command.session.network.network_tick;
-    uint32_t& paid_tick = command.session.network.get_budget(sender).commands_paid_tick;
-    if (paid_tick > tick + max_debt)
+    mm_network_api& network = command.session.network;
+    const uint32_t tick = network.network_tick, last_tick = tick + max_debt;
+    const bool must_wait = network.get_budget(sender).commands_paid_tick > last_tick;
+    if (must_wait || network.get_address_budget(sender).commands_paid_tick > last_tick)
     {
-        command.answer("Your last command took the server long. Please wait a few seconds.");
+        command.answer(std::string(must_wait ? "Your last command" : "Commands from your network address") +
+                       " took the server long. Please wait a few seconds.");
         return true;
     }
     const uint64_t start = get_thread_time_nanoseconds();
     const bool is_answered = call();
-    const uint64_t debt = (get_thread_time_nanoseconds() - start) * time_share / nanoseconds_per_tick;
-    paid_tick = std::max(paid_tick, tick) + static_cast<uint32_t>(std::min<uint64_t>(debt, max_wait));
+    const uint64_t used = get_thread_time_nanoseconds() - start;
+    const auto pay = [&](uint32_t& paid_tick, uint64_t share)
+    {
+        const uint64_t debt = std::min<uint64_t>(used * share / nanoseconds_per_tick, max_wait);
+        paid_tick = std::max(paid_tick, tick) + static_cast<uint32_t>(debt);
+    };
+    pay(network.get_budget(sender).commands_paid_tick, player_share);
+    pay(network.get_address_budget(sender).commands_paid_tick, address_share);
     return is_answered;
+}
+
+// Charges the line to the sender's budget. Returns false if it exceeds the budget.
+bool take_chat_line(mm_network_api& network, const mm_network_peer& sender, const mm_string& line)
+{
+    const uint32_t tick = network.network_tick, cost = c_account_budget::bytes_per_chat_line + line.length();
+    c_account_budget& budget = network.get_budget(sender);
+    return budget.chat_bytes.take(tick, cost) &&
+           (budget.own_chat_bytes.take(tick, cost) || network.get_address_budget(sender).chat_bytes.take(tick, cost));
 }
 
 // Lists the server's own commands; addons list theirs.
@@ -229,8 +247,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     constexpr size_t max_command_length = 500; // bytes
     mm_network_api& network = session.network;
-    const uint32_t cost = c_account_budget::bytes_per_chat_line + request.message.length();
-    if (!sender.is_loopback && !network.get_budget(sender).chat_bytes.take(network.network_tick, cost))
+    if (!sender.is_loopback && !take_chat_line(network, sender, request.message))
         return network.warn_about_peer(sender, "exceeds the chat limit; some lines are dropped");
     c_playlist_script_host& scripts = *session.scene.scripts;
     // Commands too, because addons quote them. They may be longer than what others read.

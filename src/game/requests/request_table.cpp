@@ -368,11 +368,13 @@ bool spend(mm_network_api& network, const mm_network_peer& sender, uint32_t cost
 {
     if (sender.is_loopback)
         return true;
+    const uint32_t tick = network.network_tick;
     c_account_budget& budget = network.get_budget(sender);
-    if (budget.requests.take(network.network_tick, cost + wire_size / c_account_budget::bytes_per_request) &&
-        budget.request_bytes.take(network.network_tick, wire_size) &&
-        (budget.own_request_bytes.take(network.network_tick, wire_size) ||
-         network.get_address_budget(sender).request_bytes.take(network.network_tick, wire_size)))
+    cost += wire_size / c_account_budget::bytes_per_request;
+    if (budget.requests.take(tick, cost) && budget.request_bytes.take(tick, wire_size) &&
+        (budget.own_requests.take(tick, cost) || network.get_address_budget(sender).requests.take(tick, cost)) &&
+        (budget.own_request_bytes.take(tick, wire_size) ||
+         network.get_address_budget(sender).request_bytes.take(tick, wire_size)))
         return true;
     network.warn_about_peer(sender, "exceeds the request limit; some requests are dropped");
     return false;

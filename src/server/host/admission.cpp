@@ -17,6 +17,7 @@
 #include "serialisation/game_settings.h"
 #include "server/application/application_state_game.h"
 #include "server/host/version_exempt_accounts.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {
@@ -172,6 +173,7 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
         log_line("Admitted peer %u, %s: %s", peer.peer_id, session.network.describe_account(peer).c_str(),
                  peer.name.c_str());
         static_cast<void>(session.network.get_budget(peer).admissions.take(session.network.network_tick));
+        static_cast<void>(session.network.get_address_budget(peer).admissions.take(session.network.network_tick));
     }
     session.network.admit_peer(peer);
     if (peer.is_loopback)
@@ -218,6 +220,8 @@ bool handle_handshake(const c_session& session, const c_application_state_game& 
     mm_network_api& network = session.network;
     peer.refused_tick = peer.refused_tick.value_or(network.network_tick);
     network.get_budget(peer).next_handshake_tick = network.network_tick + c_account_budget::refusal_wait_ticks;
+    if (refusal == password_wrong)
+        static_cast<void>(network.get_address_budget(peer).wrong_passwords.take(network.network_tick));
     return true;
 }
 
@@ -230,18 +234,48 @@ bool is_leaving(const mm_network_api& network, const mm_network_peer& peer)
                { return message->type_id == network_record_id<c_network_message_client_to_server_disconnect>; });
 }
 
-// A handshake waits after the account was refused, which slows password guessing, while the account has joined too
-// often, and until the account's previous connection is gone if that is already leaving.
-bool must_handshake_wait(mm_network_api& network, const mm_network_peer& peer)
+bool has_character(const c_scene& scene, uint64_t account)
+{
+    return std::ranges::any_of(scene.dynamics->objects, [&](const auto& object)
+                               { return object->char_steam_id == account && !object->is_marked_for_removal(); });
+}
+
+// New accounts cost nothing, so those of an address wait while too many of them have joined or have guessed the
+// password. Players with rights don't, and whoever has a character has given the password before.
+bool must_wait_for_address(const c_session& session, const mm_network_peer& peer,
+                           const c_network_message_client_to_server_handshake& handshake)
+{
+    mm_network_api& network = session.network;
+    if (network.settings.is_authorized(peer.steam_id))
+        return false;
+    const uint32_t tick = network.network_tick;
+    const c_address_budget& budget = network.get_address_budget(peer);
+    const bool needs_password = !network.password.empty() && !handshake.password.empty();
+    return (!peer.admitted_tick && budget.admissions.get_tokens(tick) == 0) ||
+           (needs_password && budget.wrong_passwords.get_tokens(tick) == 0 &&
+            !has_character(session.scene, peer.steam_id));
+}
+
+// A handshake waits after the account was refused, which slows password guessing, while the account or its address has
+// joined too often, and until the account's previous connection is gone if that is already leaving.
+bool must_handshake_wait(const c_session& session, const mm_network_peer& peer,
+                         const c_network_message_client_to_server_handshake& handshake)
 {
     if (peer.is_loopback || peer.state == mm_network_peer::joined)
         return false;
+    mm_network_api& network = session.network;
     const auto is_leaving_twin = [&](const auto& other)
     { return is_other_player(*other, peer) && other->steam_id == peer.steam_id && is_leaving(network, *other); };
-    const c_account_budget& budget = network.get_budget(peer);
-    return network.network_tick < budget.next_handshake_tick ||
-           (!peer.admitted_tick && budget.admissions.get_tokens(network.network_tick) == 0) ||
-           std::ranges::any_of(network.peers, is_leaving_twin);
+    c_account_budget& budget = network.get_budget(peer);
+    if (network.network_tick < budget.next_handshake_tick ||
+        (!peer.admitted_tick && budget.admissions.get_tokens(network.network_tick) == 0) ||
+        std::ranges::any_of(network.peers, is_leaving_twin))
+        return true;
+    if (!must_wait_for_address(session, peer, handshake))
+        return false;
+    network.warn_about_peer(peer, "has to wait, because too many joins or wrong passwords came from that address");
+    budget.next_handshake_tick = network.network_tick + c_account_budget::refusal_wait_ticks;
+    return true;
 }
 
 bool has_timed_out(const mm_network_api& network, const mm_network_peer& peer)
@@ -284,7 +318,9 @@ void c_session_host::process_peer_messages()
         while (!peer->incoming.empty())
         {
             if (peer->incoming.front()->type_id == network_record_id<c_network_message_client_to_server_handshake> &&
-                must_handshake_wait(network, *peer))
+                must_handshake_wait(
+                    session, *peer,
+                    static_cast<const c_network_message_client_to_server_handshake&>(*peer->incoming.front())))
                 break;
             std::unique_ptr<c_network_message> message = peer->incoming.pop_front();
             switch (message->type_id)

@@ -109,6 +109,47 @@ TEST_F(abuse, an_account_that_keeps_rejoining_has_to_wait)
         run_until([&] { return !waiting.get_messages<c_network_message_server_to_client_handshake>().empty(); }));
 }
 
+// New accounts cost nothing. Here, all have the same address.
+TEST_F(abuse, an_address_whose_accounts_keep_joining_or_guess_the_password_has_to_wait)
+{
+    constexpr uint64_t known = 10, administrator = 11, guesser = 100, right_guesser = 200, visitor = 300;
+    constexpr uint32_t limit = 64;
+    network.settings.admins.push_back(administrator);
+    const auto count_answers = [&](uint64_t account, const char* password)
+    {
+        bare_client& client = connect(account);
+        client.shake_hands(password);
+        run(5);
+        const size_t answers = client.heard.size();
+        client.link.post_disconnect();
+        run(5);
+        return answers;
+    };
+    join(known).link.post_disconnect();
+    run(5);
+    network.password = "open";
+    const uint32_t start = network.network_tick;
+    uint32_t guesses = 0;
+    while (guesses < 2 * limit && count_answers(guesser + guesses, "guess") == 1)
+        ++guesses;
+    EXPECT_NEAR(guesses, limit + (network.network_tick - start) / 625, 1);
+    EXPECT_EQ(count_answers(right_guesser, "open"), 0u) << "An answer would show that the guess is right.";
+    EXPECT_EQ(count_answers(known, "open"), 1u);
+    EXPECT_EQ(count_answers(administrator, "open"), 1u);
+
+    network.password = "";
+    const uint32_t joins_start = network.network_tick;
+    uint32_t joins = 0;
+    while (joins < 2 * limit && count_answers(visitor + joins, "") == 1)
+        ++joins;
+    EXPECT_LE(joins, limit + (network.network_tick - joins_start) / 625 + 1);
+    EXPECT_GE(joins, 32u + 16u);
+    EXPECT_EQ(count_answers(administrator, ""), 1u);
+    bare_client& waiting = connect(right_guesser);
+    waiting.shake_hands();
+    EXPECT_TRUE(run_until([&] { return !waiting.heard.empty(); }, 2 * 625));
+}
+
 TEST_F(abuse, a_peer_that_never_loads_can_be_kicked_or_banned_and_times_out)
 {
     network.settings.admins.push_back(10);
@@ -190,7 +231,25 @@ TEST_F(abuse, chat_and_voice_are_limited_per_account)
         run(60);
         EXPECT_EQ(listener.get_events<c_server_to_client_event_chat_message>().size() - lines, 32u);
         EXPECT_EQ(listener.get_events<c_server_to_client_event_voice_message>().size() - samples, 64u);
+        network.network_tick += 2048; // until their address may write as much again
     }
+}
+
+TEST_F(abuse, accounts_of_one_address_share_what_they_may_write_beyond_honest_use)
+{
+    const bare_client& listener = join(10);
+    const auto count_lines = [&](uint64_t account, uint32_t sent, uint32_t length)
+    {
+        bare_client& speaker = join(account);
+        const size_t lines = listener.get_events<c_server_to_client_event_chat_message>().size();
+        for (uint32_t i = 0; i < sent; ++i)
+            send_record<c_client_to_server_request_send_chat_message>(speaker.requests(), std::string(length, 'x'));
+        run(10);
+        return listener.get_events<c_server_to_client_event_chat_message>().size() - lines;
+    };
+    EXPECT_EQ(count_lines(11, 40, 1024 - 100), 32u);
+    EXPECT_LE(count_lines(12, 40, 1024 - 100), 4u);
+    EXPECT_EQ(count_lines(13, 8, 20), 8u);
 }
 
 // Each byte would be sent once to every player.

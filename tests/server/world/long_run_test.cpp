@@ -82,6 +82,7 @@ protected:
             if (std::ranges::none_of(session.clients,
                                      [&](const auto& client) { return client->carrier.account == account; }))
             {
+                session.network.settings.add_authorized(account); // may build, and doesn't wait for its address
                 scene_of(session.start_client(account)).is_local_appearance_ready = true;
                 return;
             }
@@ -183,8 +184,6 @@ protected:
             if (tick % ticks_between_actions == 0)
                 act();
             session.run(1);
-            for (mm_network_peer* const peer : session.network.joined_peers)
-                peer->is_authorized = true;
         }
     }
 
