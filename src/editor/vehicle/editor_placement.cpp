@@ -1,7 +1,10 @@
 #include "editor/vehicle/editor_placement.h"
 
+#include "logic/blocks/logic_gate.h"
 #include "logic/links/logic_node_definition.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
+#include "vehicle/components/crew/button.h"
+#include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/flight/rudder.h"
@@ -27,14 +30,63 @@ constexpr mm_mat3i surface_rotations[6] = {{{{0, 0, -1}, {1, 0, 0}, {0, -1, 0}}}
                                            {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}},   {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}},
                                            {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}},  {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}}}};
 
-// Returns whether the part has a face to read or to work, whose top is toward its z axis.
-bool has_top(const c_vehicle_component_definition& definition)
+// How a new part is turned at a face.
+enum class e_stance
+{
+    on_face,     // Its y axis points away from the face.
+    top_up,      // The same, and on a wall its z axis points up,
+    top_down,    // or down.
+    upright,     // As on a deck.
+    facing_away, // On a wall as on a deck, with its back to the wall.
+    hanging      // As under a deck, unless it is on one.
+};
+
+e_stance get_stance(const c_vehicle_component_definition& definition)
 {
     using enum e_component_type;
-    constexpr e_component_type types[] = {c_scene_vehicle_component_button, c_scene_vehicle_component_indicator,
-                                          c_scene_vehicle_component_sign, c_scene_vehicle_component_composite,
-                                          c_scene_vehicle_component_monitor};
-    return std::ranges::find(types, static_cast<e_component_type>(definition.type)) != std::end(types);
+    using enum e_stance;
+    using enum e_logic_gate_type;
+    constexpr e_logic_gate_type forward_sensors[] = {logic_gate_wind_sensor, logic_gate_radar_sensor,
+                                                     logic_gate_active_physics_sensor, logic_gate_physics_sensor};
+    constexpr e_steam_kind vessels[] = {e_steam_kind::boiler, e_steam_kind::firebox, e_steam_kind::funnel,
+                                        e_steam_kind::hopper, e_steam_kind::furnace, e_steam_kind::large_furnace};
+    const auto is_in = [](const auto& kinds, auto kind) { return std::ranges::find(kinds, kind) != std::end(kinds); };
+    const c_component_settings& settings = *definition.settings;
+    switch (static_cast<e_component_type>(definition.type))
+    {
+    case c_scene_vehicle_component_button:
+        return static_cast<e_button_type>(settings.button_type) == e_button_type::lever ? facing_away : top_up;
+    case c_scene_vehicle_component_indicator:
+    case c_scene_vehicle_component_sign:
+    case c_scene_vehicle_component_composite:
+    case c_scene_vehicle_component_monitor:
+    case c_scene_vehicle_component_inventory:
+    case c_scene_vehicle_component_door_dock:
+    case c_scene_vehicle_component_door_manual:
+    case c_scene_vehicle_component_wheel: // Below the axle, the mount would drag on the ground.
+    case c_scene_vehicle_component_wheel_advanced:
+        return top_up;
+    case c_scene_vehicle_component_winch:
+        return top_down;
+    case c_scene_vehicle_component_seat:
+    case c_scene_vehicle_component_radar:
+    case c_scene_vehicle_component_sonar:
+        return upright;
+    case c_scene_vehicle_component_logic_gate:
+        return is_in(forward_sensors, static_cast<e_logic_gate_type>(settings.logic_gate_type)) ? upright : on_face;
+    case c_scene_vehicle_component_steam:
+        return is_in(vessels, static_cast<e_steam_kind>(settings.steam_component_type)) ? upright : on_face;
+    case c_scene_vehicle_component_light_dynamic:
+    case c_scene_vehicle_component_door: // It fills an opening from its edge.
+    case c_scene_vehicle_component_door_manual_sliding:
+    case c_scene_vehicle_component_oil_rig: // The rod stands in front of it.
+        return facing_away;
+    case c_scene_vehicle_component_ski:
+    case c_scene_vehicle_component_train:
+        return hanging;
+    default:
+        return on_face;
+    }
 }
 
 mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, const mm_vec3i& facing)
@@ -47,9 +99,29 @@ mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, 
     // With its hinge along the motion, it would not steer: at the stern, a fin stands up and a rudder hangs down.
     if (definition.type == control_surface && facing.z != 0)
         return surface_rotations[definition.flags & c_scene_vehicle_component_rudder::flag_air_lift ? 2 : 3];
-    if (has_top(definition) && rotation.columns[2].y < 0)
-        for (const uint32_t axis : {0, 2})
-            rotation.columns[axis] = editing::scaled(rotation.columns[axis], -1);
+    const e_stance stance = get_stance(definition);
+    switch (stance)
+    {
+    case e_stance::on_face:
+        break;
+    case e_stance::top_up:
+    case e_stance::top_down:
+        if (rotation.columns[2].y == (stance == e_stance::top_up ? -1 : 1))
+            for (const uint32_t axis : {0, 2})
+                rotation.columns[axis] = editing::scaled(rotation.columns[axis], -1);
+        break;
+    case e_stance::upright:
+        return {};
+    case e_stance::facing_away:
+        return facing.y != 0 ? rotation : mm_mat3i{{{facing.z, 0, -facing.x}, {0, 1, 0}, facing}};
+    case e_stance::hanging:
+        if (facing.y > 0)
+            break;
+        // A train's wheels roll along their x axis.
+        return definition.type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_train)
+                   ? mm_mat3i{{{0, 0, 1}, {0, -1, 0}, {1, 0, 0}}}
+                   : surface_rotations[3];
+    }
     return rotation;
 }
 

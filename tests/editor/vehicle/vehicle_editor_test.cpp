@@ -377,10 +377,9 @@ TEST_F(vehicle_editor, warns_of_a_gun_whose_drum_holds_another_caliber)
 
 TEST_F(vehicle_editor, warns_of_train_wheels_that_will_not_fit_the_track)
 {
-    const std::pair<const char*, const char*> cases[] = {
-        {"0,0,1,0,-1,0,1,0,0", ""},
-        {"-1,0,0,0,-1,0,0,0,1", "Turn its axle across the vehicle"}, // as it is placed under a deck
-        {"0,0,1,0,1,0,-1,0,0", "Mount it upside down"}};
+    const std::pair<const char*, const char*> cases[] = {{"0,0,1,0,-1,0,1,0,0", ""},
+                                                         {"-1,0,0,0,-1,0,0,0,1", "Turn its axle across the vehicle"},
+                                                         {"0,0,1,0,1,0,-1,0,0", "Mount it upside down"}};
     for (const auto& [rotation, warning] : cases)
     {
         enter(vehicle_design().add("train_wheels", {}).turn(rotation));
@@ -510,6 +509,52 @@ TEST_F(vehicle_editor, displays_stand_upright_on_all_walls)
             EXPECT_TRUE(y == side && z == (mm_vec3i{0, 1, 0})) << name;
             EXPECT_TRUE(x == (mm_vec3i{-side.z, 0, side.x})) << name;
         }
+}
+
+TEST_F(vehicle_editor, parts_with_a_top_stand_or_hang_the_right_way_at_a_wall)
+{
+    constexpr mm_vec3i up = {0, 1, 0}, down = {0, -1, 0}, ahead = {0, 0, 1};
+    constexpr mm_vec3i away; // from the wall
+    const struct
+    {
+        std::initializer_list<const char*> names;
+        mm_vec3i y, z;
+    } cases[] = {{{"wheel_medium", "wheel_advanced_3", "wheel_advanced_3_sus", "wheel_tank_drive_1"}, away, up},
+                 {{"inventory_outfit_diving", "door_dock_small", "door_manual_small"}, away, up},
+                 {{"winch_a"}, away, down},
+                 {{"seat", "seat_helm", "seat_bed", "radar", "sonar"}, up, ahead},
+                 {{"sensor_radar", "sensor_wind", "sensor_physics", "coal_hopper", "steam_boiler"}, up, ahead},
+                 {{"light_search", "button_lever", "door", "hatch", "oil_rig_clamp"}, up, away},
+                 {{"ski"}, down, ahead},
+                 {{"train_wheels"}, down, {1, 0, 0}}};
+    for (const auto& [names, y, z] : cases)
+        for (const char* const name : names)
+            for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}})
+            {
+                const mm_mat3i rotation = hold_against_block(name, side);
+                EXPECT_TRUE(rotation.columns[1] == (y == away ? side : y)) << name << " at " << side.x << side.z;
+                EXPECT_TRUE(rotation.columns[2] == (z == away ? side : z)) << name << " at " << side.x << side.z;
+                EXPECT_TRUE(editor.placement.is_ghost_attached(editor.placement.ghost_entries[0])) << name;
+                EXPECT_EQ(editor.placement.find_obstacle(false), e_placement_obstacle::none) << name;
+            }
+}
+
+// The mirrored wheel, too, has its mount above the axle and its power input at the shaft.
+TEST_F(vehicle_editor, wheels_at_both_ends_of_a_shaft_are_driven_and_stand_on_their_tires)
+{
+    hold_against_block("wheel_medium", {1, 0, 0}, "trans_omni");
+    editor.set_symmetry(1);
+    editor.placement.place_click({});
+    for (const int32_t side : {1, -1})
+    {
+        const c_editor_component* const wheel = vehicle().find_component_at_voxel({side, 1, 0});
+        ASSERT_TRUE(wheel) << side;
+        EXPECT_TRUE(wheel->voxel_position == (mm_vec3i{side, 0, 0}));
+        const auto& nodes = wheel->definition->logic_nodes;
+        const auto power = std::ranges::find(nodes, e_logic_node_type::power, &c_logic_node_definition::type);
+        ASSERT_NE(power, nodes.end());
+        EXPECT_TRUE(wheel->rotation * power->get_direction() == (mm_vec3i{-side, 0, 0}));
+    }
 }
 
 TEST_F(vehicle_editor, fins_and_wing_surfaces_lie_along_the_vehicle)
