@@ -1,4 +1,5 @@
 // Gates, arithmetic, memories, timers and controllers.
+#include "foundation/math/remainder.h"
 #include "logic/blocks/logic_gate_updates.h"
 
 namespace logic_block
@@ -109,7 +110,7 @@ bool compute_from_latched_inputs(block& gate)
         signal(!can_divide);
         return number(can_divide ? x / y : 0);
     case logic_gate_modulo:
-        return number(can_divide ? std::fmod(x, y) : 0);
+        return number(can_divide ? get_remainder(x, y) : 0);
     case logic_gate_absolute:
         return number(std::abs(x));
     case logic_gate_clamp:

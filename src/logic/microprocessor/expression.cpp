@@ -1,5 +1,6 @@
 #include "logic/microprocessor/expression.h"
 
+#include "foundation/math/remainder.h"
 #include "foundation/math/values.h"
 
 #include <algorithm>
@@ -340,7 +341,7 @@ static float operate_on_numbers(e_expression_token kind, const float* arguments)
     case divide:
         return std::fabs(b) < epsilon ? 0 : a / b;
     case remainder:
-        return std::fabs(b) < epsilon ? 0 : static_cast<float>(std::fmod(wide, static_cast<double>(b)));
+        return std::fabs(b) < epsilon ? 0 : get_remainder(a, b);
     case power:
         return a < epsilon && b < 1 ? 0 : static_cast<float>(std::pow(wide, static_cast<double>(b)));
     case add:

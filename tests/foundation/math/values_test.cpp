@@ -1,5 +1,6 @@
 #include "foundation/clock.h"
 #include "foundation/math/random.h"
+#include "foundation/math/remainder.h"
 #include "foundation/math/values.h"
 
 #include <gtest/gtest.h>
@@ -24,6 +25,22 @@ TEST(values, min_and_max_give_the_second_of_two_equals)
     EXPECT_TRUE(std::signbit(min(0.0f, -0.0f)));
     EXPECT_TRUE(std::signbit(max(0.0f, -0.0f)));
     EXPECT_EQ(lerp(2.0, 4.0, 0.5f), 3.0);
+}
+
+TEST(remainder, is_the_same_as_that_of_fmod)
+{
+    std::vector<float> numbers = {0.0f, 1e-45f, 1e-38f, 1.2e-7f, 0.1f, 1, 9, 1e7f, 3.4e38f, infinity, nan_f32};
+    for (uint32_t i = 0; i < 2000; ++i)
+        numbers.push_back(std::bit_cast<float>(i * 2654435761u));
+    for (const float a : numbers)
+        for (const float b : numbers)
+            for (const float dividend : {a, -a})
+            {
+                const float expected = std::fmod(dividend, b), found = get_remainder(dividend, b);
+                ASSERT_TRUE(std::isnan(expected) ? std::isnan(found)
+                                                 : std::bit_cast<uint32_t>(expected) == std::bit_cast<uint32_t>(found))
+                    << dividend << " % " << b << " = " << expected << ", not " << found;
+            }
 }
 
 TEST(values, floats_become_integers_without_undefined_results)

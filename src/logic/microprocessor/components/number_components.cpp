@@ -1,6 +1,7 @@
 #include "logic/microprocessor/components/number_components.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/math/remainder.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
 #include "platform/text/text_ids.h"
@@ -17,7 +18,7 @@ void c_microprocessor_component_divide::tick(const c_component_tick&)
 
 void c_microprocessor_component_modulo::tick(const c_component_tick&)
 {
-    out.value = std::abs(b.value) > smallest_divisor ? std::fmod(a.value, b.value) : 0;
+    out.value = std::abs(b.value) > smallest_divisor ? get_remainder(a.value, b.value) : 0;
 }
 
 // ---- Equal ----
