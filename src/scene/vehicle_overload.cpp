@@ -22,6 +22,7 @@
 #include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 #include <algorithm>
+#include <set>
 
 namespace
 {
@@ -29,6 +30,7 @@ namespace
 constexpr double main_cause_share = 0.5;
 
 constexpr double nanoseconds_per_millisecond = 1e6;
+constexpr uint32_t normal_rate = 62; // ticks per second
 
 void announce(mm_network_api& network, const c_vehicle_record& record)
 {
@@ -63,9 +65,21 @@ void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& l
     announce(network, *record);
 }
 
+// Leaves out vehicles that have gone or are switched off.
+std::vector<c_vehicle_load> get_loads(const c_scene& scene, const c_load_sum& sum)
+{
+    std::vector<c_vehicle_load> loads;
+    for (const auto& [id, time] : sum.vehicles)
+    {
+        const c_vehicle_record* const record = scene.vehicles->find_record(id);
+        if (record && record->entry && record->entry->is_ready() && !record->is_switched_off)
+            loads.push_back({id, record->spawner_account, time / sum.ticks});
+    }
+    return loads;
+}
+
 // Names the most expensive vehicles and addons, unless all together need only a small part of the time.
-std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, double tick_rate,
-                                   uint32_t measured_ticks, std::vector<c_vehicle_load> loads)
+std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, const c_load_sum& sum)
 {
     constexpr size_t max_named = 3;
     constexpr double min_share = 0.1; // of the highest cost, to be named
@@ -77,6 +91,7 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     };
     std::vector<named_cost> costs;
     double vehicles = 0, addons = 0;
+    std::vector<c_vehicle_load> loads = get_loads(scene, sum);
     std::ranges::sort(loads, std::greater(), &c_vehicle_load::cost);
     for (const c_vehicle_load& load : loads)
     {
@@ -84,19 +99,17 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
         if (costs.size() < max_named)
             costs.push_back({load.cost, describe_vehicle(*scene.vehicles->find_record(load.vehicle_id), network)});
     }
-    for (const std::unique_ptr<c_playlist_script_instance>& script : scene.scripts->scripts)
+    for (const auto& [path, time] : sum.addons)
     {
-        const double cost = static_cast<double>(script->tick_time) / nanoseconds_per_millisecond / measured_ticks;
-        addons += cost;
-        costs.push_back(
-            {cost, std::string("addon \"") + get_full_addon_path(script->store, script->path).c_str() + "\""});
+        addons += time / sum.ticks;
+        costs.push_back({time / sum.ticks, "addon \"" + path + "\""});
     }
 
     char text[160];
     std::snprintf(text, sizeof(text), "Per tick, vehicles (%zu loaded) need %.0f ms of CPU time and addons %.0f ms",
                   loads.size(), vehicles, addons);
     std::string cause = text;
-    if ((vehicles + addons) * tick_rate < main_cause_share * 1000)
+    if ((vehicles + addons) * sum.get_tick_rate() < main_cause_share * 1000)
         return cause +
                ", so they aren't the main cause. The machine is too slow for this world or busy with other programs.";
     std::ranges::sort(costs, std::greater(), &named_cost::cost);
@@ -109,13 +122,13 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     return cause + ".";
 }
 
-void report_slowness(const c_scene& scene, mm_network_api& network, double tick_rate, uint32_t measured_ticks,
-                     std::span<const c_vehicle_load> loads)
+void report_slowness(const c_scene& scene, mm_network_api& network, const c_load_sum& sum)
 {
-    const std::string text =
-        "It runs at " + (tick_rate < 2 ? "less than 2" : std::to_string(static_cast<uint32_t>(tick_rate))) +
-        " ticks per second instead of " + std::to_string(c_tick_rate_watch::normal_rate) + ". " +
-        find_cause_of_slowness(scene, network, tick_rate, measured_ticks, {loads.begin(), loads.end()});
+    const double tick_rate = sum.get_tick_rate();
+    const std::string text = "It runs at " +
+                             (tick_rate < 2 ? "less than 2" : std::to_string(static_cast<uint32_t>(tick_rate))) +
+                             " ticks per second instead of " + std::to_string(normal_rate) + ". " +
+                             find_cause_of_slowness(scene, network, sum);
     log_line("[WARNING] The server is slow. %s", text.c_str());
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->is_admin || peer->is_loopback)
@@ -137,25 +150,39 @@ std::vector<c_vehicle_load> find_nuisances(const mm_network_api& network, double
     std::erase_if(loads, [&](const c_vehicle_load& load) { return !has_player_other_than(load.account, network); });
     c_vehicle_cost_limits limits;
     limits.total = limits.account = std::max(limits.account, main_cause_share * 1000 / tick_rate);
+    std::set<uint64_t> accounts;
+    for (const c_vehicle_load& load : find_excessive_vehicles(loads, limits))
+        accounts.insert(load.account);
+    std::erase_if(loads, [&](const c_vehicle_load& load) { return !accounts.contains(load.account); });
+    limits.total = limits.account = c_vehicle_cost_limits{}.account; // or the rest would be the next main cause
     return find_excessive_vehicles(loads, limits);
 }
 } // namespace
 
-void c_tick_rate_watch::count_tick(uint32_t now)
+void c_load_sum::add(const c_load_sum& other)
 {
-    constexpr uint32_t window = 2000;        // milliseconds
-    constexpr uint32_t max_counted = 4000;   // milliseconds of a window, which a long tick extends
-    constexpr uint32_t min_normal_rate = 50; // a busy machine reaches 55 to 62
+    ticks += other.ticks;
+    duration += other.duration;
+    for (const auto& [id, time] : other.vehicles)
+        vehicles[id] += time;
+    for (const auto& [path, time] : other.addons)
+        addons[path] += time;
+}
 
-    ++ticks;
-    const uint32_t passed = now - window_start;
-    if (passed < window)
+void c_load_sum::fade(double time)
+{
+    if (time >= duration)
+    {
+        *this = {};
         return;
-    const bool is_slow = uint64_t{ticks} * 1000 < uint64_t{min_normal_rate} * passed;
-    slow_time = is_slow ? slow_time + std::min(passed, max_counted) : 0;
-    silence_left -= std::min(passed, silence_left);
-    window_start = now;
-    ticks = 0;
+    }
+    const double rest = 1 - time / duration;
+    ticks *= rest;
+    duration *= rest;
+    for (auto& [id, needed] : vehicles)
+        needed *= rest;
+    for (auto& [path, needed] : addons)
+        needed *= rest;
 }
 
 std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
@@ -247,11 +274,12 @@ std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_lo
     return excessive;
 }
 
-std::vector<c_vehicle_load> c_vehicle_overload_guard::measure_loads(const c_scene& scene, uint64_t physics_time,
-                                                                    uint32_t ticks)
+c_load_sum c_vehicle_overload_guard::measure(const c_scene& scene, uint32_t duration) const
 {
+    constexpr uint32_t max_duration = 4000; // milliseconds; a pause of the machine counts no longer
+
+    c_load_sum sum = {.ticks = double(ticks), .duration = double(std::min(duration, max_duration))};
     const std::map<uint32_t, double> physics_shares = share_physics(*scene.physics);
-    std::vector<c_vehicle_load> loads;
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
         if (!record->entry || !record->entry->is_ready() || record->is_switched_off)
@@ -259,51 +287,71 @@ std::vector<c_vehicle_load> c_vehicle_overload_guard::measure_loads(const c_scen
         const auto share = physics_shares.find(record->id);
         const double time = static_cast<double>(record->entry->vehicle->tick_time) +
                             (share != physics_shares.end() ? share->second * static_cast<double>(physics_time) : 0);
-        loads.push_back({record->id, record->spawner_account, time / nanoseconds_per_millisecond / ticks});
+        sum.vehicles[record->id] = time / nanoseconds_per_millisecond;
     }
-    return loads;
+    for (const std::unique_ptr<c_playlist_script_instance>& script : scene.scripts->scripts)
+        sum.addons[get_full_addon_path(script->store, script->path).c_str()] +=
+            static_cast<double>(script->tick_time) / nanoseconds_per_millisecond;
+    return sum;
 }
 
 void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, uint32_t now)
 {
-    constexpr uint32_t period = 125;             // ticks, which is 2 s if the server keeps its rate
-    constexpr double patience = 3000;            // milliseconds of CPU time
-    constexpr uint32_t min_measured_time = 2000; // milliseconds, for a report
+    constexpr uint32_t period = 1000;               // milliseconds
+    constexpr double max_expensive_time = 3000;     // milliseconds of CPU time
+    constexpr double min_expensive_duration = 2000; // milliseconds
+    constexpr uint32_t min_normal_rate = 50;        // ticks per second; a busy machine reaches 55 to 62
+    constexpr double slow_time_to_report = 10'000, slow_time_to_act = 20'000; // milliseconds
+    constexpr uint32_t silence = 300'000;                                     // milliseconds
+    constexpr uint32_t recovery = 4; // so many normal seconds make up for a slow one
 
+    if (measurement_start == 0)
+        measurement_start = now;
     ++ticks;
     physics_time += scene.physics->take_step_time();
-    const bool was_slow = rate_watch.is_slow();
-    rate_watch.count_tick(now);
-    if (!was_slow && rate_watch.is_slow())
-        return restart_measurement(scene, now); // a report doesn't average slow ticks with fast ones
+    const uint32_t passed = now - measurement_start;
+    if (passed < period)
+        return;
     double time = static_cast<double>(physics_time);
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
         time += entry->state == e_vehicle_entry_state::ready ? static_cast<double>(entry->vehicle->tick_time) : 0;
     time /= nanoseconds_per_millisecond;
+    const bool is_expensive = time / ticks > c_vehicle_cost_limits{}.total;
+    const bool is_slow = uint64_t{ticks} * 1000 < uint64_t{min_normal_rate} * passed;
+    const c_load_sum measured = is_slow || is_expensive ? measure(scene, passed) : c_load_sum{};
+    restart_measurement(scene, now);
+    silence_left -= std::min(passed, silence_left);
+    if (is_slow)
+        slow.add(measured);
+    else
+        slow.fade(double(passed) / recovery);
+    if (is_expensive)
+        expensive.add(measured);
+    expensive_time += time;
 
-    const bool is_overloaded = time >= patience && time / ticks > c_vehicle_cost_limits{}.total;
-    const uint32_t measured_time = now - measurement_start;
-    const bool is_complete = is_overloaded || ticks >= period;
-    const double tick_rate = ticks * 1000.0 / std::max(measured_time, 1u);
+    const bool is_overloaded =
+        is_expensive && expensive_time >= max_expensive_time && expensive.duration >= min_expensive_duration;
     std::vector<c_vehicle_load> excessive;
     if (is_overloaded)
-        excessive = find_excessive_vehicles(measure_loads(scene, physics_time, ticks));
-    if (excessive.empty() && is_complete && rate_watch.is_slow_for_long())
+        excessive = find_excessive_vehicles(get_loads(scene, expensive));
+    if (is_overloaded || !is_expensive)
     {
-        excessive = find_nuisances(network, tick_rate, measure_loads(scene, physics_time, ticks));
-        rate_watch.forget_slow_time(); // whoever joins an owner who was alone doesn't stop their vehicles at once
+        expensive = {};
+        expensive_time = 0;
     }
+    const bool is_slow_for_long = is_slow && slow.duration >= slow_time_to_act;
+    if (excessive.empty() && is_slow_for_long)
+        excessive = find_nuisances(network, slow.get_tick_rate(), get_loads(scene, slow));
     for (const c_vehicle_load& load : excessive)
         switch_off(scene, network, load);
-    if (!excessive.empty())
-        rate_watch.forget_slow_time(); // the cause is gone, and has been reported
-    else if (rate_watch.is_report_due() && (is_complete || measured_time >= min_measured_time))
+    if (excessive.empty() && is_slow && slow.duration >= slow_time_to_report && silence_left == 0)
     {
-        report_slowness(scene, network, tick_rate, ticks, measure_loads(scene, physics_time, ticks));
-        rate_watch.start_silence();
+        report_slowness(scene, network, slow);
+        silence_left = silence;
     }
-    if (is_complete)
-        restart_measurement(scene, now);
+    // The cause is gone, or whoever joins an owner who was alone doesn't stop their vehicles at once.
+    if (!excessive.empty() || is_slow_for_long)
+        slow = {};
 }
 
 void c_vehicle_overload_guard::restart_measurement(const c_scene& scene, uint32_t now)

@@ -7,12 +7,14 @@
 //
 // If the server runs clearly below its normal rate for a while, the guard also reports the most expensive vehicles and
 // addons to the log and the administrators. If that lasts because of one account's vehicles, and others play too, it
-// switches off the most expensive of these as well.
+// switches off the most expensive of these as well. Slow seconds count even if the server recovers between them, so a
+// vehicle that is expensive only now and then doesn't escape.
 #pragma once
 
 #include <cstdint>
 #include <map>
 #include <span>
+#include <string>
 #include <vector>
 
 class c_scene;
@@ -41,27 +43,18 @@ std::map<uint32_t, double> share_physics(const mm_physics_scene& physics);
 std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads,
                                                     const c_vehicle_cost_limits& limits = {});
 
-// Measures the tick rate in windows of two seconds, and finds out when a report of a slow server is due. That takes
-// several slow windows in a row, so a join, a save, a spawn or a pause causes none.
-class c_tick_rate_watch
+// What vehicles and addons needed in some of the past ticks.
+struct c_load_sum
 {
-public:
-    static constexpr uint32_t normal_rate = 62; // ticks per second
+    void add(const c_load_sum& other);
+    // Shortens the duration by this many milliseconds, and everything else in proportion.
+    void fade(double time);
+    double get_tick_rate() const { return ticks * 1000 / duration; }
 
-    void count_tick(uint32_t now); // the time in milliseconds
-    bool is_slow() const { return slow_time > 0; }
-    bool is_report_due() const { return slow_time >= patience && silence_left == 0; }
-    bool is_slow_for_long() const { return slow_time >= 2 * patience; }
-    void start_silence() { silence_left = silence; }
-    void forget_slow_time() { slow_time = 0; }
-
-private:
-    static constexpr uint32_t patience = 10'000, silence = 300'000; // milliseconds
-
-    uint32_t window_start = 0; // milliseconds, as are the times below
-    uint32_t ticks = 0;        // in this window
-    uint32_t slow_time = 0;    // of the slow windows in a row
-    uint32_t silence_left = 0;
+    double ticks = 0;
+    double duration = 0;                  // milliseconds
+    std::map<uint32_t, double> vehicles;  // milliseconds of CPU time, by vehicle id
+    std::map<std::string, double> addons; // the same, by path
 };
 
 class c_vehicle_overload_guard
@@ -71,11 +64,15 @@ public:
     void update(c_scene& scene, mm_network_api& network, uint32_t now);
 
 private:
-    static std::vector<c_vehicle_load> measure_loads(const c_scene& scene, uint64_t physics_time, uint32_t ticks);
+    c_load_sum measure(const c_scene& scene, uint32_t duration) const;
     void restart_measurement(const c_scene& scene, uint32_t now);
 
-    c_tick_rate_watch rate_watch;
     uint32_t measurement_start = 0; // milliseconds
     uint32_t ticks = 0;             // since then
     uint64_t physics_time = 0;      // nanoseconds of CPU time in these ticks
+
+    c_load_sum expensive;      // of the latest measurements, as long as each exceeds c_vehicle_cost_limits::total
+    double expensive_time = 0; // milliseconds of CPU time in them
+    c_load_sum slow;           // of the measurements with a low tick rate; fades while the rate is normal
+    uint32_t silence_left = 0; // milliseconds until the next report
 };

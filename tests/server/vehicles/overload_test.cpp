@@ -75,11 +75,11 @@ TEST_F(overloaded_session, tolerates_a_slow_machine_and_single_long_ticks)
     run(2000, 40);
     for (int i = 0; i < 10; ++i)
     {
-        run(1, 1000); // a large vehicle arrives
+        run(1, 1000, 1, 1000); // a large vehicle arrives
         run(200, 20);
     }
     EXPECT_FALSE(is_off(1));
-    run(100, 60);
+    run(250, 60);
     EXPECT_TRUE(is_off(1));
 }
 
@@ -105,23 +105,33 @@ TEST_F(overloaded_session, one_account_may_not_slow_the_server_for_others)
     run(half_minute, 22, 1, slow_tick);
     EXPECT_FALSE(is_off(1)) << "its owner is alone";
 
-    run(half_minute, 22);
+    run(4 * half_minute, 22);
     join(2, {10, 5, 0});
     run(half_minute / 2, 22, 1, slow_tick);
-    run(half_minute, 22);
+    run(4 * half_minute, 22);
     run(half_minute, 12, 1, slow_tick);
     run(half_minute, 22, 1, 60);
     EXPECT_FALSE(is_off(1)) << "short, on a fast machine, of another cause, on a busy machine";
     run(half_minute, 22, 1, slow_tick);
     EXPECT_TRUE(is_off(1));
 
+    // Nor may a vehicle that pauses after every three seconds.
+    spawn(vehicle_text({row_of_blocks(3)}), {70, 5, 0});
+    update_world(63);
+    for (int i = 0; i < 12; ++i)
+    {
+        run(3000 / 40, 30, 2, 40);
+        run(3500 / 16, 0);
+    }
+    EXPECT_TRUE(is_off(2));
+
     // Work that no vehicle can be blamed for, such as the physics of characters, doesn't protect a vehicle.
     spawn(vehicle_text({row_of_blocks(3)}), {30, 5, 0});
     spawn(vehicle_text({row_of_blocks(3)}), {50, 5, 0});
     update_world(63);
-    scene.vehicles->find_record(3)->is_switched_off = true;
+    scene.vehicles->find_record(4)->is_switched_off = true;
     run(half_minute, 26, each_vehicle, 40);
-    EXPECT_TRUE(is_off(2));
+    EXPECT_TRUE(is_off(3));
 }
 
 TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_it_is_returned)
@@ -134,7 +144,8 @@ TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_
     spawn(vehicle_text({row_of_blocks(2)}), {30, 5, 0});
     update_world(2);
     take<c_server_to_client_event_add_hud_notification>(ada);
-    run(1, 20000);
+    run(1, 0);
+    run(1, 20000, 1, 20000);
     EXPECT_TRUE(is_off(1));
     EXPECT_FALSE(is_off(2));
     for (mm_network_peer* const told : {&ada, &admin})
@@ -195,7 +206,14 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
         double addon_cost = 0;
     } trials[] = {
         {"a busy machine", {{600, 18}}, 14, 1, 0, "", ""},
-        {"short bursts", {{7, 40}, {7, 16}, {7, 40}, {7, 16}, {7, 40}}, 30, 1, 0, "", ""},
+        {"rare bursts", {{7, 40}, {28, 16}, {7, 40}, {28, 16}, {7, 40}}, 30, 1, 0, "", ""},
+        {"frequent bursts",
+         {{3, 40}, {3, 16}, {3, 40}, {3, 16}, {3, 40}, {3, 16}, {3, 40}, {3, 16}, {3, 40}},
+         30,
+         1,
+         1,
+         "at 2",
+         "most of all vehicle 1 (Raft) of Player 1: "},
         {"pauses", {{60, 60'000}, {5, 16}, {20, 20'000}, {5, 16}}, 0, 1, 0, "", ""},
         {"a vehicle", {{15, 33}}, 30, 1, 1, "at 30 ticks", "most of all vehicle 1 (Raft) of Player 1: 30.0 ms.\n"},
         {"its owner is away", {{15, 33}}, 30, 2, 1, "at 30 ticks", "most of all vehicle 2 of account 4711: 30.0 ms.\n"},
@@ -243,7 +261,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
         addon_cost = 0;
         run(200, 0);
         *scene.overload_guard = {};
-        run(200, 0);
+        run(190, 0); // ends with a measurement
         take_notifications(ada);
         const captured_log log;
         addon_cost = trial.addon_cost;
