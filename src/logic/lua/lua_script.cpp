@@ -117,8 +117,8 @@ void c_lua_script::count_many_steps()
     const uint64_t now = get_time_nanoseconds();
     if (now - last_test < min_time_between_tests)
         return;
-    last_test = now;
     test_time(is_coroutine_running ? coroutine : state);
+    last_test = now; // not after an error, which the next call raises again if a function has caught it
 }
 
 // ---- The state ----
