@@ -209,6 +209,25 @@ TEST(raycast, remembers_a_hit_until_something_near_changes)
     }
 }
 
+TEST(raycast, hits_the_bow_of_a_fast_body_after_every_step)
+{
+    constexpr float half_length = 10;
+    for (const float rate : {60.0f, 180.0f})
+    {
+        ticking_world world(rate);
+        auto* body = world.physics.create_box({0, 50, 0}, {1, 1, half_length}, 1, 0, 0, false, false);
+        world.physics.set_gravity(0, body);
+        world.physics.set_linear_velocity(body, {0, 0, 150});
+        for (int tick = 0; tick < 60; ++tick)
+        {
+            world.tick();
+            const mm_vec3d bow = position_of(body) + mm_vec3d{0, 0, half_length - 0.1};
+            mm_raycast_hit hit;
+            EXPECT_TRUE(raycast_solid_past(world.physics, {bow + mm_vec3d{0, 5, 0}, bow}, nullptr, hit)) << tick;
+        }
+    }
+}
+
 TEST(raycast, passes_through_triangles_from_behind)
 {
     ticking_world world;

@@ -509,8 +509,11 @@ void mm_physics_world::update_bounds(btRigidBody& body)
     const btVector3 reach(gContactBreakingThreshold, gContactBreakingThreshold, gContactBreakingThreshold);
     min -= reach;
     max += reach;
+    // Rays search these bounds after the coming substep, too. They would miss the front of a fast aircraft.
+    const btVector3 step = body.getLinearVelocity() * m_fixedTimeStep;
     btBroadphaseProxy& bounds = *body.getBroadphaseHandle();
-    if (is_inside(min, max, bounds.m_aabbMin, bounds.m_aabbMax))
+    if (is_inside(min, max, bounds.m_aabbMin, bounds.m_aabbMax) &&
+        is_inside(min + step, max + step, bounds.m_aabbMin, bounds.m_aabbMax))
         return;
     const btVector3 ahead = body.getLinearVelocity() * seconds_ahead;
     if (!((max - min).length2() + ahead.length2() < max_length * max_length))
