@@ -26,7 +26,11 @@ struct player_controls
                 offer = *screen;
         };
     }
-    ~player_controls() { client.application.on_logic_to_game_event = nullptr; }
+    ~player_controls()
+    {
+        if (std::ranges::any_of(session.clients, [&](const auto& known) { return known.get() == &client; }))
+            client.application.on_logic_to_game_event = nullptr; // otherwise a test has stopped the client
+    }
 
     template <class event> void post(event payload) { post_event(client.application.game_to_logic_queue, payload); }
 
