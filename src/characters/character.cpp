@@ -280,11 +280,15 @@ void c_scene_object_character::place(mm_physics_scene& physics, const mm_mat4d& 
 
 static constexpr double max_glide = 2; // meters; moving further in one step would fling whatever it hits
 
-void c_scene_object_character::glide_to(mm_physics_scene& physics, const mm_vec3d& position)
+void c_scene_object_character::glide_to(mm_physics_scene& physics, const mm_vec3d& position,
+                                        const mm_vec3d& carrier_step, bool is_jump)
 {
-    if (!is_kinematic() || vec3d_distance(position, get_position()) > max_glide)
+    if (!is_kinematic())
         return set_position(physics, position);
     mm_mat4d placement = transform;
+    placement.columns[3].xyz = limit_position(position - carrier_step);
+    if (is_jump || vec3d_distance(placement.columns[3].xyz, get_position()) > max_glide)
+        place(physics, placement);
     placement.columns[3].xyz = limit_position(position);
     physics.set_transform_kinematic(get_body(), raise_frame(placement, is_crouching ? -crouch_depth : 0));
 }

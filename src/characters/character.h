@@ -144,8 +144,9 @@ public:
     // A driven character moves there during the next step, unless it is more than 2 m away.
     void set_position(mm_physics_scene& physics, const mm_vec3d& position) override;
     // Moves a driven character there during the next step. Until then it stays where the last one has left it, like the
-    // vehicle that it may stand on.
-    void glide_to(mm_physics_scene& physics, const mm_vec3d& position);
+    // vehicle that it may stand on. That vehicle moves by `carrier_step` meanwhile. A jump only skips the other part of
+    // the way, since somebody who stands still in the cabin of an aircraft would fling the others out.
+    void glide_to(mm_physics_scene& physics, const mm_vec3d& position, const mm_vec3d& carrier_step, bool is_jump);
     void set_rotation(mm_physics_scene& physics, const mm_mat3& rotation) override;
     void place(mm_physics_scene& physics, const mm_mat4d& placement); // moves all bodies at once
     void transform_by(mm_physics_scene& physics, const mm_mat4d& matrix) override;

@@ -40,6 +40,7 @@ private:
 
     bool is_pressed(e_character_button button) const { return (buttons >> button & 1) != 0; }
     bool cast(const mm_vec3d& from, const mm_vec3& offset, mm_raycast_hit& hit) const;
+    bool find_deck_beside_crack(const mm_vec3d& below, mm_raycast_hit& hit) const;
     void enter_compartment(const c_water_at_point& water);
     void aim_at_move_target();
     void steer(const mm_vec3& velocity_change, float share) const;
@@ -126,6 +127,22 @@ void c_character_movement::sense_water()
         water_velocity *= clamped(1 - depth / current_depth, 0.0f, 1.0f) * character.submersion;
 }
 
+// Finds the deck below somebody whose ray has slipped between two of its blocks.
+bool c_character_movement::find_deck_beside_crack(const mm_vec3d& below, mm_raycast_hit& hit) const
+{
+    // The cracks are narrower than a centimeter and at right angles. One of the two is beside them in any direction.
+    for (const mm_vec3d& aside : {mm_vec3d{0.02, 0, 0.01}, mm_vec3d{-0.01, 0, 0.02}})
+    {
+        mm_raycast_hit beside;
+        if (!cast_character_ray(physics, character, {position + aside, below + aside}, beside) || !beside.object ||
+            !is_vehicle_part(*beside.object))
+            continue;
+        hit = beside;
+        return true;
+    }
+    return false;
+}
+
 void c_character_movement::sense_ground()
 {
     constexpr float reach = 1.05f;
@@ -142,8 +159,9 @@ void c_character_movement::sense_ground()
     mm_raycast_hit hit;
     // In the air above its deck it stays in the vehicle's frame, or the other players would see it fall behind.
     const mm_vec3d below = position - mm_vec3d{0, old_ground.vehicle_id != 0 ? deck_reach : reach, 0};
-    const bool is_hit =
-        raycast_solid_past(physics, {position, below}, &character.user_record, hit, character.ground_ray);
+    bool is_hit = raycast_solid_past(physics, {position, below}, &character.user_record, hit, character.ground_ray);
+    if (old_ground.vehicle_id != 0 && (!hit.object || (!is_vehicle_part(*hit.object) && !is_loose(*hit.object))))
+        is_hit |= find_deck_beside_crack(below, hit);
     const c_physics_user_record* const owner = is_hit && hit.object ? hit.object->owner : nullptr;
     // People and cargo move with the vehicle below them.
     mm_raycast_hit carrier = hit;

@@ -69,6 +69,15 @@ std::optional<mm_vec3d> resolve_network_position(const c_scene& scene, const c_n
            vec3d_init_from_vec3(body->get_point_velocity(vec3_init_from_vec3d(offset)) * seconds);
 }
 
+// Returns the present place on the path, as its vehicles carry it within this time.
+std::optional<mm_vec3d> resolve_network_path(const c_scene& scene, const c_network_path& path, float seconds)
+{
+    const std::optional<mm_vec3d> to = resolve_network_position(scene, path.get_next(), seconds);
+    if (!to)
+        return to;
+    return lerp(resolve_network_position(scene, path.get_previous(), seconds).value_or(*to), *to, path.get_share());
+}
+
 // A character that moves with a vehicle would keep pushing it with the vehicle's own last movement, and a parked car
 // would shake. So the two don't collide: the character's own process has kept them apart.
 void pass_through_carrier(mm_physics_scene& physics, const c_scene_object_character& character,
@@ -96,13 +105,11 @@ void follow_network_positions(const c_character_context& context, c_scene_object
                              find_carrier(context.scene, character.network_path.get_next()));
     // A driven body arrives at the end of the coming step, when its vehicle has moved on.
     const float seconds = character.is_on_ladder() ? 0 : 1 / ticks_per_second;
-    const std::optional<mm_vec3d> to =
-        resolve_network_position(context.scene, character.network_path.get_next(), seconds);
-    if (!to)
+    const std::optional<mm_vec3d> start = resolve_network_path(context.scene, character.network_path, 0);
+    if (!start)
         return;
-    const mm_vec3d from =
-        resolve_network_position(context.scene, character.network_path.get_previous(), seconds).value_or(*to);
-    mm_vec3d position = lerp(from, *to, character.network_path.get_share());
+    mm_vec3d position = *resolve_network_path(context.scene, character.network_path, seconds);
+    const mm_vec3d carrier_step = position - *start;
     // Reports from before it took the ladder still arrive. Held beside the ladder, it would strain the joint, which
     // flings it and heels the boat.
     if (character.is_on_ladder() && character.ladder.segment->object)
@@ -110,11 +117,7 @@ void follow_network_positions(const c_character_context& context, c_scene_object
     const mm_vec3d step_change = position - character.get_position() - character.network_step;
     const double excess = vec3d_length(step_change) / max_step_change;
     character.network_step += step_change / max(excess, 1.0);
-    if (excess <= 1)
-        return character.glide_to(context.physics, position);
-    mm_mat4d placement = character.transform;
-    placement.columns[3].xyz = limit_position(position);
-    character.place(context.physics, placement);
+    character.glide_to(context.physics, position, carrier_step, /*is_jump*/ excess > 1);
 }
 
 void update_shelter(const c_character_context& context, c_scene_object_character& character)

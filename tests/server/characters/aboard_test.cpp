@@ -1038,6 +1038,85 @@ TEST_F(aboard_slow, a_survivor_who_leans_on_a_wall_does_not_drive_the_boat)
     EXPECT_EQ(copy_on(session.server, survivor).ground.vehicle_id, id);
 }
 
+// Whoever isn't aboard for the server sees the vehicle move unevenly, and falls out of an aircraft.
+TEST_F(shared_world, people_are_aboard_also_over_a_crack_in_the_deck)
+{
+    constexpr double crack = 0.125; // from the middle of a block; between the two boxes that the deck consists of
+    const mm_vec3d place = origin + mm_vec3d{10, 0.5, 0};
+    const uint32_t id = session.place_vehicle(
+        make_rigid_transform(place, {}),
+        vehicle_design().fill({-4, 0, -4}, {0, 0, 4}).fill({1, 0, -3}, {4, 0, 3}).make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    teleport(ada, place + mm_vec3d{-0.2, 0.95, 0});
+    session.run(60);
+    for (int shift = -3; shift <= 3; ++shift)
+    {
+        own(ada).set_position(*scene_of(ada).physics,
+                              {place.x + crack + shift * 0.001, own(ada).get_position().y, place.z});
+        session.run(5);
+        EXPECT_EQ(own(ada).ground.vehicle_id, id) << shift << " mm beside it";
+    }
+}
+
+using cabin_slow = shared_world;
+
+// The walls are one block thick. The players hop about, also onto each other, while the aircraft speeds up and flies
+// on.
+TEST_F(cabin_slow, nobody_falls_out_of_a_fast_aircraft)
+{
+    constexpr float cruising_speed = 150, acceleration = 20;
+    constexpr mm_vec3i corner = {4, 9, 8};
+    const mm_vec3d start = origin + mm_vec3d{300, 300, 0};
+    const uint32_t id = session.place_vehicle(make_rigid_transform(start, {}),
+                                              vehicle_design().shell({-corner.x, 0, -corner.z}, corner).to_xml());
+    const auto hull_on = [&](simulated_machine& machine) -> mm_physics_scene_object*
+    {
+        const c_scene_vehicle* const aircraft = scene_of(machine).local_vehicles->find_vehicle(id);
+        return aircraft ? aircraft->bodies[0]->physics_object : nullptr;
+    };
+    float speed = 0;
+    session.after_server_step = [&]
+    {
+        if (mm_physics_scene_object* const hull = hull_on(session.server))
+        {
+            server.physics->set_linear_velocity(hull, {0, 0, speed});
+            server.physics->set_angular_velocity(hull, {});
+        }
+    };
+    for (simulated_machine* const player : {&ada, &bob})
+        player->ask<c_client_to_server_request_teleport>(start + mm_vec3d{0, 1.2, player == &ada ? -1.0 : 1.0});
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(60);
+    session.line.min_delay_ms = session.line.max_delay_ms = 75; // for each direction
+
+    const auto is_inside = [&](simulated_machine& machine, simulated_machine& player)
+    {
+        const mm_vec3d place =
+            mat4d_inverse_transform_point(hull_on(machine)->transform, copy_on(machine, id_of(player)).get_position());
+        return std::abs(place.x) < corner.x * 0.25 && std::abs(place.y) < corner.y * 0.125 &&
+               std::abs(place.z) < corner.z * 0.25;
+    };
+    for (int tick = 0; tick < 2400; ++tick)
+    {
+        speed = std::min(speed + acceleration / 60, cruising_speed);
+        for (simulated_machine* const player : {&ada, &bob})
+        {
+            own(*player).set_look({static_cast<float>(tick / 40) * (player == &ada ? 2.0f : 2.7f), 0});
+            hold(*player, tick / 40 % 3 == 0 ? std::vector{character_button_up}
+                                             : std::vector{character_button_up, character_button_jump});
+        }
+        session.run(1);
+        for (simulated_machine* const player : {&ada, &bob})
+        {
+            ASSERT_EQ(own(*player).ground.vehicle_id, id) << "in tick " << tick << " at " << speed << " m/s";
+            for (simulated_machine* const machine : machines)
+                ASSERT_TRUE(is_inside(*machine, *player)) << "in tick " << tick << " at " << speed << " m/s";
+        }
+    }
+    for (simulated_machine* const player : {&ada, &bob})
+        EXPECT_EQ(own(*player).record->pseudo_health, 100);
+}
+
 // In the first round somebody is near, so that the character falls into the sea. In the second one it is unloaded.
 TEST(returning_players_slow, are_ashore_if_the_boat_that_they_left_at_sea_is_gone)
 {
