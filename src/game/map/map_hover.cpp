@@ -201,7 +201,29 @@ static c_map_hover_data find_player_under_pointer(const c_scene& scene, const c_
     return found;
 }
 
-c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_map_hover& request)
+static std::vector<c_map_covered_vehicle> find_covered_vehicles(const c_scene& scene,
+                                                                const c_event_game_to_logic_map_hover& request,
+                                                                const c_map_hover_data& shown)
+{
+    constexpr size_t max_vehicles = 5;
+    std::vector<std::pair<float, const c_map_data::map_vehicle*>> found;
+    for (const c_map_data::map_vehicle& vehicle : scene.map_data->map_vehicles)
+    {
+        const float distance = get_pointer_distance_squared(request, mat4d_get_translation(vehicle.transform));
+        const bool is_shown =
+            shown.kind == map_hover_vehicle && vehicle.vehicle_id == static_cast<uint32_t>(shown.value_2);
+        if (vehicle.map_kind == 1 && vehicle.is_editable && !is_shown && distance < hover_radius_squared)
+            found.emplace_back(distance, &vehicle);
+    }
+    std::ranges::stable_sort(found, {}, &std::pair<float, const c_map_data::map_vehicle*>::first);
+    found.resize(std::min(found.size(), max_vehicles));
+    std::vector<c_map_covered_vehicle> covered;
+    for (const auto& [distance, vehicle] : found)
+        covered.push_back({vehicle->vehicle_id, vehicle->name});
+    return covered;
+}
+
+static c_map_hover_data find_top_icon(c_scene& scene, const c_event_game_to_logic_map_hover& request)
 {
     const auto is_hit = [&](const mm_vec3d& position)
     { return get_pointer_distance_squared(request, position) < hover_radius_squared; };
@@ -243,6 +265,19 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
                               describe_depth(scene, deposit));
     }
     return {};
+}
+
+c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_map_hover& request)
+{
+    c_map_hover_data found = find_top_icon(scene, request);
+    if (request.is_edge_marker || found.kind == map_hover_nothing)
+        return found;
+    if (get_difficulty_settings().map_show_vehicles)
+        found.covered_vehicles = find_covered_vehicles(scene, request, found);
+    if (const c_map_hover_data object = find_object_under_pointer(scene, request);
+        object.flag_1 && found.kind != map_hover_object)
+        found.covered_mission = static_cast<uint32_t>(object.value_2);
+    return found;
 }
 
 void apply_event(const c_session& session, const c_event_game_to_logic_map_hover& event)

@@ -7,6 +7,8 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <vector>
 
 #include "foundation/math/matrix.h"
 #include "foundation/string.h"
@@ -396,6 +398,12 @@ struct c_event_logic_to_game_rogue_mode_end
 
 // ---- The map ----
 
+struct c_map_covered_vehicle
+{
+    uint32_t id = 0;
+    mm_string name;
+};
+
 struct c_map_hover_data
 {
     int32_t kind = 0;
@@ -407,6 +415,9 @@ struct c_map_hover_data
     bool flag_2 = false;
     int32_t value_2 = 0;
     int32_t values[6] = {};
+    // What else is under the pointer, covered by the icon that the other fields describe.
+    std::vector<c_map_covered_vehicle> covered_vehicles; // that players may take to a workbench, the nearest first
+    std::optional<uint32_t> covered_mission;             // id of its map object
 };
 
 struct c_event_logic_to_game_map_update_hover_data

@@ -23,9 +23,8 @@ std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_n
                                                     style, ui_look::plain(e_ui_anchor::right));
 }
 
-mm_string get_short_name(const mm_string& name)
+mm_string get_short_name(const mm_string& name, uint32_t max_length)
 {
-    constexpr uint32_t max_length = 100; // in bytes
     if (name.length() <= max_length)
         return escape_style_tags(name);
     mm_string cut = name.substr(0, max_length);

@@ -25,7 +25,7 @@ std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_n
                                                          e_circle_style style, e_ui_anchor anchor, mm_vec2 position,
                                                          float width);
 // Returns a name for use in a dialog's text: cut if it is long, and with its style tags escaped.
-mm_string get_short_name(const mm_string& name);
+mm_string get_short_name(const mm_string& name, uint32_t max_length = 100); // in bytes
 
 std::unique_ptr<c_ui_element_text> create_version_label(); // For the bottom left corner of the screen.
 

@@ -285,6 +285,43 @@ TEST_F(map_screen_slow, follows_a_marked_mission_until_it_ends)
     EXPECT_FALSE(map->active_mission);
 }
 
+TEST_F(map_screen_slow, context_menu_offers_what_another_icon_covers)
+{
+    const off_screen display(client->platform, *client->application.resource_manager, 1280, 720);
+    for (c_game_settings* const rules : {&session.server.settings, &client->settings})
+        rules->difficulty.map_show_vehicles = rules->difficulty.teleport_vehicle = true;
+    client->network->local_player->is_authorized = true;
+    for (mm_network_peer* const peer : session.server.network->joined_peers)
+        peer->is_authorized = true;
+    const auto& tiles = client->application.scene->map_data->map_tiles;
+    const auto for_sale = std::ranges::find_if(
+        tiles, [](const auto& tile) { return !tile.island.is_purchased && !tile.island.purchase_points.empty(); });
+    ASSERT_NE(for_sale, tiles.end());
+    const c_map_island island = for_sale->island;
+    receive<c_server_to_client_event_reveal_tile>(island.tile_x, island.tile_y);
+    c_server_to_client_event_add_map_object mission;
+    mission.position = island.purchase_points[0];
+    mission.map_object_id = 31;
+    apply_event(*client->application.session, mission);
+    c_vehicle_record& tug = server.vehicles->add_record(mm_mat4d());
+    tug.transform.columns[3].xyz = island.purchase_points[0];
+    tug.edit_grid_id = "bench";
+    tug.source_path = "Tug";
+    map->target_centre = island.purchase_points[0];
+    wait(100);
+
+    client->application.on_mouse_move({}, {}, 0);
+    wait();
+    EXPECT_EQ(map->hover.kind, map_hover_for_sale);
+    EXPECT_TRUE(map->screen->tooltip_text->text.view().ends_with("Right-click for the other icons here"));
+    click_at({}, 1);
+    const auto& entries = map->screen->context_menu->entries;
+    EXPECT_EQ(entries.front()->label->text, "Mark Active Mission");
+    EXPECT_EQ(entries.back()->label->text, "Take to Workbench: Tug");
+    click(*entries.back());
+    EXPECT_EQ(map->screen->get_view_mode(), e_map_view::workbench);
+}
+
 TEST_F(map_screen_slow, keeps_the_marks_of_a_player_who_returns_to_the_same_world)
 {
     session.server.settings.difficulty.show_3d_waypoints = true;

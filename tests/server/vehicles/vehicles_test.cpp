@@ -789,6 +789,7 @@ TEST_F(vehicles, are_chosen_on_the_map_by_the_nearest_icon)
         c_server_to_client_event_add_map_vehicle shown;
         shown.vehicle_id = id;
         shown.map_kind = 1;
+        shown.is_editable = true;
         scene.map_data->add_map_vehicle(shown);
         scene.map_data->map_vehicles.back().transform.columns[3].xyz.x = 0.03 * id;
     }
@@ -796,7 +797,9 @@ TEST_F(vehicles, are_chosen_on_the_map_by_the_nearest_icon)
     {
         c_event_game_to_logic_map_hover pointer;
         pointer.cursor = {0.03f * static_cast<float>(id), 0};
-        EXPECT_EQ(resolve_map_hover(scene, pointer).value_2, id);
+        const c_map_hover_data found = resolve_map_hover(scene, pointer);
+        EXPECT_EQ(found.value_2, id);
+        EXPECT_EQ(found.covered_vehicles.size(), id == 2 ? 2u : 1u);
     }
 }
 

@@ -305,6 +305,12 @@ bool c_mission_map::has_right_to_hovered_vehicle() const
            is_local_player_authorized(*application_data.network);
 }
 
+bool c_mission_map::can_take_covered_vehicles() const
+{
+    return !hover.covered_vehicles.empty() && get_difficulty_settings().teleport_vehicle &&
+           is_local_player_authorized(*application_data.network);
+}
+
 void c_mission_map::show_hover_tooltip(const c_scene& scene)
 {
     mm_string title = hover.title, text = hover.text;
@@ -329,6 +335,8 @@ void c_mission_map::show_hover_tooltip(const c_scene& scene)
         title = get_localized_text(e_text::purchase_property_title);
         text = mm_string::from_int(hover.value, "$ %d") + "\nGo there and use the sign to buy it.";
     }
+    if (!is_gamepad_active && (hover.covered_mission || can_take_covered_vehicles()))
+        text += mm_string(text.empty() ? "" : "\n") + "Right-click for the other icons here";
     const mm_vec2 on_screen = get_point_in_sight(view, hover.position),
                   point = {on_screen.x * view.camera.aspect, on_screen.y};
     const bool is_hidden = is_modal() || is_on_mission();
@@ -406,6 +414,12 @@ void c_mission_map::handle_action(uint32_t action)
 {
     const c_research_node* const research = screen->research_view->get_selected();
     screen->context_menu->close();
+    if (const uint32_t index = action - map_action_first_covered_vehicle; index < context_menu_vehicles.size())
+    {
+        teleport_vehicle_id = context_menu_vehicles[index].id;
+        teleport_vehicle_name = context_menu_vehicles[index].name;
+        return handle_action(map_action_vehicle_pressed);
+    }
     switch (action)
     {
     case map_action_back:
@@ -492,9 +506,16 @@ void c_mission_map::pan(mm_vec2 meters)
 
 void c_mission_map::open_context_menu(mm_vec2 point)
 {
-    context_menu_mission = static_cast<uint32_t>(hover.value_2);
-    screen->context_menu->open(root.context, {waypoint.has_value(), is_mission_on_map, is_on_mission()},
-                               {point.x * view.camera.aspect, point.y});
+    context_menu_mission = hover.covered_mission.value_or(static_cast<uint32_t>(hover.value_2));
+    context_menu_vehicles = can_take_covered_vehicles() ? hover.covered_vehicles : std::vector<c_map_covered_vehicle>();
+    constexpr uint32_t max_name_length = 32; // which the menu has space for
+    std::vector<mm_string> names;
+    for (const c_map_covered_vehicle& vehicle : context_menu_vehicles)
+        names.push_back(vehicle.name.empty() ? "Vehicle" : get_short_name(vehicle.name, max_name_length));
+    screen->context_menu->open(
+        root.context,
+        {waypoint.has_value(), is_mission_on_map, is_on_mission() || hover.covered_mission, std::move(names)},
+        {point.x * view.camera.aspect, point.y});
     root.context.preferred_hover = screen->context_menu->entries.front()->button;
     context_menu_position = view.camera.to_world(point);
 }

@@ -71,6 +71,7 @@ private:
     void follow_active_mission(const c_scene& scene);
     bool is_on_mission() const;
     bool has_right_to_hovered_vehicle() const;
+    bool can_take_covered_vehicles() const;
     void activate_hover();
     void handle_action(uint32_t action);
     void read_research(const c_scene& scene);
@@ -92,7 +93,8 @@ private:
     std::optional<uint32_t> fog_tile_count; // Revealed tiles when the fog was built.
     std::optional<mm_vec2> hover_pointer;   // Not sent to the logic yet.
     mm_vec3d player_position, context_menu_position, fast_travel_target, mission_position;
-    uint32_t context_menu_mission = 0;  // The map object under the opened context menu.
+    uint32_t context_menu_mission = 0; // The map object under the opened context menu.
+    std::vector<c_map_covered_vehicle> context_menu_vehicles;
     bool shows_mission_details = false; // Of the mission under the pointer.
     bool is_mission_on_map = false;     // The active one, which scripts send some time after the player has joined.
     float player_heading = 0;

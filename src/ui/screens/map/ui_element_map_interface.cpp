@@ -72,7 +72,8 @@ void c_ui_element_map_context_menu::init(mm_ui_draw_context& ui)
 
 void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, const targets& available, mm_vec2 pointer)
 {
-    constexpr float row_height = 0.1f;
+    constexpr float row_height = 0.1f, width = 0.45f, width_with_names = 1;
+    size.x = available.vehicles.empty() ? width : width_with_names;
     for (c_ui_label_button* const entry : std::exchange(entries, {}))
         page->remove_child(ui, *entry);
     size.y = 0;
@@ -93,6 +94,8 @@ void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, const targets& 
     add_entry(get_difficulty_settings().map_show_players, get_localized_text(e_text::center_player),
               map_action_centre_player);
     add_entry(get_game_mode_settings().dev_goto, "Teleport Here", map_action_teleport);
+    for (uint32_t i = 0; i < available.vehicles.size(); ++i)
+        add_entry(true, "Take to Workbench: " + available.vehicles[i], map_action_first_covered_vehicle + i);
     page->size = background->size = size;
 
     // The menu hangs to the lower right of the pointer, unless it would leave the screen.

@@ -32,7 +32,8 @@ enum e_map_action : uint32_t
     map_action_rain = 29,
     map_action_fog = 30,
     map_action_wind = 31,
-    map_action_ask_clean_up = 32
+    map_action_ask_clean_up = 32,
+    map_action_first_covered_vehicle = 33 // and one more for each of the others in the context menu
 };
 
 enum class e_map_overlay : uint32_t
@@ -80,7 +81,8 @@ public:
     {
         bool has_waypoint = false;
         bool has_active_mission = false;
-        bool is_on_mission = false; // A mission is under the pointer.
+        bool is_on_mission = false;      // A mission is under the pointer.
+        std::vector<mm_string> vehicles; // Names of those that another icon covers.
     };
 
     using c_ui_screen_view::c_ui_screen_view;
