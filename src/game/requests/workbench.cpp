@@ -211,33 +211,35 @@ bool may_return(const c_session& session, mm_network_peer& sender, const c_vehic
     return false;
 }
 
-// Logs who did this to somebody else's vehicle, and notifies its owner. What the sender can repeat forever is logged
-// once in ten seconds for each vehicle.
-void report_use_by_others(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record,
-                          const std::string& verb, const char* destination, bool is_repeatable)
-{
-    if (record.spawner_account == 0 || record.spawner_account == sender.steam_id)
-        return;
-    const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
-    for (mm_network_peer* const peer : session.network.joined_peers)
-        if (peer->steam_id == record.spawner_account &&
-            !is_aboard(session.scene, *peer, record.id)) // see notify_passengers
-            warn(*peer, sender.name + " " + verb + " your vehicle" + name + destination + ".");
-    if (sender.is_loopback)
-        return;
-    const std::string text = verb + " vehicle " + std::to_string(record.id) + " of account " +
-                             std::to_string(record.spawner_account) + destination;
-    is_repeatable ? session.network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
-}
-
 // Returns the vehicle's owner if that is another player in the session, or null.
-const mm_network_peer* find_other_owner(const mm_network_api& network, const mm_network_peer& sender,
-                                        const c_vehicle_record& record)
+mm_network_peer* find_other_owner(const mm_network_api& network, const mm_network_peer& sender,
+                                  const c_vehicle_record& record)
 {
     const auto is_owner = [&](const mm_network_peer* player)
     { return player != &sender && record.spawner_account != 0 && player->steam_id == record.spawner_account; };
     const auto found = std::ranges::find_if(network.joined_peers, is_owner);
     return found != network.joined_peers.end() ? *found : nullptr;
+}
+
+// Logs who did this to somebody else's vehicle, and notifies its owner, at the latest when they return. What the sender
+// can repeat forever is logged once in ten seconds for each vehicle.
+void report_use_by_others(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record,
+                          const std::string& verb, const char* destination, bool is_repeatable,
+                          const char* cargo_hint = "")
+{
+    if (record.spawner_account == 0 || record.spawner_account == sender.steam_id)
+        return;
+    const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
+    const mm_string note = sender.name + " " + verb + " your vehicle" + name + destination + "." + cargo_hint;
+    if (mm_network_peer* const owner = find_other_owner(session.network, sender, record); !owner)
+        session.scene.vehicles->add_owner_note(record.spawner_account, note);
+    else if (*cargo_hint || !is_aboard(session.scene, *owner, record.id)) // see notify_passengers
+        warn(*owner, note);
+    if (sender.is_loopback)
+        return;
+    const std::string text = verb + " vehicle " + std::to_string(record.id) + " of account " +
+                             std::to_string(record.spawner_account) + destination;
+    is_repeatable ? session.network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
 }
 
 // Returns whose vehicle it is and who is aboard, as far as they are other players in the session.
@@ -342,12 +344,17 @@ mm_oriented_box get_return_area(const c_scene& scene, const c_vehicle_record& re
                    : mm_oriented_box{record.initial_transform, get_stored_box(record)};
 }
 
+bool is_owner_banned(const c_session& session, const c_vehicle_record& record)
+{
+    return std::ranges::count(session.network.settings.blacklist, record.spawner_account) != 0;
+}
+
 // Returns why the vehicle is removed and refunded instead of returned to its workbench, or null. That is for those of
 // banned players, and for those that would go on blocking it. Call it only if the sender may return the vehicle.
 const char* find_reason_to_dismantle(const c_session& session, const mm_network_peer& sender,
                                      const c_vehicle_record& record)
 {
-    if (std::ranges::count(session.network.settings.blacklist, record.spawner_account) != 0)
+    if (is_owner_banned(session, record))
         return "The owner of this vehicle is banned.";
     expire(session.logic.evictions, session.network.network_tick);
     if (!find_workbench(session.scene, record) || !session.scene.local_vehicles->find_vehicle(record.id) ||
@@ -384,7 +391,6 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
 {
     c_scene& scene = session.scene;
     c_scene_vehicle& vehicle = *record.entry->vehicle;
-    report_use_by_others(session, sender, record, "took", " into the workbench", /*is_repeatable*/ false);
     notify_passengers(session, sender, record.id);
     clear_vehicle_fires(vehicle);
     sender.workbench_vehicle_name = record.get_display_name();
@@ -395,7 +401,16 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     else if (!get_game_mode_settings().infinite_money)
         refund_vehicle(scene, vehicle, world_to_tile_index(record.edit_grid_position),
                        c_vehicle_bill(vehicle).get_price());
-    keep_cargo(*scene.vehicles, record, sender.steam_id);
+    const bool is_owner_gone = record.spawner_account == 0 || is_owner_banned(session, record);
+    const uint64_t cargo_owner = is_owner_gone ? sender.steam_id : record.spawner_account;
+    const bool has_others_cargo = keep_cargo(*scene.vehicles, record, cargo_owner) && cargo_owner != sender.steam_id;
+    report_use_by_others(session, sender, record, "took", " into the workbench", /*is_repeatable*/ false,
+                         has_others_cargo ? " What was in its hoppers and lockers comes with the next vehicle that "
+                                            "you spawn."
+                                          : "");
+    if (has_others_cargo)
+        warn(sender, "What was in the vehicle's hoppers and lockers still belongs to its owner. It comes with the next "
+                     "vehicle that they spawn.");
     detach_characters_from_vehicle(session, record.id);
     detach_all_from({c_detach_target::vehicle, record.id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, record.id);

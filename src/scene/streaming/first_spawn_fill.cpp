@@ -295,7 +295,7 @@ void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& ti
     use->second.coal = max(use->second.coal - static_cast<float>(refund.coal), 0.0f);
 }
 
-void keep_cargo(c_vehicle_record_list& vehicles, c_vehicle_record& record, uint64_t account)
+bool keep_cargo(c_vehicle_record_list& vehicles, c_vehicle_record& record, uint64_t account)
 {
     constexpr size_t max_items = 500; // per account; older ones are dropped
 
@@ -305,11 +305,15 @@ void keep_cargo(c_vehicle_record_list& vehicles, c_vehicle_record& record, uint6
     auto own = std::ranges::find(waiting, account, &c_vehicle_cargo::account);
     if (own == waiting.end())
         own = waiting.insert(own, {.account = account});
+    const std::vector<int32_t> ore_before = own->ore;
+    const size_t items_before = own->items.size();
     take_cargo(vehicle, *own);
+    const bool has_cargo = own->ore != ore_before || own->items.size() != items_before;
     if (own->items.size() > max_items)
         own->items.erase(own->items.begin(), own->items.end() - max_items);
     if (own->is_empty())
         waiting.erase(own);
+    return has_cargo;
 }
 
 void refund_first_spawn_fill(c_scene& scene, c_vehicle_record& record)

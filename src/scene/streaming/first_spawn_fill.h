@@ -21,8 +21,8 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, c_vehicle_r
 void refund_vehicle(c_scene& scene, c_scene_vehicle& vehicle, const mm_vec2i& tile, int64_t price);
 
 // Keeps what the hoppers of a loaded vehicle hold, and what players have put into its lockers, for the vehicles that
-// the account spawns next. Call after the refund.
-void keep_cargo(c_vehicle_record_list& vehicles, c_vehicle_record& record, uint64_t account);
+// the account spawns next. Returns whether there was anything. Call after the refund.
+bool keep_cargo(c_vehicle_record_list& vehicles, c_vehicle_record& record, uint64_t account);
 
 // Refunds what a vehicle has left before it starts as new again, which fills it again, unless that is free. It keeps
 // the ore and ingots in its hoppers, and what players have put into its lockers.

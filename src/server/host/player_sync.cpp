@@ -43,6 +43,7 @@
 #include "tiles/tree_manager.h"
 #include "tiles/volcano_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "wildlife/creatures/creature.h"
@@ -289,6 +290,9 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     if (is_brought_ashore)
         send_record<c_server_to_client_event_add_hud_notification>(
             events, "Back ashore", "The vehicle that you were on has been removed.", notification_warning);
+    for (const mm_string& note : session.scene.vehicles->take_owner_notes(joining.steam_id))
+        send_record<c_server_to_client_event_add_hud_notification>(events, "While you were away", note,
+                                                                   notification_warning);
     send_map(*session.scene.tiles, events);
     if (!joining.is_loopback)
         send_tiles(*session.scene.tiles, events);

@@ -65,6 +65,12 @@ void c_vehicle_cargo::serialize(mm_archive& archive)
     archive.serialize_list("items", "item", items);
 }
 
+void c_owner_note::serialize(mm_archive& archive)
+{
+    archive.serialize("account", account);
+    archive.serialize("text", text);
+}
+
 void c_vehicle_record::serialize(mm_archive& archive)
 {
     archive.serialize("transform", transform);
@@ -126,6 +132,25 @@ c_vehicle_record* c_vehicle_record_list::find_record(uint32_t id) const
     return nullptr;
 }
 
+void c_vehicle_record_list::add_owner_note(uint64_t account, const mm_string& text)
+{
+    constexpr std::ptrdiff_t max_notes = 3; // per account
+    std::erase_if(owner_notes, [&](const c_owner_note& note) { return note.account == account && note.text == text; });
+    if (std::ranges::count(owner_notes, account, &c_owner_note::account) >= max_notes)
+        owner_notes.erase(std::ranges::find(owner_notes, account, &c_owner_note::account));
+    owner_notes.push_back({account, text});
+}
+
+std::vector<mm_string> c_vehicle_record_list::take_owner_notes(uint64_t account)
+{
+    std::vector<mm_string> texts;
+    for (const c_owner_note& note : owner_notes)
+        if (note.account == account)
+            texts.push_back(note.text);
+    std::erase_if(owner_notes, [&](const c_owner_note& note) { return note.account == account; });
+    return texts;
+}
+
 void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_container& container)
 {
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : container.entries)
@@ -148,8 +173,12 @@ void c_vehicle_record_list::serialize(mm_archive& archive)
 {
     archive.serialize("vehicle_counter", vehicle_counter);
     if (!archive.is_writing())
+    {
         waiting_cargo.clear();
+        owner_notes.clear();
+    }
     archive.serialize_list("waiting_cargo", "cargo", waiting_cargo);
+    archive.serialize_list("owner_notes", "note", owner_notes);
     if (!archive.is_writing())
     {
         records.clear();

@@ -37,6 +37,15 @@ struct c_vehicle_cargo
     std::vector<c_stored_item> items;
 };
 
+// What somebody did to a vehicle while its owner wasn't in the session.
+struct c_owner_note
+{
+    void serialize(mm_archive& archive);
+
+    uint64_t account = 0;
+    mm_string text;
+};
+
 struct c_vehicle_record
 {
     void serialize(mm_archive& archive);
@@ -117,6 +126,11 @@ public:
     c_vehicle_record& add_record(const mm_mat4d& transform, uint32_t reserved_id);
     c_vehicle_record* find_record(uint32_t id) const; // null when there is none
 
+    // Keeps the last few different ones of each account.
+    void add_owner_note(uint64_t account, const mm_string& text);
+    // Returns the notes that the player hasn't read yet, the oldest first.
+    std::vector<mm_string> take_owner_notes(uint64_t account);
+
     void refresh_from_container(const c_vehicle_local_container& container);
 
     void serialize(mm_archive& archive);
@@ -125,7 +139,8 @@ public:
 
     uint32_t vehicle_counter = 0;                             // the last id handed out
     mm_ring_queue<std::unique_ptr<c_vehicle_record>> records; // in creation order
-    // Of the vehicles that players have taken into a workbench, for those that they spawn next. One per account.
+    // Of the vehicles that were taken into a workbench, for those that their owners spawn next. One per account.
     std::vector<c_vehicle_cargo> waiting_cargo;
+    std::vector<c_owner_note> owner_notes;
     std::map<uint64_t, c_fuel_use> fuel_use; // by account
 };

@@ -255,6 +255,61 @@ TEST_F(workbench, ore_stays_with_a_vehicle_that_is_returned_or_changed)
     EXPECT_THAT(get_gold_ore(5), ElementsAre(0, 0));
 }
 
+TEST_F(workbench, cargo_of_a_vehicle_that_somebody_else_takes_waits_for_its_owner)
+{
+    const std::string cart = vehicle_text({part("hopper", 0)});
+    const auto get_gold_ore = [&](uint32_t id)
+    { return scene.local_vehicles->find_vehicle(id)->coal_islands.at(0)->amount[3]; };
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    bob.name = "Bob";
+    const uint64_t absent = 77;
+    const uint64_t banned = 78;
+    network.settings.blacklist.push_back(banned);
+    uint32_t id = 0;
+    for (const uint64_t owner : {ada.steam_id, absent, banned, uint64_t{0}})
+    {
+        send_spawn(ada, cart, {10, 5, 0}, "Cart");
+        finish_jobs();
+        update_world(63);
+        ASSERT_TRUE(scene.local_vehicles->find_vehicle(++id));
+        scene.vehicles->find_record(id)->spawner_account = owner;
+        scene.local_vehicles->find_vehicle(id)->coal_islands[0]->amount = {0, 0, 0, 1};
+        take<c_server_to_client_event_add_hud_notification>(ada);
+        for (int i = 0; i < 2; ++i) // the second request confirms it
+            ask<c_client_to_server_request_edit_vehicle>(bob, id);
+        const bool is_bobs = owner == banned || owner == 0;
+        ASSERT_EQ(scene.vehicles->waiting_cargo.size(), 1u);
+        EXPECT_EQ(scene.vehicles->waiting_cargo[0].account, is_bobs ? bob.steam_id : owner);
+        update_world(63);
+
+        const mm_string note =
+            R"(Bob took your vehicle "Cart" into the workbench. What was in its hoppers and lockers )"
+            "comes with the next vehicle that you spawn.";
+        const auto notes = take<c_server_to_client_event_add_hud_notification>(ada);
+        EXPECT_EQ(std::ranges::count(notes, note, &c_server_to_client_event_add_hud_notification::message),
+                  owner == ada.steam_id);
+        mm_archive saved(e_archive_format::xml, true), restored(e_archive_format::xml, false);
+        scene.vehicles->serialize(saved);
+        mm_string text;
+        saved.get_output_text(text, false);
+        ASSERT_TRUE(restored.load_text(text));
+        c_vehicle_record_list list;
+        list.serialize(restored);
+        EXPECT_EQ(list.take_owner_notes(absent), std::vector<mm_string>(owner == absent, note));
+        scene.vehicles->take_owner_notes(absent);
+
+        send_spawn(bob, cart);
+        finish_jobs();
+        update_world(63);
+        ASSERT_TRUE(scene.local_vehicles->find_vehicle(++id));
+        EXPECT_EQ(get_gold_ore(id), is_bobs);
+        scene.vehicles->find_record(id)->request_removal();
+        scene.vehicles->waiting_cargo.clear();
+        update_world(400);
+    }
+}
+
 TEST_F(workbench, items_stay_in_the_lockers_of_a_vehicle_that_is_returned_or_changed)
 {
     using enum c_item_data::e_item;
