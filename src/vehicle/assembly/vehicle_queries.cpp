@@ -6,18 +6,22 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
 
+static bool overlaps(const mm_oriented_box& area, const mm_mat4d& transform, const mm_aabb& bounds)
+{
+    mm_mat4d center = transform;
+    center.columns[3].xyz = transform * ((bounds.min + bounds.max) * 0.5);
+    const mm_vec3d half_size = (bounds.max - bounds.min) * 0.5;
+    return oriented_box_overlap(area, {center, {-half_size, half_size}});
+}
+
 // Loose bodies may be far apart, with the area in between.
 static bool has_body_in(const c_scene_vehicle& vehicle, const mm_oriented_box& area)
 {
-    const auto is_in_area = [&](const std::unique_ptr<c_scene_vehicle_body>& body)
-    {
-        const mm_aabb& bounds = body->local_bounds;
-        mm_mat4d center = vehicle.transform * mat4d_init_from_mat4(body->local_transform);
-        center.columns[3].xyz = center * ((bounds.min + bounds.max) * 0.5);
-        const mm_vec3d half_size = (bounds.max - bounds.min) * 0.5;
-        return oriented_box_overlap(area, {center, {-half_size, half_size}});
-    };
-    return std::ranges::any_of(vehicle.bodies, is_in_area);
+    return std::ranges::any_of(
+        vehicle.bodies,
+        [&](const std::unique_ptr<c_scene_vehicle_body>& body) {
+            return overlaps(area, vehicle.transform * mat4d_init_from_mat4(body->local_transform), body->local_bounds);
+        });
 }
 
 std::vector<c_vehicle_local_container_entry*> find_vehicles_in(const c_vehicle_local_container& container,
@@ -28,9 +32,9 @@ std::vector<c_vehicle_local_container_entry*> find_vehicles_in(const c_vehicle_l
     {
         if (!entry->is_ready())
             continue;
-        mm_oriented_box box = {entry->vehicle->transform};
-        entry->vehicle->get_bounds(box.local_box);
-        if (oriented_box_overlap(area, box) && has_body_in(*entry->vehicle, area))
+        mm_aabb bounds;
+        entry->vehicle->get_bounds(bounds);
+        if (overlaps(area, entry->vehicle->transform, bounds) && has_body_in(*entry->vehicle, area))
             found.push_back(entry.get());
     }
     return found;

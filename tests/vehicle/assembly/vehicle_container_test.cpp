@@ -3,6 +3,7 @@
 #include <future>
 
 #include "support/near.h"
+#include "vehicle/assembly/vehicle_queries.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
 TEST(vehicle_record_list, finds_every_record_by_its_id)
@@ -93,6 +94,21 @@ TEST_F(vehicle_container, cargo_is_inside_a_ship_that_is_longer_than_its_neighbo
     const c_vehicle_local_container_entry& cargo = load(3, at(10, 0.5, 6), vehicle_design().add("01_block", {}));
     tick(2);
     EXPECT_TRUE(cargo.vehicle->bodies[0]->is_hosted);
+}
+
+TEST_F(vehicle_container, vehicles_are_found_where_their_bodies_are)
+{
+    load(1, at(0, 50, 0), vehicle_design().add("01_block", {0, 0, 8}).next_body().add("01_block", {0, 0, -8}));
+    tick(2);
+    const auto is_found = [&](double z)
+    {
+        constexpr mm_vec3d half_size = {0.25, 0.25, 0.25};
+        return !find_vehicles_in(container, {at(0, 50, z), {-half_size, half_size}}).empty();
+    };
+    EXPECT_TRUE(is_found(2));
+    EXPECT_TRUE(is_found(-2));
+    EXPECT_FALSE(is_found(0));
+    EXPECT_FALSE(is_found(6));
 }
 
 TEST_F(vehicle_container, a_body_inside_another_stays_dry)
