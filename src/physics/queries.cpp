@@ -1,4 +1,5 @@
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
+#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 
@@ -212,35 +213,56 @@ bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,
     return cast(*physics.library_world(), result);
 }
 
-mm_vec3d sweep_body(mm_physics_scene& physics, const mm_physics_scene_object& object, const mm_vec3d& position,
-                    const mm_vec3d& offset)
+static mm_vec3d sweep(mm_physics_scene& physics, const btConvexShape& shape, btTransform from, const mm_vec3d& offset,
+                      const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
 {
     constexpr double allowed_overlap = 0.1; // meters; bodies sink a little into what they stand on or lean against
     struct solid_callback final : btCollisionWorld::ClosestConvexResultCallback
     {
-        explicit solid_callback(const c_physics_user_record* owner)
-            : ClosestConvexResultCallback({0, 0, 0}, {0, 0, 0}), skipped_owner(owner)
+        explicit solid_callback(const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
+            : ClosestConvexResultCallback({0, 0, 0}, {0, 0, 0}), is_skipped(is_skipped)
         {
         }
         bool needsCollision(btBroadphaseProxy* proxy) const override
         {
-            return ClosestConvexResultCallback::needsCollision(proxy) &&
-                   is_solid(*static_cast<const btCollisionObject*>(proxy->m_clientObject), skipped_owner);
+            const auto& candidate = *static_cast<const btCollisionObject*>(proxy->m_clientObject);
+            const mm_physics_scene_object* const object = object_of(&candidate);
+            return ClosestConvexResultCallback::needsCollision(proxy) && is_solid(candidate, nullptr) &&
+                   !(object && is_skipped(*object));
         }
-        const c_physics_user_record* skipped_owner;
+        const std::function<bool(const mm_physics_scene_object&)>& is_skipped;
     };
-    physics.wait_for_step();
-    if (!object.body || offset == mm_vec3d())
+    const mm_vec3d position = to_vec3d(from.getOrigin());
+    if (offset == mm_vec3d())
         return position;
-    solid_callback result(object.owner);
+    solid_callback result(is_skipped);
     result.m_collisionFilterGroup = collision::ray_group;
     result.m_collisionFilterMask = collision::ray_mask;
-    btTransform from = object.body->getWorldTransform(), to = from;
-    from.setOrigin(to_bt_vector(position));
+    btTransform to = from;
     to.setOrigin(to_bt_vector(position + offset));
-    physics.library_world()->convexSweepTest(static_cast<const btConvexShape*>(object.body->getCollisionShape()), from,
-                                             to, result, allowed_overlap);
+    physics.library_world()->convexSweepTest(&shape, from, to, result, allowed_overlap);
     return position + offset * static_cast<double>(result.m_closestHitFraction);
+}
+
+mm_vec3d sweep_body(mm_physics_scene& physics, const mm_physics_scene_object& object, const mm_vec3d& position,
+                    const mm_vec3d& offset)
+{
+    physics.wait_for_step();
+    if (!object.body)
+        return position;
+    btTransform from = object.body->getWorldTransform();
+    from.setOrigin(to_bt_vector(position));
+    return sweep(physics, static_cast<const btConvexShape&>(*object.body->getCollisionShape()), from, offset,
+                 [&](const mm_physics_scene_object& other) { return object.owner && other.owner == object.owner; });
+}
+
+mm_vec3d sweep_capsule(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
+                       const mm_vec3d& offset, const std::function<bool(const mm_physics_scene_object&)>& is_skipped)
+{
+    physics.wait_for_step();
+    const btCapsuleShape capsule(radius, height - 2 * radius);
+    const btTransform from(btQuaternion::getIdentity(), to_bt_vector(position));
+    return sweep(physics, capsule, from, offset, is_skipped);
 }
 
 std::optional<double> find_ground_above(mm_physics_scene& physics, const mm_vec3d& position, double sea_floor)

@@ -37,6 +37,10 @@ bool raycast_body(mm_physics_scene& physics, const mm_ray& ray,
 mm_vec3d sweep_body(mm_physics_scene& physics, const mm_physics_scene_object& object, const mm_vec3d& position,
                     const mm_vec3d& offset);
 
+// The same for an upright capsule that passes those for which `is_skipped` returns true.
+mm_vec3d sweep_capsule(mm_physics_scene& physics, float radius, float height, const mm_vec3d& position,
+                       const mm_vec3d& offset, const std::function<bool(const mm_physics_scene_object&)>& is_skipped);
+
 // Returns the height of the ground above the position, or nothing if the position isn't inside the ground. Ground is a
 // static mesh that reaches below `sea_floor`. Other meshes, such as railways, are thin, with space below them.
 std::optional<double> find_ground_above(mm_physics_scene& physics, const mm_vec3d& position, double sea_floor);

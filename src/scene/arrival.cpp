@@ -1,8 +1,12 @@
 #include "scene/arrival.h"
 
+#include <queue>
+#include <set>
+
 #include "characters/character.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/solid_ray.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "tiles/pseudo_data_tile.h"
@@ -29,6 +33,13 @@ std::optional<mm_vec3d> find_obstacle(mm_physics_scene& physics, const mm_vec3d&
             return hit.point;
     }
     return {};
+}
+
+// Returns whether the tile is loaded, so that there is something to cast rays at.
+bool has_ground(const c_scene& scene, const mm_vec3d& position)
+{
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(position);
+    return tile && tile->is_simulating();
 }
 
 // Returns the height of the ground if a character fits on it upright.
@@ -85,16 +96,121 @@ bool is_in_vehicle(const c_scene& scene, const mm_vec3d& position)
     return !find_vehicles_in(*scene.local_vehicles, {transform, {-half_size, half_size}}).empty();
 }
 
-// Tries places on rings around the target. `leaves_vehicles` finds one outside the vehicles that stand there.
+// Searches for ways out of places, on a grid around one of them. It remembers the cells from which there is none.
+class c_exit_search
+{
+public:
+    // With `passes_vehicles`, only the island itself is in the way.
+    c_exit_search(mm_physics_scene& physics, const mm_vec3d& origin, bool passes_vehicles)
+        : physics(physics), origin(origin), passes_vehicles(passes_vehicles)
+    {
+    }
+
+    // Returns whether a character can walk, jump or swim far enough away.
+    bool can_leave(const mm_vec3d& place)
+    {
+        constexpr double far_enough = 24; // meters
+        struct node
+        {
+            double distance;
+            mm_vec3d position;
+            bool operator<(const node& other) const { return distance < other.distance; }
+        };
+        std::priority_queue<node> reached; // the farthest first, so that in the open this is a straight line
+        const auto visit = [&](const mm_vec3d& from, double x, double z)
+        {
+            const auto get_key = [&](double y)
+            {
+                constexpr double storey = 2;
+                return std::tuple(x, std::round((y - origin.y) / storey), z);
+            };
+            if (visited.contains(get_key(from.y)))
+                return;
+            const std::optional<mm_vec3d> position = step(from, {origin.x + x * cell, 0, origin.z + z * cell});
+            if (position && visited.insert(get_key(position->y)).second)
+                reached.push({std::hypot(position->x - place.x, position->z - place.z), *position});
+        };
+        const mm_vec3d start = (place - origin) / cell;
+        for (const double x : std::set{std::floor(start.x), std::ceil(start.x)})
+            for (const double z : std::set{std::floor(start.z), std::ceil(start.z)})
+                visit(place, x, z);
+        while (!reached.empty() && reached.top().distance < far_enough)
+        {
+            const mm_vec3d position = reached.top().position;
+            reached.pop();
+            const double x = std::round((position.x - origin.x) / cell), z = std::round((position.z - origin.z) / cell);
+            for (const auto& [step_x, step_z] : {mm_vec2{1, 0}, {-1, 0}, {0, 1}, {0, -1}})
+                visit(position, x + step_x, z + step_z);
+        }
+        return !reached.empty();
+    }
+
+private:
+    static constexpr double cell = 1; // meters
+
+    // Returns where a character comes to stand or swim at the x and z of `to`, if it gets there.
+    std::optional<mm_vec3d> step(const mm_vec3d& from, const mm_vec3d& to) const
+    {
+        constexpr double stride = 0.3, jump = 0.9, max_drop = 3;  // meters
+        constexpr double swimming_height = -0.3, min_depth = 1.5; // of the position and the water
+        for (const double lift : {stride, jump})
+        {
+            const mm_vec3d above = from + mm_vec3d{0, lift, 0}, ahead = {to.x, above.y, to.z};
+            if ((lift == jump && sweep(from, above) != above) || sweep(above, ahead) != ahead)
+                continue;
+            const mm_vec3d lowest = ahead - mm_vec3d{0, lift + max_drop, 0};
+            mm_vec3d ground = sweep(ahead, lowest);
+            const mm_vec3d bottom = {to.x, half_height - min_depth, to.z};
+            if (ground == lowest && lowest.y > bottom.y && sweep(lowest, bottom) != bottom)
+                return {}; // too high above the land
+            ground.y = max(ground == lowest ? swimming_height : ground.y, swimming_height);
+            return ground;
+        }
+        return {};
+    }
+
+    mm_vec3d sweep(const mm_vec3d& from, const mm_vec3d& to) const
+    {
+        const mm_vec3d reached =
+            sweep_capsule(physics, c_scene_object_character::radius, 2 * half_height, from, to - from,
+                          [&](const mm_physics_scene_object& object) { return is_passed(object); });
+        return vec3d_distance(reached, to) < 1e-6 ? to : reached;
+    }
+
+    bool is_passed(const mm_physics_scene_object& object) const
+    {
+        switch (object.owner ? object.owner->kind : e_physics_user::none)
+        {
+        case e_physics_user::none:
+        case e_physics_user::tree:
+            return false;
+        case e_physics_user::vehicle_body:
+        case e_physics_user::component:
+        case e_physics_user::movable:
+            return passes_vehicles;
+        default: // creatures and the like move on
+            return true;
+        }
+    }
+
+    mm_physics_scene& physics;
+    const mm_vec3d origin;
+    const bool passes_vehicles;
+    std::set<std::tuple<double, double, double>> visited; // cells
+};
+
+// Tries places on rings around the target. With `exits`, it prefers the first one outside the vehicles that stand there
+// from which there is a way out.
 std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer,
-                                        bool leaves_vehicles)
+                                        c_exit_search* exits)
 {
     constexpr double clearance = 0.05; // above the ground
+    const bool leaves_vehicles = exits != nullptr;
     const double spacing = leaves_vehicles ? 2.2 : 1.1;
     const int32_t max_rings = leaves_vehicles ? 12 : 8;
 
-    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(target);
-    const bool has_ground = tile && tile->is_simulating(); // else there is nothing to cast rays at yet
+    const bool is_loaded = has_ground(scene, target);
+    std::optional<mm_vec3d> first;
     for (int32_t ring = 0; ring <= max_rings; ++ring)
     {
         const int32_t count = max(6 * ring, 1);
@@ -104,28 +220,56 @@ std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, 
             mm_vec3d place = target + mm_vec3d{std::sin(angle), 0, std::cos(angle)} * (ring * spacing);
             if (is_occupied(scene, place, newcomer) || (leaves_vehicles && is_in_vehicle(scene, place)))
                 continue;
-            if (!has_ground)
+            if (!is_loaded)
                 return place;
             const std::optional<double> ground = find_ground(*scene.physics, place);
             if (!ground || (ring > 0 && find_obstacle(*scene.physics, target, place, leaves_vehicles)))
                 continue;
             place.y = *ground + half_height + clearance;
-            return place;
+            if (!exits || exits->can_leave(place))
+                return place;
+            if (!first)
+                first = place;
         }
     }
-    return {};
+    return first;
 }
 } // namespace
+
+// Returns a place outside if vehicles surround the target, or a character at `place` near it.
+static std::optional<mm_vec3d> find_place_outside(c_scene& scene, const mm_vec3d& target, const mm_vec3d& place,
+                                                  const c_pseudo_object* newcomer)
+{
+    c_exit_search exits(*scene.physics, target, /*passes_vehicles*/ false);
+    const auto is_shut_in = [&]
+    {
+        return has_ground(scene, place) && !exits.can_leave(place) &&
+               c_exit_search(*scene.physics, target, /*passes_vehicles*/ true).can_leave(place);
+    };
+    return is_in_vehicle(scene, target) || is_shut_in() ? find_free_place(scene, target, newcomer, &exits)
+                                                        : std::nullopt;
+}
+
+std::optional<mm_vec3d> find_way_out(c_scene& scene, const mm_vec3d& position, c_pseudo_object& newcomer)
+{
+    constexpr double max_distance = 1; // meters
+    if (vec3d_distance(position, newcomer.arrival_place) > max_distance)
+        return {};
+    const std::optional<mm_vec3d> place = find_place_outside(scene, position, position, &newcomer);
+    if (!place || vec3d_distance(*place, position) < max_distance)
+        return {};
+    newcomer.arrival_place = *place;
+    return place;
+}
 
 mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, c_pseudo_object* newcomer)
 {
     // A client goes on reporting the old position until it has loaded the world around the new one.
     constexpr int32_t reserved_ticks = 600;
-    std::optional<mm_vec3d> place;
-    if (is_in_vehicle(scene, target)) // Nobody may shut in all who arrive.
-        place = find_free_place(scene, target, newcomer, true);
-    if (!place)
-        place = find_free_place(scene, target, newcomer, false);
+    std::optional<mm_vec3d> place = find_free_place(scene, target, newcomer, nullptr);
+    // Nobody may shut in all who arrive.
+    if (const std::optional<mm_vec3d> outside = find_place_outside(scene, target, place.value_or(target), newcomer))
+        place = outside;
     if (place && newcomer)
     {
         newcomer->arrival_place = *place;

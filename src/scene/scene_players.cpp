@@ -44,6 +44,7 @@ c_pseudo_object& c_scene::assign_player_character(mm_network_peer_info& player, 
         const float yaw = find_arrival_yaw(*this, transform.columns[3].xyz).value_or(0);
         character = &dynamics->spawn_character(transform, e_char_type::player, 0, 0, {yaw, 0});
         character->char_steam_id = steam_id;
+        character->arrival_place = transform.columns[3].xyz;
     }
     link(player, *character);
     update_character_controller(*this, *character);

@@ -175,8 +175,8 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
         --scan_countdown;
     else
         search(scene, files, network);
+    admit_arrivals(network); // one update after the last load, which the physics scene knows by then
     complete_load_batches(scene, files, network);
-    admit_arrivals(network);
     complete_unload_batches(scene, files, network);
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
@@ -266,7 +266,7 @@ void c_world_sync::admit_arrivals(mm_network_api& network)
 {
     if (scan_countdown == 0) // the next update searches and may find more to load
         return;
-    constexpr double reach = 2; // meters
+    constexpr double reach = 24; // meters; vehicles within it may surround the player
     const auto is_near = [](const mm_vec3d& position, const mm_aabb& bounds)
     {
         const mm_vec3d nearest = vec3d_min(vec3d_max(position, bounds.min), bounds.max);

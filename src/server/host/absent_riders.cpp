@@ -104,6 +104,16 @@ void update_absent_riders(const c_session& session)
     }
 }
 
+// Moves the character at once in the server's own world, too, which applies events one update later.
+static void move(const c_session& session, const c_pseudo_object& character, const mm_vec3d& target)
+{
+    c_server_to_client_event_teleport_dynamic_object event;
+    event.object_id = character.id;
+    event.position = target;
+    session.network.send_to_remote_peers<c_server_to_client_event_teleport_dynamic_object>(character.id, target, false);
+    apply_event(session, event);
+}
+
 bool bring_ashore(const c_session& session, c_pseudo_object& character)
 {
     constexpr float wading_depth = 1.5f; // m
@@ -117,10 +127,17 @@ bool bring_ashore(const c_session& session, c_pseudo_object& character)
         scene.tiles->compute_sea_floor_height(place) > -wading_depth)
         return false;
     const mm_vec3d target = find_standing_place(session.scene, shore, &character);
-    session.network.send_to_remote_peers<c_server_to_client_event_teleport_dynamic_object>(character.id, target, false);
-    c_server_to_client_event_teleport_dynamic_object move;
-    move.object_id = character.id;
-    move.position = target;
-    apply_event(session, move);
+    move(session, character, target);
     return true;
+}
+
+void lead_arrivals_out(const c_session& session)
+{
+    for (const mm_network_peer* const peer : session.network.joined_peers)
+    {
+        if (!peer->waiting_to_spawn || !peer->character)
+            continue;
+        if (const std::optional<mm_vec3d> place = find_way_out(session.scene, peer->sync_position, *peer->character))
+            move(session, *peer->character, *place);
+    }
 }

@@ -18,3 +18,6 @@ void update_absent_riders(const c_session& session);
 // Moves the character of a player who returns ashore if the vehicle that carried them at sea has been removed
 // meanwhile. Returns whether it did. Call it before the character is announced.
 [[nodiscard]] bool bring_ashore(const c_session& session, c_pseudo_object& character);
+// Moves arriving players out of vehicles that surround them and have only loaded with their surroundings. Call it after
+// the update of the streamed world.
+void lead_arrivals_out(const c_session& session);

@@ -184,6 +184,7 @@ void c_session_host::server_network_update()
     if (c_game_state* const state = application.game_states->get_settled_state())
         state->update(application.get_state_context(), session.logic_to_game);
     session.scene.range_table->update(session.scene, session.platform.file_system, network);
+    lead_arrivals_out(session);
 
     send_player_states(network);
     update_audio_captures(session.scene, network);

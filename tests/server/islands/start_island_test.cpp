@@ -120,28 +120,63 @@ TEST_F(start_island_slow, players_who_arrive_together_get_places_beside_each_oth
     }
 }
 
-TEST_F(start_island_slow, nobody_arrives_in_a_closed_box_that_a_builder_put_there)
+TEST_F(start_island_slow, nobody_arrives_where_a_builder_shuts_everybody_in)
 {
-    constexpr int32_t half_size = 6; // voxels
-    const vehicle_design box =
-        vehicle_design().shell({-half_size, -half_size, -half_size}, {half_size, half_size, half_size});
-    const mm_vec3d& marker = server.tiles->spawn_position;
-    simulated_machine& ada = enter(10);
-    const uint32_t id = session.place_vehicle(make_rigid_transform(marker + mm_vec3d{0, 1, 0}, {}), box.to_xml());
-    ASSERT_TRUE(session.run_until_loaded(id));
-    session.run(60);
+    constexpr int32_t inner = 6, outer = 8, height = 9; // voxels from the marker
+    const vehicle_design box = vehicle_design().shell({-outer, 0, -outer}, {outer, height, outer});
+    const std::array<std::pair<mm_vec3i, mm_vec3i>, 4> walls = {{
+        {{-outer, 0, inner}, {outer, height, outer}},
+        {{-outer, 0, -outer}, {outer, height, -inner}},
+        {{inner, 0, 1 - inner}, {outer, height, inner - 1}},
+        {{-outer, 0, 1 - inner}, {-inner, height, inner - 1}},
+    }};
+    vehicle_design loose_walls;
+    std::vector<vehicle_design> separate_walls;
+    for (const auto& [min, max] : walls)
+    {
+        (separate_walls.empty() ? loose_walls : loose_walls.next_body()).fill(min, max);
+        separate_walls.push_back(vehicle_design().fill(min, max));
+    }
 
+    const mm_vec3d& marker = server.tiles->spawn_position;
     const auto expect_free = [&](simulated_machine& player)
     {
         const mm_vec3d offset = own(player).get_position() - marker;
-        EXPECT_GT(std::max(std::abs(offset.x), std::abs(offset.z)), half_size * 0.25);
-        EXPECT_LT(vec3d_length(offset), 5);
+        EXPECT_GT(std::max(std::abs(offset.x), std::abs(offset.z)), (outer + 1.3) * 0.25);
+        EXPECT_LT(vec3d_length(offset), 6);
         EXPECT_TRUE(own(player).is_grounded);
     };
-    expect_free(enter(11));
-    ada.ask<c_client_to_server_request_respawn_player>();
-    session.run(300);
-    expect_free(ada);
+    uint64_t account = 10;
+    for (const std::vector<vehicle_design>& trap : {std::vector{box}, {loose_walls}, separate_walls})
+    {
+        SCOPED_TRACE(account);
+        simulated_machine& ada = enter(++account);
+        std::vector<uint32_t> ids;
+        for (const vehicle_design& design : trap)
+            ids.push_back(
+                session.place_vehicle(make_rigid_transform(marker + mm_vec3d{0, -0.6, 0}, {}), design.to_xml()));
+        for (const uint32_t id : ids)
+            ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(60);
+
+        simulated_machine& bob = enter(++account);
+        expect_free(bob);
+        ada.ask<c_client_to_server_request_respawn_player>();
+        session.run(300);
+        expect_free(ada);
+
+        session.stop_client(ada);
+        session.stop_client(bob);
+        const auto is_loaded = [&](uint32_t id) { return server.local_vehicles->find_vehicle(id) != nullptr; };
+        ASSERT_TRUE(session.run_until([&] { return std::ranges::none_of(ids, is_loaded); }, 6000));
+        simulated_machine& first = enter(++account);
+        EXPECT_TRUE(std::ranges::all_of(ids, is_loaded));
+        expect_free(first);
+        session.stop_client(first);
+        for (const uint32_t id : ids)
+            server.vehicles->find_record(id)->remove_requested = true;
+        session.run(60);
+    }
 }
 
 TEST_F(start_island_slow, ground_slopes_down_to_the_sea_floor)
