@@ -176,11 +176,52 @@ const c_tile_edit_grid_info* find_blocked_workbench(const c_scene& scene, const 
     return found != tile->workbenches.end() ? &*found : nullptr;
 }
 
-// Forgets what is older than three minutes.
-template <typename id> void expire(std::map<id, uint32_t>& ticks, uint32_t now)
+// Forgets what is older, by default than three minutes.
+template <typename id> void expire(std::map<id, uint32_t>& ticks, uint32_t now, uint32_t max_age = 3 * 3750)
 {
-    constexpr uint32_t max_age = 3 * 3750;
     std::erase_if(ticks, [&](const auto& entry) { return now - entry.second >= max_age; });
+}
+
+bool is_owner_banned(const c_session& session, const c_vehicle_record& record)
+{
+    return std::ranges::count(session.network.settings.blacklist, record.spawner_account) != 0;
+}
+
+// Returns whether the vehicle counts for the limit of may_use_another.
+bool is_limited(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record)
+{
+    return record.spawner_account != 0 && record.spawner_account != sender.steam_id &&
+           !is_owner_banned(session, record) && !may_ask(sender, e_request_right::world);
+}
+
+// Returns whether the sender may return or take this vehicle, too, after those of other players within the last ten
+// minutes. If not, the sender reads when. Otherwise one builder could clear the world. The limit is higher for vehicles
+// that block a workbench.
+bool may_use_another(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
+{
+    constexpr size_t max_vehicles = 5, max_blocking_vehicles = 15;
+    constexpr uint32_t interval_ticks = 37500, ticks_per_minute = 3750;
+    const uint32_t now = session.network.network_tick;
+    auto& uses = session.logic.uses_by_others;
+    expire(uses, now, interval_ticks);
+    if (!is_limited(session, sender, record) || uses.contains({sender.steam_id, record.id}))
+        return true;
+    std::vector<uint32_t> ages;
+    for (const auto& [use, tick] : uses)
+        if (use.first == sender.steam_id)
+            ages.push_back(now - tick);
+    if (ages.size() < max_vehicles)
+        return true;
+    const size_t limit = find_blocked_workbench(session.scene, record) ? max_blocking_vehicles : max_vehicles;
+    if (ages.size() < limit)
+        return true;
+    std::ranges::sort(ages);
+    const uint32_t minutes = (interval_ticks - ages[limit - 1] + ticks_per_minute - 1) / ticks_per_minute;
+    warn(sender, "You have returned or taken " + mm_string::from_int(static_cast<int32_t>(ages.size()), "%d") +
+                     " vehicles of other players within ten minutes. You can go on in " +
+                     mm_string::from_int(static_cast<int32_t>(minutes), "%d min") +
+                     ". Administrators can do it at once.");
+    return false;
 }
 
 // Returns whether the sender may return the vehicle to its workbench. If not, the sender reads the reason. Nobody can
@@ -221,8 +262,8 @@ mm_network_peer* find_other_owner(const mm_network_api& network, const mm_networ
     return found != network.joined_peers.end() ? *found : nullptr;
 }
 
-// Logs who did this to somebody else's vehicle, and notifies its owner, at the latest when they return. What the sender
-// can repeat forever is logged once in ten seconds for each vehicle.
+// Logs who did this to somebody else's vehicle, counts it, and notifies the owner, at the latest when they return. What
+// the sender can repeat forever is logged once in ten seconds for each vehicle.
 void report_use_by_others(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record,
                           const std::string& verb, const char* destination, bool is_repeatable,
                           const char* cargo_hint = "")
@@ -230,7 +271,14 @@ void report_use_by_others(const c_session& session, const mm_network_peer& sende
     if (record.spawner_account == 0 || record.spawner_account == sender.steam_id)
         return;
     const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
-    const mm_string note = sender.name + " " + verb + " your vehicle" + name + destination + "." + cargo_hint;
+    const mm_string design_hint = verb == "brought"
+                                      ? mm_string()
+                                      : " Look for its design under " + get_localized_text(e_text::load_title) +
+                                            ", also in the tab " + get_localized_text(e_text::autosaves) + ".";
+    const mm_string note =
+        sender.name + " " + verb + " your vehicle" + name + destination + "." + design_hint + cargo_hint;
+    if (is_limited(session, sender, record))
+        session.logic.uses_by_others.try_emplace({sender.steam_id, record.id}, session.network.network_tick);
     if (mm_network_peer* const owner = find_other_owner(session.network, sender, record); !owner)
         session.scene.vehicles->add_owner_note(record.spawner_account, note);
     else if (*cargo_hint || !is_aboard(session.scene, *owner, record.id)) // see notify_passengers
@@ -342,11 +390,6 @@ mm_oriented_box get_return_area(const c_scene& scene, const c_vehicle_record& re
     const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record.id);
     return vehicle ? get_vehicle_area(*vehicle, record.initial_transform)
                    : mm_oriented_box{record.initial_transform, get_stored_box(record)};
-}
-
-bool is_owner_banned(const c_session& session, const c_vehicle_record& record)
-{
-    return std::ranges::count(session.network.settings.blacklist, record.spawner_account) != 0;
 }
 
 // Returns why the vehicle is removed and refunded instead of returned to its workbench, or null. That is for those of
@@ -606,7 +649,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
     const bool is_taken = taken && can_take(session.network, sender, *taken->entry->vehicle, workbench);
-    if (is_taken && (!may_take_from_passengers(session, sender, *taken) || !confirm_taking(session, sender, *taken)))
+    if (is_taken && (!may_use_another(session, sender, *taken) || !may_take_from_passengers(session, sender, *taken) ||
+                     !confirm_taking(session, sender, *taken)))
         return;
     open_editor(session, sender, workbench.grid->get_position(), workbench,
                 is_taken ? take_into_workbench(session, sender, *taken, workbench) : nullptr);
@@ -620,7 +664,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
-        !can_take(session.network, sender, *vehicle, workbench) ||
+        !can_take(session.network, sender, *vehicle, workbench) || !may_use_another(session, sender, *record) ||
         !may_take_from_passengers(session, sender, *record) || !confirm_taking(session, sender, *record))
         return;
 
@@ -639,7 +683,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     c_scene& scene = session.scene;
     c_vehicle_record* const record = find_workbench_vehicle(scene, request.vehicle_id);
-    if (!record ||
+    if (!record || !may_use_another(session, sender, *record) ||
         !(request.remove ? may_take_from_passengers(session, sender, *record) : may_return(session, sender, *record)))
         return;
     const uint32_t now = session.network.network_tick;
@@ -710,7 +754,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
     if (!record) // A script made it editable, so that the map offers it, or it was removed meanwhile.
         return warn(sender, "This vehicle has no workbench to return to.");
-    if (!may_return(session, sender, *record))
+    if (!may_use_another(session, sender, *record) || !may_return(session, sender, *record))
         return;
     follow_workbench(session.scene, *record);
     if (const char* const reason = find_reason_to_dismantle(session, sender, *record))

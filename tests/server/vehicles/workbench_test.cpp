@@ -8,6 +8,8 @@
 #include "network/events/environment_events.h"
 #include "network/events/map_events.h"
 #include "network/peer_data.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
 #include "scene/ladder_list.h"
 #include "server/vehicles/vehicle_session.h"
 #include "support/captured_log.h"
@@ -283,9 +285,10 @@ TEST_F(workbench, cargo_of_a_vehicle_that_somebody_else_takes_waits_for_its_owne
         EXPECT_EQ(scene.vehicles->waiting_cargo[0].account, is_bobs ? bob.steam_id : owner);
         update_world(63);
 
-        const mm_string note =
-            R"(Bob took your vehicle "Cart" into the workbench. What was in its hoppers and lockers )"
-            "comes with the next vehicle that you spawn.";
+        const mm_string note = R"(Bob took your vehicle "Cart" into the workbench. Look for its design under )" +
+                               get_localized_text(e_text::load_title) + ", also in the tab " +
+                               get_localized_text(e_text::autosaves) +
+                               ". What was in its hoppers and lockers comes with the next vehicle that you spawn.";
         const auto notes = take<c_server_to_client_event_add_hud_notification>(ada);
         EXPECT_EQ(std::ranges::count(notes, note, &c_server_to_client_event_add_hud_notification::message),
                   owner == ada.steam_id);
@@ -435,6 +438,68 @@ TEST_F(workbench, takes_only_a_few_vehicles_of_each_player)
     ada.is_admin = true;
     spawn(block, {10, 5, -4});
     EXPECT_EQ(count(), limit + 3);
+}
+
+TEST_F(workbench, one_builder_cannot_clear_the_world)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_authorized = true;
+    const auto spawn_as = [&](uint64_t owner, const mm_vec3d& place)
+    {
+        spawn(raft);
+        update_world(310);
+        c_vehicle_record& record = *scene.vehicles->records.back();
+        record.spawner_account = owner;
+        if (place.x != 0)
+            record.transform = at(place.x, place.y, place.z);
+        return record.id;
+    };
+    const auto is_taken = [&](uint32_t id)
+    {
+        for (int i = 0; i < 2; ++i) // the second request confirms it
+            ask<c_client_to_server_request_edit_vehicle>(bob, id);
+        return scene.vehicles->find_record(id)->remove_requested;
+    };
+    const uint64_t absent = 77, banned = 78;
+    network.settings.blacklist.push_back(banned);
+    const auto count_taken = [&](uint64_t owner, int attempts)
+    {
+        int count = 0;
+        for (int i = 0; i < attempts; ++i)
+        {
+            const uint32_t id = spawn_as(owner, {});
+            count += is_taken(id);
+            scene.vehicles->find_record(id)->request_removal();
+            update_world(2);
+        }
+        return count;
+    };
+    // Returns how many vehicles Bob removes that are far from any workbench.
+    const auto count_removed = [&](int attempts)
+    {
+        int count = 0;
+        for (int i = 0; i < attempts; ++i)
+        {
+            const uint32_t id = spawn_as(absent, {3000, 5, 0});
+            ask<c_client_to_server_request_teleport_vehicle>(bob, id, true);
+            count += scene.vehicles->find_record(id)->remove_requested;
+            scene.vehicles->find_record(id)->request_removal();
+            update_world(2);
+        }
+        return count;
+    };
+    get_game_mode_settings().cleanup_vehicle = get_game_mode_settings().host_lock = true;
+    EXPECT_EQ(count_removed(7), 5);
+    const auto notes = take<c_server_to_client_event_add_hud_notification>(bob);
+    ASSERT_EQ(notes.size(), 2u);
+    EXPECT_EQ(notes[0].message, "You have returned or taken 5 vehicles of other players within ten minutes. You can go "
+                                "on in 10 min. Administrators can do it at once.");
+    EXPECT_EQ(count_taken(absent, 12), 10) << "those that block a workbench";
+    for (const uint64_t owner : {bob.steam_id, banned, uint64_t{0}})
+        EXPECT_EQ(count_taken(owner, 1), 1) << owner;
+    network.network_tick += 37500;
+    EXPECT_EQ(count_removed(1), 1);
 }
 
 // Otherwise it could leave by itself again, and get new fuel each time.
@@ -1057,7 +1122,8 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
     EXPECT_THAT(get_notes_of_owner(), ElementsAre()) << "Bob has to confirm it";
     ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
     EXPECT_THAT(log.text(), testing::HasSubstr("took" + vehicle + " into the workbench.\n"));
-    EXPECT_THAT(get_notes_of_owner(), ElementsAre(R"(Bob took your vehicle "Tug" into the workbench.)"));
+    EXPECT_THAT(get_notes_of_owner(),
+                ElementsAre(testing::StartsWith(R"(Bob took your vehicle "Tug" into the workbench. )")));
 }
 
 TEST_F(workbench, asks_before_it_takes_the_vehicle_of_another_player)
