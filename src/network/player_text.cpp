@@ -143,6 +143,29 @@ bool has_command(std::string_view name)
     return std::ranges::adjacent_find(shown, begins_command) != shown.end();
 }
 
+// Returns whether a name has what looks like an account's id in the log, which shows names beside the real ones. An
+// operator could ban somebody else.
+bool has_account(std::string_view name)
+{
+    constexpr size_t max_digits = 9;
+    constexpr std::string_view word = "account", digits = "0123456789";
+    const std::string shown = get_shown_text(name);
+    for (size_t at = shown.find(word); at != shown.npos; at = shown.find(word, at + 1))
+    {
+        const size_t next = shown.find_first_not_of(" .,:;#=-_/()\"'", at + word.size());
+        if (next != shown.npos && digits.find(shown[next]) != digits.npos)
+            return true;
+    }
+    for (size_t at = shown.find_first_of(digits); at != shown.npos; at = shown.find_first_of(digits, at))
+    {
+        const size_t end = std::min(shown.find_first_not_of(digits, at), shown.size());
+        if (end - at > max_digits)
+            return true;
+        at = end;
+    }
+    return false;
+}
+
 } // namespace
 
 mm_string clean_chat_line(std::string_view text, size_t max_length)
@@ -161,10 +184,17 @@ mm_string clean_vehicle_name(std::string_view name, size_t max_length)
 mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string>& taken_names)
 {
     std::string clean = replace(replace(replace(name, control_characters, ""), invisible_characters, ""), spaces, " ");
-    if (looks_official(clean))
-        std::erase_if(clean, [](char c) { return brackets.find(c) != brackets.npos; });
-    if (has_command(clean))
-        std::erase(clean, '?');
+    // What one step removes can be all that kept another one from finding something.
+    for (size_t length = 0; length != clean.size();)
+    {
+        length = clean.size();
+        if (looks_official(clean))
+            std::erase_if(clean, [](char c) { return brackets.find(c) != brackets.npos; });
+        if (has_command(clean))
+            std::erase(clean, '?');
+        if (has_account(clean))
+            std::erase_if(clean, [](char c) { return c >= '0' && c <= '9'; });
+    }
     // The chat would wrap a name with many spaces, and its end would look like another sender.
     const auto repeated = std::ranges::unique(clean, [](char a, char b) { return a == ' ' && b == ' '; });
     clean.erase(repeated.begin(), repeated.end());

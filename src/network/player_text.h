@@ -16,6 +16,6 @@ mm_string clean_chat_line(std::string_view text, size_t max_length = 128);
 mm_string clean_vehicle_name(std::string_view name, size_t max_length = 255);
 
 // Returns a player's name as the others see it. It isn't blank, isn't in brackets like the names that the server and
-// its addons use, and has no chat command. It gets a number if it differs from one of `taken_names` only by ASCII case
-// or by characters that look alike.
+// its addons use, and has no chat command and no account id. It gets a number if it differs from one of `taken_names`
+// only by ASCII case or by characters that look alike.
 mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string>& taken_names = {});

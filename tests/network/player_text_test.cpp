@@ -46,6 +46,14 @@ TEST(player_text, names_cannot_be_taken_for_the_servers_or_another_players)
         {"Eve <Server> (2)", "Eve Server 2"},
         {"(Rescue)", "Rescue"}, // addons speak as "[Rescue]"
         {"Eve (crew)", "Eve (crew)"},
+        {"Eve, account 5525300927033201619", "Eve, account"}, // as in the log
+        {"Eve, Аccount: 3", "Eve, Аccount:"},                 // with a Cyrillic letter
+        {"Eve 5525300927033201619", "Eve"},
+        {"5525300927033201619", "Player"},
+        {"Eve ?1kick, account 3", "Eve kick, account"},
+        {"Eve ?x, acc?ount 3", "Eve x, account"},
+        {"Accountant 007", "Accountant 007"},
+        {"Eve 24.12.2001", "Eve 24.12.2001"},
     };
     for (const auto& row : rows)
         EXPECT_EQ(clean_player_name(row.name, taken), row.shown) << row.name;
