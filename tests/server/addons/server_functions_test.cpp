@@ -36,7 +36,7 @@ TEST_F(server_functions, players_and_administration)
     ASSERT_TRUE(wait_for("getObjectSimulating(getPlayers()[2].object_id)"));
     check({{"n = 0 for _ in pairs(server) do n = n + 1 end", "n", function_count.c_str()},
            {"p = getPlayers()[2]", "#getPlayers(), p.id, p.steam_id, p.admin", "2 1 76561198012345678 false"},
-           {"", "getPlayerName(1)", "Player 76561198012345678 true"},
+           {"", "getPlayerName(1)", "Player true"}, // without the account that the name had
            {"", "getPlayerName(9)", " false"},
            {"", "getPlayerCharacterID(1) == p.object_id, getPlayerCharacterID(0)", "true -1 false"},
            {"", "getPlayerLookDirection(9)", "0.0 0.0 0.0 false"},
