@@ -176,7 +176,9 @@ bool c_key_handler::confirm_taking(const c_vehicle_local_container_entry& entry,
                " are aboard and stay behind without the vehicle.";
     post_event(context.logic_to_game,
                c_event_logic_to_game_notification{get_localized_text(e_text::return_to_workbench),
-                                                  text + " Press the key again to take it.", notification_warning});
+                                                  text + (passengers.empty() ? " Press " : " If it is yours, press ") +
+                                                      "the key again within 10 s to take it.",
+                                                  notification_warning});
     return false;
 }
 

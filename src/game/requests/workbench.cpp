@@ -316,7 +316,7 @@ bool confirm_taking(const c_session& session, mm_network_peer& sender, const c_v
     if (is_confirmed || !find_other_owner(session.network, sender, record))
         return true;
     questions[sender.steam_id] = {record.id, now};
-    warn(sender, describe_others(session, sender, record) + " Press the key again to take it.");
+    warn(sender, describe_others(session, sender, record) + " Press the key again within 10 s to take it.");
     return false;
 }
 

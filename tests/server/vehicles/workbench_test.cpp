@@ -88,6 +88,18 @@ protected:
         return designs;
     }
 
+    c_vehicle_record_list save_and_load_vehicles()
+    {
+        mm_archive saved(e_archive_format::xml, true), restored(e_archive_format::xml, false);
+        scene.vehicles->serialize(saved);
+        mm_string text;
+        saved.get_output_text(text, false);
+        EXPECT_TRUE(restored.load_text(text));
+        c_vehicle_record_list list;
+        list.serialize(restored);
+        return list;
+    }
+
     const std::string raft = vehicle_text({row_of_blocks(3)});
     int32_t grid_key = 0;
 };
@@ -240,14 +252,7 @@ TEST_F(workbench, ore_stays_with_a_vehicle_that_is_returned_or_changed)
     load_gold_ore(0);
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
     ask<c_client_to_server_request_edit_vehicle>(ada, 1u); // before it has been unloaded
-    mm_archive saved(e_archive_format::xml, true), restored(e_archive_format::xml, false);
-    scene.vehicles->serialize(saved);
-    mm_string text;
-    saved.get_output_text(text, false);
-    ASSERT_TRUE(restored.load_text(text));
-    c_vehicle_record_list list;
-    list.serialize(restored);
-    scene.vehicles->waiting_cargo = list.waiting_cargo;
+    scene.vehicles->waiting_cargo = save_and_load_vehicles().waiting_cargo;
     for (const std::string& design : {raft, cart, truck, truck})
         spawn(design);
     update_world(63);
@@ -292,14 +297,7 @@ TEST_F(workbench, cargo_of_a_vehicle_that_somebody_else_takes_waits_for_its_owne
         const auto notes = take<c_server_to_client_event_add_hud_notification>(ada);
         EXPECT_EQ(std::ranges::count(notes, note, &c_server_to_client_event_add_hud_notification::message),
                   owner == ada.steam_id);
-        mm_archive saved(e_archive_format::xml, true), restored(e_archive_format::xml, false);
-        scene.vehicles->serialize(saved);
-        mm_string text;
-        saved.get_output_text(text, false);
-        ASSERT_TRUE(restored.load_text(text));
-        c_vehicle_record_list list;
-        list.serialize(restored);
-        EXPECT_EQ(list.take_owner_notes(absent), std::vector<mm_string>(owner == absent, note));
+        EXPECT_EQ(save_and_load_vehicles().take_owner_notes(absent), std::vector<mm_string>(owner == absent, note));
         scene.vehicles->take_owner_notes(absent);
 
         send_spawn(bob, cart);
@@ -1152,7 +1150,8 @@ TEST_F(workbench, asks_before_it_takes_the_vehicle_of_another_player)
         EXPECT_FALSE(is_taken_by(bob));
         const auto notes = take<c_server_to_client_event_add_hud_notification>(bob);
         ASSERT_EQ(notes.size(), 1u);
-        EXPECT_EQ(notes[0].message, "This vehicle belongs to " + ada.name + ". Press the key again to take it.");
+        EXPECT_EQ(notes[0].message,
+                  "This vehicle belongs to " + ada.name + ". Press the key again within 10 s to take it.");
         network.network_tick += 600;
         EXPECT_FALSE(is_taken_by(bob)) << "the question is forgotten";
         EXPECT_EQ(currency, money);
