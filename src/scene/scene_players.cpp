@@ -58,6 +58,8 @@ c_pseudo_object* c_scene::attach_player_object(mm_network_api& network, uint16_t
     if (!player)
         return nullptr;
     c_pseudo_object& character = dynamics->apply_object_data(object_id, object_data);
+    if (character.type != e_dynamic_object_type::character)
+        return nullptr;
     link(*player, character);
     if (peer_id == network.own_peer_id)
     {

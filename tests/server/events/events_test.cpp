@@ -57,6 +57,14 @@ protected:
 
 } // namespace
 
+TEST_F(events, only_characters_become_players)
+{
+    c_pseudo_object thing(60, {}, e_dynamic_object_type{2});
+    tell<c_server_to_client_event_add_object>(thing.id, pseudo_object_to_buffer(thing));
+    tell<c_server_to_client_event_spawn_player>(uint16_t{2}, thing.id, pseudo_object_to_buffer(thing));
+    EXPECT_EQ(character_of(2).id, 52u);
+}
+
 TEST_F(events, respawn_the_local_player)
 {
     for (const uint16_t player : {1, 2})
