@@ -30,3 +30,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     session.scene.scripts->call_on_button_press(request.component.vehicle_id, sender.peer_id,
                                                 pressed->get_tooltip_name(request.press_position), request.press);
 }
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_set_vehicle_button_float_input& request)
+{
+    log_use_of_vehicle(session, sender, "used a keypad", request.component.vehicle_id);
+    session.network.send_to_all<c_server_to_client_event_set_vehicle_button_float_input>(
+        sender.peer_id, request.component, request.value, request.input_index);
+}

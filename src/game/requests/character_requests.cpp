@@ -8,6 +8,7 @@
 #include "game/characters/following.h"
 #include "game/interaction/interaction_rules.h"
 #include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
@@ -18,6 +19,7 @@
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/item_definition.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -59,6 +61,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     // An absent player gives the seat to another one.
     c_scene_vehicle_component_base* const component = find_linked_component(session.scene, request.component);
     const c_scene_vehicle_component_seat* const seat = component ? component->as_seat() : nullptr;
+    if (seat && !is_carried_by_sender && seat->has_linked_controls()) // not for passengers
+        log_use_of_vehicle(session, sender, "took the controls", request.component.vehicle_id);
     if (is_carried_by_sender || !seat || !seat->character ||
         !is_player_absent(session.network, *seat->character->record))
         return seat_somebody(request.character_id, sender.peer_id, request.component);
@@ -70,6 +74,18 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     seat_somebody(request.character_id, sender.peer_id, request.component);
     if (other_seat)
         seat_somebody(absent_id, c_pseudo_object::no_peer, make_component_address(make_vehicle_link(*other_seat)));
+}
+
+// Somebody could couple a held connector, and so take fuel. Other handles only give a hold.
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_attach_to_handle& request)
+{
+    c_scene_vehicle_component_base* const handle =
+        request.attach ? session.scene.local_vehicles->find_component(request.component) : nullptr;
+    if (handle && handle->as_connector())
+        log_use_of_vehicle(session, sender, "held a connector", request.component.vehicle_id);
+    session.network.send_to_all<c_server_to_client_event_attach_to_handle>(
+        sender.peer_id, request.component, request.attach, request.grip_flag, request.right_hand);
 }
 
 // An absent player also gives up what they carry.

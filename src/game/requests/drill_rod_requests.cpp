@@ -5,6 +5,7 @@
 #include "game/requests/object_budget.h"
 #include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
 
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/math/rigid_transform.h"
@@ -86,6 +87,14 @@ void change_rod_link(const c_session& session, e_rod_link_action action, uint32_
     apply_event(session, event);
 }
 
+void log_use_of_rod(const c_session& session, const mm_network_peer& sender, const char* action,
+                    const c_pseudo_object& rod)
+{
+    if (rod.drill_rod)
+        for (const c_env_vehicle_constraint& link : rod.drill_rod->vehicle_constraints)
+            log_use_of_vehicle(session, sender, action, link.vehicle_id);
+}
+
 // Releases the rod from the loaded rigs that `is_moved` selects, and returns their links.
 template <class predicate>
 rod_links take_rod_links(const c_session& session, const c_pseudo_object& rod, predicate is_moved)
@@ -135,6 +144,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         kept->drill_segments + added->drill_segments > c_pseudo_object::max_drill_segments ||
         !can_weld(sender, *kept, *added))
         return;
+    for (const c_pseudo_object* const rod : {kept, added})
+        log_use_of_rod(session, sender, "welded a drill rod", *rod);
     rod_links moved = take_rod_links(session, *added, [](const auto&) { return true; });
     added->mark_for_removal();
     added->mark_discarded();
@@ -165,6 +176,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                           e_dynamic_object_type::drill_rod);
     if (!split)
         return;
+    log_use_of_rod(session, sender, "cut a drill rod", *rod);
     split->drill_segments = request.segments_split;
     split->movable_velocity = rod->movable_velocity;
     const double cut =

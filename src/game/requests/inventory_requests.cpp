@@ -155,6 +155,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     const c_item_data* const item = find_named_item(sender, request.slot_index, request.item);
     if (!item)
         return;
+    log_use_of_vehicle(session, sender, request.take_out ? "unloaded a weapon" : "loaded a weapon",
+                       request.component.vehicle_id);
     apply_at_once(session, make_event<c_server_to_client_event_reload_ammo_belt>(
                                sender.peer_id, request.component, request.slot_index, *item, request.take_out));
     // The clients' drums may hold a few rounds more or less, so their count of what is left may be wrong.
@@ -163,9 +165,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_load_coal& request)
 {
-    if (const c_item_data* const item = find_named_item(sender, request.slot_index, request.item))
-        apply_at_once(session, make_event<c_server_to_client_event_load_coal>(
-                                   sender.peer_id, request.component, request.slot_index, *item, request.take_out));
+    const c_item_data* const item = find_named_item(sender, request.slot_index, request.item);
+    if (!item)
+        return;
+    log_use_of_vehicle(session, sender, request.take_out ? "took from a hopper" : "filled a hopper",
+                       request.component.vehicle_id);
+    apply_at_once(session, make_event<c_server_to_client_event_load_coal>(sender.peer_id, request.component,
+                                                                          request.slot_index, *item, request.take_out));
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

@@ -217,8 +217,7 @@ constexpr c_request_row rows[] = {
     relay<c_client_to_server_request_set_throwing, c_server_to_client_event_set_throwing>(anyone),
     relay<c_client_to_server_request_repair_vehicle, c_server_to_client_event_repair_vehicle>(anyone),
     handle<c_client_to_server_request_use_vehicle_button>(anyone),
-    relay<c_client_to_server_request_set_vehicle_button_float_input,
-          c_server_to_client_event_set_vehicle_button_float_input>(anyone),
+    handle<c_client_to_server_request_set_vehicle_button_float_input>(anyone),
     handle<c_client_to_server_request_attach_character_to_seat>(anyone, cost_of_sitting_down),
     relay<c_client_to_server_request_detach_character_from_seat, c_server_to_client_event_detach_character_from_seat>(
         own_character),
@@ -226,7 +225,7 @@ constexpr c_request_row rows[] = {
         own_character),
     relay<c_client_to_server_request_detach_from_ladder, c_server_to_client_event_detach_character_from_ladder>(
         own_character),
-    relay<c_client_to_server_request_attach_to_handle, c_server_to_client_event_attach_to_handle>(own_character),
+    handle<c_client_to_server_request_attach_to_handle>(own_character),
     handle<c_client_to_server_request_attach_character_to_character>(own_character),
     handle<c_client_to_server_request_character_follow_character>(anyone),
     handle<c_client_to_server_request_use_workbench>(workbench),

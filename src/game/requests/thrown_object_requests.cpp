@@ -8,6 +8,7 @@
 #include "game/requests/object_budget.h"
 #include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
@@ -163,6 +164,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     throw_object(session, sender, e_type::bomb, anchor * request.transform, {},
                  [&](c_pseudo_object& bomb)
                  {
+                     log_use_of_vehicle(session, sender, "put a bomb on a part", request.component.vehicle_id);
                      bomb.item = {.item = c_item_data::inventory_equipment_c4, .uses = 1};
                      bomb.char_network_peer_id = sender.peer_id;
                      bomb.char_steam_id = sender.steam_id;

@@ -8,6 +8,7 @@
 #include "server/world/world_session.h"
 #include "support/captured_log.h"
 #include "support/sample_file.h"
+#include "support/vehicle_rig.h"
 #include "vehicle/components/crew/button.h"
 
 namespace
@@ -178,15 +179,97 @@ TEST_F(forged_requests_slow, press_buttons_only_where_others_see_the_player)
         }
     }
     go_to(side);
-    scene.vehicles->find_record(boat)->spawner_account = 77;
-    const captured_log log;
     press(true);
     EXPECT_TRUE(is_pressed());
-    press(false);
-    press(true);
-    const std::string line = "pressed a button of vehicle " + std::to_string(boat) + " of account 77.";
-    EXPECT_THAT(log.text(), testing::HasSubstr(line));
-    EXPECT_EQ(log.text().find(line), log.text().rfind(line)) << "once in ten minutes";
+}
+
+TEST_F(forged_requests_slow, log_who_uses_another_players_vehicle)
+{
+    const mm_vec3i helm = {0, 3, 0}, spare_seat = {4, 3, 0}, button = {8, 3, 0}, keypad = {12, 3, 0}, door = {16, 3, 0},
+                   hook = {20, 3, 0}, locker = {24, 3, 0}, hopper = {28, 3, 0}, gun = {32, 3, 0}, hose = {36, 3, 0},
+                   handle = {40, 3, 0}, light = {44, 3, 0};
+    boat = add_vehicle_file(vehicle_design()
+                                .fill({0, 0, 0}, {44, 0, 0})
+                                .add("seat", helm)
+                                .add("seat", spare_seat)
+                                .add("button_push", button)
+                                .add("button_keypad_small", keypad)
+                                .add("door_manual_small", door)
+                                .add("rope_hook", hook)
+                                .add("inventory_small", locker)
+                                .add("coal_hopper", hopper)
+                                .add("weapon_drum", gun)
+                                .add("connector_water", hose)
+                                .add("handle", handle)
+                                .add("light_small", light)
+                                .link(helm, light, e_logic_node_type::on_off)
+                                .make_static()
+                                .to_xml()
+                                .c_str(),
+                            sea + mm_vec3d{20, 3, 0});
+    scene.vehicles->find_record(boat)->spawner_account = 77;
+    go_to(sea + mm_vec3d{16, 4, 3});
+    const uint32_t thief = network.find_peer(attacker->get_id())->character->id;
+    const auto at = [&](const mm_vec3i& voxel) { return c_component_address{boat, 0, voxel}; };
+    const auto add_rod = [&](double z)
+    {
+        c_pseudo_object& rod =
+            objects.add_object(placed_at(sea + mm_vec3d{16, 30, z}), e_dynamic_object_type::drill_rod);
+        scene.add_live_object(network, rod);
+        return rod.id;
+    };
+    const uint32_t rod = add_rod(0), other_rod = add_rod(10);
+    objects.find_object(rod)->drill_rod->vehicle_constraints.push_back({{}, boat, 0});
+    const auto sit = [&](const mm_vec3i& seat)
+    { forge<c_client_to_server_request_attach_character_to_seat>(thief, at(seat)); };
+    const auto hold = [&](const mm_vec3i& part)
+    { forge<c_client_to_server_request_attach_to_handle>(at(part), true, true, true); };
+    const struct
+    {
+        const char* line; // empty for what passengers do
+        std::function<void()> act;
+    } uses[] = {
+        {"welded a drill rod",
+         [&] {
+             forge<c_client_to_server_request_weld_drill_rods>(c_wire_transform(), rod, other_rod, uint8_t{1},
+                                                               uint8_t{1});
+         }},
+        {"cut a drill rod",
+         [&] { forge<c_client_to_server_request_unweld_drill_rods>(rod, false, uint8_t{1}, uint8_t{1}); }},
+        {"", [&] { sit(spare_seat); }},
+        {"took the controls", [&] { sit(helm); }},
+        {"pressed a button", [&]
+         { forge<c_client_to_server_request_use_vehicle_button>(at(button), true, mm_vec3(), false, mm_string()); }},
+        {"used a keypad",
+         [&] { forge<c_client_to_server_request_set_vehicle_button_float_input>(at(keypad), 1.0f, 0); }},
+        {"used a door", [&] { forge<c_client_to_server_request_set_manual_door>(at(door), true, false); }},
+        {"used a rope hook",
+         [&] { forge<c_client_to_server_request_use_rope_hook>(at(hook), 2, c_item_data(), true); }},
+        {"used an inventory",
+         [&] { forge<c_client_to_server_request_use_vehicle_inventory>(2, at(locker), c_item_data()); }},
+        {"took from a hopper",
+         [&] { forge<c_client_to_server_request_load_coal>(at(hopper), 2, c_item_data(), true); }},
+        {"unloaded a weapon",
+         [&] { forge<c_client_to_server_request_reload_ammo_belt>(at(gun), 3, c_item_data(), true); }},
+        {"", [&] { hold(handle); }},
+        {"held a connector", [&] { hold(hose); }},
+        {"put a bomb on a part",
+         [&]
+         {
+             forge<c_client_to_server_request_place_bomb>(c_component_address{boat, /*body id*/ 1, button}, false, -1,
+                                                          c_wire_matrix(placed_at({})));
+         }},
+    };
+    for (const auto& use : uses)
+    {
+        const captured_log log;
+        use.act();
+        use.act();
+        const std::string line = std::string(use.line) + " of vehicle " + std::to_string(boat) + " of account 77.";
+        const size_t first = log.text().find(line);
+        EXPECT_EQ(first != std::string::npos, *use.line != 0) << use.line << log.text();
+        EXPECT_EQ(first, log.text().rfind(line)) << "once in ten minutes";
+    }
 }
 
 // The client says where its player is, and how fast that player's things leave the hand.
