@@ -1,5 +1,5 @@
 // What a modified client without rights can do to another player's boat, with requests that no honest client sends.
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
