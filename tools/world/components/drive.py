@@ -143,8 +143,9 @@ def make_jet_engine():
                      node_out(POWER, "Power", "The output shaft.", (-1, 0, 0), LEFT)], electric_magnitude=0.05,
                     mesh=disc(bands=(-0.1, 0.1)))
     make_jet_module("jet_engine_exhaust_basic", "Jet Exhaust", "Blows hot gas out of its top, which pushes the other "
-                    "way. On deck, it flips boats shorter than 30 blocks or narrower than 11. One 20 long and 9 wide takes "
-                    "half of the throttle.", 4, [spoiler], outlets=(), mesh=disc(0.25, 0.31), meshes={"mesh_0": flame})
+                    "way. On a plane, place it level with the wings: if it is higher, it presses the nose down. On deck, it "
+                    "flips boats shorter than 30 blocks or narrower than 11. One 20 long and 9 wide takes half of the "
+                    "throttle.", 4, [spoiler], outlets=(), mesh=disc(0.25, 0.31), meshes={"mesh_0": flame})
     make_jet_module("jet_engine_exhaust_afterburner", "Jet Afterburner",
                     "A Jet Exhaust that can burn more fuel for more thrust.", 4,
                     [spoiler, node_in(ON_OFF, "Afterburner", "Adds half of the thrust."), fuel], outlets=(),
