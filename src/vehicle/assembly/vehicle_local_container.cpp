@@ -90,19 +90,16 @@ public:
 
     void run() override
     {
-        const uint64_t start = get_thread_time_nanoseconds();
         times = container.time_step(
             [&](c_scene_vehicle& vehicle)
             {
                 if (!vehicle.is_switched_off)
                     vehicle.update_logic(*services);
             });
-        total_time = get_thread_time_nanoseconds() - start;
     }
 
     const c_vehicle_tick_services* services = nullptr; // set before each run
     vehicle_times times;
-    uint64_t total_time = 0; // nanoseconds of CPU time
 
 private:
     const c_vehicle_local_container& container;
@@ -278,12 +275,10 @@ template <class function>
 c_vehicle_local_container::vehicle_times c_vehicle_local_container::time_step(function step) const
 {
     // Reading the CPU time costs about as much as a small vehicle's step. So the vehicles share the CPU time of all
-    // steps by the time that passed during each, and only when it matters.
-    constexpr uint64_t long_update = 8'000'000; // nanoseconds
-    const bool is_timed = last_update_time > long_update;
+    // steps by the time that passed during each.
     vehicle_times times;
-    const uint64_t cpu_start = is_timed ? get_thread_time_nanoseconds() : 0;
-    const uint64_t start = is_timed ? get_time_nanoseconds() : 0;
+    times.reserve(entries.size());
+    const uint64_t cpu_start = get_thread_time_nanoseconds(), start = get_time_nanoseconds();
     uint64_t mark = start;
     for_each_ready(
         [&](const c_vehicle_local_container_entry& entry)
@@ -291,8 +286,6 @@ c_vehicle_local_container::vehicle_times c_vehicle_local_container::time_step(fu
             if (entry.vehicle->is_resting())
                 return;
             step(*entry.vehicle);
-            if (!is_timed)
-                return;
             const uint64_t now = get_time_nanoseconds();
             times.emplace_back(entry.vehicle.get(), now - std::exchange(mark, now));
         });
@@ -315,7 +308,6 @@ void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_servi
 void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 {
     std::erase_if(abandoned_loads, [](const auto& entry) { return entry->load_task->is_unused(); });
-    const uint64_t start = get_thread_time_nanoseconds();
     const auto for_each_running = [&](void (c_scene_vehicle::*step)(const c_vehicle_tick_services&))
     {
         run_step(
@@ -368,7 +360,6 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
         release_parted_body(*this, services.physics);
         group_crowded_bodies(*this, services.physics);
     }
-    last_update_time = get_thread_time_nanoseconds() - start + logic->total_time;
 }
 
 void c_vehicle_local_container::collect_contact_effects(const c_scene_vehicle_body& body)

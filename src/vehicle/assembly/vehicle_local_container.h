@@ -220,7 +220,6 @@ public:
     std::vector<std::unique_ptr<c_vehicle_local_container_entry>> abandoned_loads; // until "vehicle_save" is done
     bool is_drawn = false;                                                         // vehicles get render meshes
     c_scene_ropes_base* ropes = nullptr; // notified when a vehicle enters or leaves the world; set by the scene
-    uint64_t last_update_time = 0;       // nanoseconds of CPU time
     int32_t last_overlap_group = 0;      // see overlapping_bodies.h
     uint32_t checked_overlaps = 0;
     bool is_being_saved = false; // blocks unloading, since the save would overwrite the newer state with an older one

@@ -1,5 +1,6 @@
 #include "vehicle/assembly/scene_vehicle.h"
 
+#include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "physics/physics_scene_object.h"
 #include "physics/ticking_world.h"
@@ -295,4 +296,21 @@ TEST_F(scene_vehicle, resumes_from_its_saved_state)
     vehicle.release();
     sea.physics.apply_commands();
     EXPECT_EQ(sea.physics.compound_shapes.size(), 0u);
+}
+
+// The overload guard compares the vehicles' time with the addons', also while the vehicles alone are no problem.
+TEST(vehicle_tick_time, counts_vehicles_that_need_little_time)
+{
+    vehicle_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design().fill({0, 0, 0}, {39, 1, 49}, "sensor_distance"), {0, 100, 0});
+    rig.tick(2);
+    vehicle.tick_time = 0;
+    uint64_t used = 0; // nanoseconds
+    for (int i = 0; i < 10; ++i)
+    {
+        const uint64_t start = get_thread_time_nanoseconds();
+        rig.container.update(rig.get_tick_services());
+        used += get_thread_time_nanoseconds() - start;
+    }
+    EXPECT_GT(vehicle.tick_time, used / 4) << "the rest doesn't depend on the vehicle";
 }
