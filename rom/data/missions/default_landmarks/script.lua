@@ -246,7 +246,9 @@ function onPlayerJoin(account, name, peer, is_admin, is_auth)
     mark_offers(peer)
     mark_crates(peer)
     if peer ~= 0 and not is_admin and not is_auth and server.getGameSettings().vehicle_spawning then
-        server.notify(peer, "Workbench", 'An administrator must allow you to build. Press Enter and type "?help".', 7)
+        -- This waits behind other notes on the screen. It is still true if the player gets the right meanwhile.
+        server.notify(peer, "Workbench", "You can build once an administrator has allowed it. Press Enter and type " ..
+            '"?help".', 7)
     end
     g_savedata.visits[account] = (g_savedata.visits[account] or 0) + 1
     debug.log(string.format("Visit %d of %s.", g_savedata.visits[account], name))
