@@ -355,6 +355,39 @@ TEST_F(income_slow, ore_is_bought_once)
     EXPECT_EQ(evaluate("getVehicleHopper(v, 20, 0, 0).values[0]"), "7.0") << "coal is fuel";
 }
 
+// A guest sold the ore that a friend's furnace was smelting.
+TEST_F(income_slow, ore_in_vehicles_of_others_is_sold_only_from_their_seats)
+{
+    start("default_resource_trading");
+    session.join(76561198012345679);
+    ASSERT_NO_FATAL_FAILURE(place_vehicle(part("coal_hopper", 0) + named_part("seat", 5, "wheel")));
+    struct
+    {
+        const char* statements;
+        int buyer;
+        bool is_sold;
+    } const rows[] = {
+        {"", 2, false},
+        {"", 1, true},
+        {"", -1, true},
+        {"setSeated((getPlayerCharacterID(1)), v, 'wheel')", 2, true},
+    };
+    for (const auto& row : rows)
+    {
+        SCOPED_TRACE(testing::Message() << row.statements << " buyer " << row.buyer);
+        run(std::string(row.statements) + " setVehicleHopper(v, 0, 0, 0, 10, 1) onVehicleSpawn(v, " +
+            std::to_string(row.buyer) + ", 0, 0, 0, 0)");
+        session.run(10);
+        const int32_t before = get_money();
+        run("onCustomCommand('?sell', 1, false, false, '?sell')");
+        session.run(10);
+        EXPECT_EQ(get_money(), before + (row.is_sold ? 10 * 7 : 0));
+        const std::string answer(last_event<c_server_to_client_event_add_hud_notification>().message.view());
+        EXPECT_THAT(answer,
+                    testing::StartsWith(row.is_sold ? "You have earned $70" : "The ore in other players' vehicles"));
+    }
+}
+
 // Each empty hopper took a tick, so a pile of them kept everybody from selling.
 TEST_F(income_slow, empty_hoppers_delay_no_sale)
 {

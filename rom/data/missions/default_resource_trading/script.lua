@@ -1,6 +1,6 @@
 -- Buys ore and ingots at the boat yard. A player who types "?sell" there sells what the hoppers of all vehicles within
--- 100 m hold. Also supplies fuel to the islands where vehicles are and hoses to the fuel stations, and charges vehicles at the
--- railway's stops.
+-- 100 m hold, except for those that others have bought and in which the player doesn't sit. Also supplies fuel to the islands
+-- where vehicles are and hoses to the fuel stations, and charges vehicles at the railway's stops.
 local YARD = {x = 0, y = 3, z = 0} -- the middle of the boat yard, in the center of every world
 local PRICES = {[1] = 7, [2] = 8, [3] = 100, [4] = 80, [5] = 90, [6] = 20, [7] = 35, [8] = 24, [9] = 110, [10] = 130}
 local NAMES = {"iron ore", "aluminium ore", "gold ore", "gold-rich dirt", "uranium ore", "iron ingot", "steel ingot", "aluminium ingot", "impure gold ingot", "gold ingot"}
@@ -23,9 +23,10 @@ local CHARGE, CHARGE_PAUSE = 0.05, 5 * 60 -- what a battery gets each time, and 
 local PARTS_PER_TICK = 50 -- the batteries or hoppers that one tick handles
 local EVERYONE, SERVER = -1, 0 -- as peers
 
--- vehicles: the loaded ones. sale: what a player is selling, or nil, with the hoppers that are still to be emptied, and the amount
--- of each material that was sold.
-g_savedata = {vehicles = {}}
+-- vehicles: the loaded ones. buyers: the accounts that have bought vehicles, by vehicle. sale: what a player is selling, or nil,
+-- with the hoppers that are still to be emptied, the vehicles whose ore isn't the player's, and the amount of each material that
+-- was sold.
+g_savedata = {vehicles = {}, buyers = {}}
 
 -- Returns for example " Thanks to Ada." with the players at this place, or nothing if there are no others to read it.
 local function give_credit(place)
@@ -47,6 +48,17 @@ end
 local function get_vehicles()
     g_savedata.vehicles = g_savedata.vehicles or {} -- a world of an earlier version has none
     return g_savedata.vehicles
+end
+
+local function get_buyers()
+    g_savedata.buyers = g_savedata.buyers or {} -- a world of an earlier version has none
+    return g_savedata.buyers
+end
+
+local function get_account(peer)
+    for _, player in pairs(server.getPlayers()) do
+        if player.id == peer then return player.steam_id end
+    end
 end
 
 -- Returns where the vehicle's "hoppers" or "batteries" are. Listing thousands of parts takes long, so it is done only once.
@@ -99,8 +111,21 @@ function onVehicleLoad(vehicle)
     supply_fuel(server.getVehiclePos(vehicle), 0)
 end
 
+function onVehicleSpawn(vehicle, peer) get_buyers()[vehicle] = get_account(peer) end
 function onVehicleUnload(vehicle) get_vehicles()[vehicle], known_parts[vehicle] = nil, nil end
-onVehicleDespawn = onVehicleUnload
+
+function onVehicleDespawn(vehicle)
+    onVehicleUnload(vehicle)
+    get_buyers()[vehicle] = nil
+end
+
+-- Returns whether somebody else has bought the vehicle, unless the player sits in it. Its furnace may still need the ore.
+local function is_of_others(vehicle, peer)
+    local buyer = get_buyers()[vehicle]
+    if not buyer or buyer == get_account(peer) then return false end
+    local seat, is_seated = server.getCharacterVehicle((server.getPlayerCharacterID(peer)))
+    return not is_seated or seat ~= vehicle
+end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
     if command == "?help" then server.announce("[Ore]", '"?sell" sells the ore of trucks at the boat yard.', peer) end
@@ -113,17 +138,18 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         server.notify(peer, "Ore", "The ore here is already being sold. Try again in a few seconds if yours is left.", 7)
         return
     end
-    local hoppers = {}
+    local hoppers, others = {}, {}
     for vehicle in pairs(get_vehicles()) do
         local place, exists = server.getVehiclePos(vehicle)
         if exists and is_at_yard(place) then
+            others[vehicle] = is_of_others(vehicle, peer) or nil
             for _, hopper in ipairs(get_parts(vehicle, "hoppers")) do table.insert(hoppers, hopper) end
         end
     end
     if #hoppers == 0 then
         server.notify(peer, "Ore", "There is no vehicle with a hopper near the boat yard.", 7)
     else
-        g_savedata.sale = {hoppers = hoppers, earned = 0, sold = {}, seller = peer}
+        g_savedata.sale = {hoppers = hoppers, others = others, earned = 0, sold = {}, seller = peer}
     end
 end
 
@@ -138,13 +164,16 @@ local function list_sold(sold)
     return #parts > 0 and table.concat(parts, ", ") .. " and " .. last or last
 end
 
--- Returns whether it held ore.
+-- Returns whether ore was taken out of it.
 local function empty_hopper(hopper, sale)
     local data, found = server.getVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z)
+    local is_of_others = sale.others and sale.others[hopper.vehicle] -- a sale of an earlier version has none
     local held_ore = false
     for material, price in pairs(PRICES) do
         local amount = found and data.values[material] or 0
-        if amount > 0 then
+        if amount > 0 and is_of_others then
+            sale.has_left_ore = true
+        elseif amount > 0 then
             server.setVehicleHopper(hopper.vehicle, hopper.x, hopper.y, hopper.z, 0, material)
             sale.earned = sale.earned + amount * price
             sale.sold[material] = (sale.sold[material] or 0) + amount
@@ -164,10 +193,13 @@ local function continue_sale()
     end
     if #sale.hoppers > 0 then return end
     g_savedata.sale = nil
-    if sale.earned == 0 then
+    if sale.has_left_ore then
+        server.notify(sale.seller, "Ore", "The ore in other players' vehicles wasn't sold. To sell it, sit in the vehicle and " ..
+            'type "?sell" again, or ask its owner.', 7)
+    elseif sale.earned == 0 then
         server.notify(sale.seller, "Ore", "The hoppers near the boat yard hold no ore.", 7)
-        return
     end
+    if sale.earned == 0 then return end
     server.setCurrency(server.getCurrency() + sale.earned)
     local credit = give_credit((server.getPlayerPos(sale.seller)))
     server.notify(EVERYONE, "Ore",
