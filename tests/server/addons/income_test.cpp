@@ -502,10 +502,34 @@ TEST_F(income_slow, islands_with_vehicles_get_new_fuel)
     session.run(2);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 10.0") << "the next vehicle gets diesel at once";
     session.run(3600);
-    EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 410.0") << "jet fuel can be sold as crude oil";
+    EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 210.0") << "jet fuel can be sold as crude oil";
     run("setTileInventory(yard, 0, 7, 0, 1990)");
     session.run(3600);
     EXPECT_EQ(evaluate("getTileInventory(yard)"), "100 7 5000.0 2000.0");
+}
+
+// One player who emptied the stock again and again kept jet fuel from everybody.
+TEST_F(income_slow, each_player_has_a_share_of_jet_fuel)
+{
+    start("default_resource_trading");
+    session.join(76561198012345679);
+    write_vehicle("block", part("01_block", 0));
+    run("yard = at(20, 30, 20) v = spawnVehicle(yard, 'block')");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    const auto arrive = [&](const std::string& callback, int peer)
+    {
+        run("setTileInventory(yard, 100, 7, 5000, 0) " + callback + "(v, " + std::to_string(peer) + ", 20, 30, 20, 0)");
+        session.run(2);
+        const std::string before_load = evaluate("({getTileInventory(yard)})[4]");
+        run("onVehicleLoad(v)");
+        return before_load;
+    };
+    EXPECT_EQ(arrive("onVehicleSpawn", 1), "2000.0") << "before the vehicle takes its fuel";
+    EXPECT_EQ(arrive("onVehicleTeleport", 1), "0.0") << "jet fuel can be sold as crude oil";
+    EXPECT_EQ(arrive("onVehicleTeleport", 2), "2000.0");
+    EXPECT_EQ(arrive("onVehicleTeleport", -1), "0.0") << "moved by an addon";
+    session.run(3600);
+    EXPECT_EQ(arrive("onVehicleTeleport", 1), "200.0");
 }
 
 // The nearest hose was aboard the rescue boat, which may be at sea.

@@ -7,9 +7,9 @@ local NAMES = {"iron ore", "aluminium ore", "gold ore", "gold-rich dirt", "urani
 local REACH = 100
 local GOLD_ISLAND = "data/tiles/island_13.xml"
 local COAL, DIESEL, JET_FUEL = 100, 5000, 2000 -- what an island starts with
--- Liters a minute; a jet engine at full throttle burns 70. Jet fuel mixes with as much diesel to crude oil, which the refinery
--- buys. So with more than this, free fuel would pay more than cargo.
-local JET_FUEL_SUPPLY = 400
+-- Liters a minute for each island, and as much for each player's share; a jet engine at full throttle burns 70. Jet fuel mixes
+-- with as much diesel to crude oil, which the refinery buys. So with more than this, free fuel would pay more than cargo.
+local JET_FUEL_SUPPLY = 200
 local TILE = 1000 -- meters
 local STATIONS = {"arctic_island_shipbreaking", "island_33_tile_04", "mega_island_8_0", "mainland_container_depot", "island_harbor_station"}
 local HOSE, HOSE_PAUSE = 16, 10 * 60 -- an item, and the ticks until the next one
@@ -104,19 +104,45 @@ local function supply_fuel(place, jet_fuel_supply)
     end
 end
 
+local arrivals = {} -- by vehicle that a player has put at a workbench and that isn't loaded yet: the player's account
+local jet_fuel_shares = {} -- by account: liters that its arrivals may still add to the stock, if that isn't all
+
+-- Players get their share of jet fuel even if others have emptied the stock.
+local function supply_arrival(vehicle)
+    local account, place = arrivals[vehicle], (server.getVehiclePos(vehicle))
+    local _, _, _, before = server.getTileInventory(place)
+    local share = jet_fuel_shares[account] or JET_FUEL
+    supply_fuel(place, share)
+    local _, _, _, after = server.getTileInventory(place)
+    jet_fuel_shares[account] = share - (after - before)
+end
+
+local function renew_shares()
+    for account, share in pairs(jet_fuel_shares) do
+        jet_fuel_shares[account] = share + JET_FUEL_SUPPLY < JET_FUEL and share + JET_FUEL_SUPPLY or nil
+    end
+end
+
 -- A new vehicle, or one that has returned to its workbench, has just taken its fuel from the island's stock. The next one needs
 -- some, too, even if somebody dumps the fuel and returns again and again.
 function onVehicleLoad(vehicle)
     get_vehicles()[vehicle] = true
-    supply_fuel(server.getVehiclePos(vehicle), 0)
+    if arrivals[vehicle] then supply_arrival(vehicle) else supply_fuel(server.getVehiclePos(vehicle), 0) end
+    arrivals[vehicle] = nil
 end
 
-function onVehicleSpawn(vehicle, peer) get_buyers()[vehicle] = get_account(peer) end
+function onVehicleSpawn(vehicle, peer)
+    get_buyers()[vehicle] = get_account(peer)
+    arrivals[vehicle] = get_account(peer)
+end
+
+function onVehicleTeleport(vehicle, peer) arrivals[vehicle] = get_account(peer) end
+
 function onVehicleUnload(vehicle) get_vehicles()[vehicle], known_parts[vehicle] = nil, nil end
 
 function onVehicleDespawn(vehicle)
     onVehicleUnload(vehicle)
-    get_buyers()[vehicle] = nil
+    get_buyers()[vehicle], arrivals[vehicle] = nil, nil
 end
 
 -- Returns whether somebody else has bought the vehicle, unless the player sits in it. Its furnace may still need the ore.
@@ -266,7 +292,11 @@ end
 local ticks = 0
 function onTick()
     ticks = ticks + 1
-    if ticks % 3600 == 0 then supply_islands() end
+    for vehicle in pairs(arrivals) do supply_arrival(vehicle) end
+    if ticks % 3600 == 0 then
+        supply_islands()
+        renew_shares()
+    end
     if ticks % HOSE_PAUSE == 0 then supply_hoses() end
     if ticks % CHARGE_PAUSE == 0 and #uncharged == 0 then uncharged = find_batteries() end
     charge_batteries()
