@@ -232,6 +232,47 @@ TEST_F(editor_states, survive_every_input_and_action_without_graphics)
     visit([&] { return std::make_unique<c_game_state_mission_editor>(deferred); }, 100, open_location);
 }
 
+TEST_F(vehicle_editor_state, undo_takes_back_a_move_on_the_workbench)
+{
+    constexpr int32_t key_y = 46, key_z = 47, key_left_ctrl = 97;
+    const c_editor_document& document = state.editor->document;
+    const auto press = [&](int32_t key)
+    {
+        state.on_key(context, key_left_ctrl, press_action);
+        state.on_key(context, key, press_action);
+        state.on_key(context, key_left_ctrl, 0);
+    };
+    const auto get_arrow = [&]
+    {
+        const mm_vec2 point =
+            state.editor->camera.camera.project_to_screen(document.vehicle->transform * mm_vec3d{0.7, 0, 0});
+        return mm_pointer_event{{point.x, -point.y}};
+    };
+    state.editor->set_tool(e_editor_tool::move);
+    std::vector<double> places = {document.get_vehicle_offset().x};
+    for (int i = 0; i < 2; ++i)
+    {
+        const mm_pointer_event start = get_arrow(), end = {start.position + mm_vec2{0.1f, 0}};
+        state.on_mouse_move(context, start, 0, 0, 0);
+        state.on_mouse_button(context, start, 0, press_action);
+        state.on_mouse_move(context, end, 0.1f, 0, 0);
+        state.on_mouse_button(context, end, 0, 0);
+        places.push_back(document.get_vehicle_offset().x);
+        ASSERT_GT(std::abs(places[i + 1] - places[i]), 0.1);
+    }
+    for (const size_t step : {1, 0})
+    {
+        press(key_z);
+        EXPECT_DOUBLE_EQ(document.get_vehicle_offset().x, places[step]);
+    }
+    EXPECT_FALSE(document.history.can_undo());
+    for (const size_t step : {1, 2})
+    {
+        press(key_y);
+        EXPECT_DOUBLE_EQ(document.get_vehicle_offset().x, places[step]);
+    }
+}
+
 TEST_F(vehicle_editor_state, menu_ends_the_drag_of_a_gizmo)
 {
     state.editor->set_tool(e_editor_tool::move);

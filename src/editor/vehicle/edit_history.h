@@ -26,7 +26,8 @@ struct edit_history_record
         removed = 3,
         states = 4,
         merged = 5,
-        linked = 6
+        linked = 6,
+        moved = 7
     };
 
     e_kind kind = e_kind::added;
@@ -35,6 +36,7 @@ struct edit_history_record
     std::vector<c_component_snapshot> after_items; // only for `states`
     c_scene_object_construction_info_merge_bodies merge;
     std::vector<c_vehicle_logic_node_link> links, after_links; // only for `linked`: the removed and the added ones
+    mm_vec3d offset, after_offset;                             // only for `moved`: from the workbench's center
 };
 
 class edit_history

@@ -142,6 +142,7 @@ void c_editor_document::replace_vehicle(std::unique_ptr<c_scene_vehicle> replace
     mat4d_get_translation(vehicle->transform) = edit_grid.get_position();
     if (!vehicle->is_static)
         clamp_vehicle_to_grid(vec3d_init_from_vec3(vehicle->editor_placement_offset));
+    recorded_offset = get_vehicle_offset();
     vehicle->is_static = edit_grid.is_static;
     vehicle->for_each_dynamic_component([&](c_scene_vehicle_component_dynamic_base& component) { prepare(component); });
     for (c_editor_component* const component : editing::list_components(*vehicle))
@@ -304,13 +305,23 @@ void c_editor_document::record_property(const c_component_snapshot& before, bool
 }
 
 void c_editor_document::replace_links(std::vector<c_vehicle_logic_node_link> removed,
-                                      std::vector<c_vehicle_logic_node_link> added)
+                                      std::vector<c_vehicle_logic_node_link> added, bool extends_last)
 {
     swap_links(removed, added);
-    edit_history_record record = {edit_history_record::e_kind::linked};
+    edit_history_record record = {edit_history_record::e_kind::linked, extends_last};
     record.links = std::move(removed);
     record.after_links = std::move(added);
     history.push(std::move(record));
+    commit();
+}
+
+void c_editor_document::record_move()
+{
+    const mm_vec3d offset = get_vehicle_offset();
+    if (offset == recorded_offset)
+        return;
+    history.push({.kind = edit_history_record::e_kind::moved, .offset = recorded_offset, .after_offset = offset});
+    recorded_offset = offset;
     commit();
 }
 
@@ -416,6 +427,11 @@ bool c_editor_document::apply(edit_history_record* record, bool is_undo)
         restore_items(is_undo ? record->items : record->after_items);
     else if (record->kind == linked)
         is_undo ? swap_links(record->after_links, record->links) : swap_links(record->links, record->after_links);
+    else if (record->kind == moved)
+    {
+        clamp_vehicle_to_grid(is_undo ? record->offset : record->after_offset);
+        recorded_offset = get_vehicle_offset();
+    }
     else if (record->kind == merged)
     {
         c_scene_vehicle_body* const target = vehicle->find_body_by_id(record->merge.body_id);
@@ -431,7 +447,7 @@ bool c_editor_document::apply(edit_history_record* record, bool is_undo)
     else
         add_items(record->items);
     commit();
-    return record->kind == states || record->kind == linked;
+    return record->kind == states || record->kind == linked || record->kind == moved;
 }
 
 bool c_editor_document::undo()

@@ -91,10 +91,13 @@ public:
     void record_states(std::vector<c_component_snapshot> before);
     // `extends_last` makes one undo step of this change and the last one, if that was of the same component.
     void record_property(const c_component_snapshot& before, bool extends_last);
-    void replace_links(std::vector<c_vehicle_logic_node_link> removed, std::vector<c_vehicle_logic_node_link> added);
+    void replace_links(std::vector<c_vehicle_logic_node_link> removed, std::vector<c_vehicle_logic_node_link> added,
+                       bool extends_last = false);
+    // Enters where the vehicle has been moved to on the workbench. Does nothing if it is where it was.
+    void record_move();
     // Merges two touching bodies into the one that comes first.
     bool merge(uint32_t body_id, uint32_t other_body_id, bool extends_last = false);
-    // Both return true if the step kept all components and changed only their state or links.
+    // Both return true if the step kept all components and changed only their state, links or place.
     bool undo();
     bool redo();
 
@@ -138,4 +141,5 @@ private:
     void notify_link_ends();
 
     c_vehicle_chunk_queue changed_chunks;
+    mm_vec3d recorded_offset; // of the vehicle, as the history knows it
 };

@@ -13,7 +13,6 @@ struct c_editor_node
     uint32_t index = 0; // in its component's logic nodes
 };
 
-// Link edits are not entered in the history.
 class c_editor_logic
 {
 public:

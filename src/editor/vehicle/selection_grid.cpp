@@ -292,6 +292,7 @@ void c_selection_grid::paste()
     for (const c_vehicle_logic_node_link& link : content->logic_node_links)
         document.add_link(
             {.voxel_pos_0 = link.voxel_pos_0 + offset, .voxel_pos_1 = link.voxel_pos_1 + offset, .type = link.type});
+    std::vector<c_vehicle_logic_node_link> replaced, joined;
     for (const external_link& link : std::exchange(external_links, {}))
     {
         const mm_vec3i inside = link.inside + offset;
@@ -300,15 +301,18 @@ void c_selection_grid::paste()
         if (!node || !editing::find_node(vehicle, inside, link.type) ||
             (is_directed && node->mode != link.outside_mode))
             continue;
-        for (uint32_t i = vehicle.logic_node_links.size(); is_directed && i-- > 0;) // frees an input linked since
-            if (vehicle.logic_node_links[i].type == link.type &&
-                vehicle.logic_node_links[i].voxel_pos_1 == link.outside)
-                vehicle.logic_node_links.remove_at(i);
-        document.add_link({.voxel_pos_0 = link.is_inside_first ? inside : link.outside,
-                           .voxel_pos_1 = link.is_inside_first ? link.outside : inside,
-                           .type = link.type});
+        for (const c_vehicle_logic_node_link& other : vehicle.logic_node_links)
+            if (is_directed && other.type == link.type && other.voxel_pos_1 == link.outside) // linked since
+                replaced.push_back(other);
+        joined.push_back({.voxel_pos_0 = link.is_inside_first ? inside : link.outside,
+                          .voxel_pos_1 = link.is_inside_first ? link.outside : inside,
+                          .type = link.type});
     }
-    document.record_added(placed, /*extends_last*/ !in_the_way.empty());
+    if (!replaced.empty())
+        document.replace_links(replaced, {}, /*extends_last*/ !in_the_way.empty());
+    for (const c_vehicle_logic_node_link& link : joined)
+        document.add_link(link);
+    document.record_added(placed, /*extends_last*/ !in_the_way.empty() || !replaced.empty());
     update_open_face_markers();
 }
 

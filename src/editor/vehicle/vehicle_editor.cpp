@@ -64,6 +64,7 @@ std::optional<c_front_arrow> c_vehicle_editor::get_front_arrow() const
 void c_vehicle_editor::end_gesture()
 {
     paint.end_stroke();
+    document.record_move();
     placement.clear_preview();
     is_tool_pressed = false;
 }

@@ -1285,6 +1285,27 @@ TEST_F(vehicle_editor, replacing_parts_is_one_undo_step)
     expect_one_step();
 }
 
+TEST_F(vehicle_editor, undoing_a_paste_restores_the_link_that_it_replaced)
+{
+    enter(vehicle_design().add("gate_not", {}).add("gate_not", {3, 0, 0}).add("gate_not", {6, 0, 0}));
+    const auto get_source = [&]
+    { return vehicle().logic_node_links.empty() ? 0 : vehicle().logic_node_links[0].voxel_pos_0.x; };
+    editor.set_tool(e_editor_tool::logic);
+    drag({0, 0, 1}, {3, 0, 0}, 0);
+    ASSERT_EQ(get_source(), 3);
+    editor.grid.fit_to(get_component(vehicle(), {3, 0, 0}), false);
+    editor.grid.take(/*cuts*/ true);
+    drag({0, 0, 1}, {6, 0, 0}, 0);
+    ASSERT_EQ(get_source(), 6);
+    editor.grid.paste();
+    ASSERT_EQ(get_source(), 3);
+    editor.handle_action(action::undo);
+    EXPECT_EQ(get_source(), 6);
+    EXPECT_FALSE(vehicle().find_component_at_voxel({3, 0, 0}));
+    editor.handle_action(action::redo);
+    EXPECT_EQ(get_source(), 3);
+}
+
 TEST_F(vehicle_editor, pasted_parts_join_what_they_touch_and_only_joined_parts_are_linked)
 {
     const auto paste_at = [&](double x)
@@ -1871,13 +1892,14 @@ TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
                                  "sign",     "connector_electric", "connector_hardpoint_a", "connector_hardpoint_b"};
     enter(vehicle_design().fill({-2, 0, -2}, {2, 0, 2}));
     const auto first = describe();
+    const mm_vec3d first_offset = editor.document.get_vehicle_offset();
     for (int i = 0; i < 14000; ++i)
     {
         if (i % 20 == 0)
             editor.camera.frame_vehicle(vehicle()); // which drifts across the workbench
         const auto components = editing::list_components(vehicle());
         c_editor_component& target = *components[random() % components.size()];
-        const uint32_t kind = components.size() < 10 ? 0 : components.size() > 40 ? 1 : random() % 5;
+        const uint32_t kind = components.size() < 10 ? 0 : components.size() > 40 ? 1 : random() % 6;
         constexpr e_editor_tool tools[] = {e_editor_tool::place, e_editor_tool::erase, e_editor_tool::paint};
         if (kind < 3)
         {
@@ -1890,6 +1912,11 @@ TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
         }
         else if (kind == 3)
             editor.document.merge(target.body_id, components[random() % components.size()]->body_id);
+        else if (kind == 4)
+        {
+            editor.document.clamp_vehicle_to_grid({random() % 3 * 0.1, 0, random() % 3 * 0.1});
+            editor.document.record_move();
+        }
         else
         {
             editor.grid.fit_to(target, false);
@@ -1901,14 +1928,17 @@ TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
         }
     }
     const auto last = describe();
+    const mm_vec3d last_offset = editor.document.get_vehicle_offset();
     int steps = 0;
     for (; editor.document.history.can_undo(); ++steps)
         editor.document.undo();
     EXPECT_GE(steps, 10000);
     EXPECT_TRUE(describe() == first);
+    EXPECT_LT(vec3d_distance(editor.document.get_vehicle_offset(), first_offset), 1e-6);
     while (editor.document.history.can_redo())
         editor.document.redo();
     EXPECT_TRUE(describe() == last);
+    EXPECT_LT(vec3d_distance(editor.document.get_vehicle_offset(), last_offset), 1e-6);
 }
 
 TEST_F(vehicle_editor, survives_every_key_and_action_during_a_drag)
