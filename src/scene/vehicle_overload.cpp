@@ -30,7 +30,8 @@ namespace
 constexpr double main_cause_share = 0.5;
 
 constexpr double nanoseconds_per_millisecond = 1e6;
-constexpr uint32_t normal_rate = 62; // ticks per second
+constexpr uint32_t normal_rate = 62;     // ticks per second
+constexpr uint32_t min_normal_rate = 50; // a busy machine reaches 55 to 62
 
 void announce(mm_network_api& network, const c_vehicle_record& record)
 {
@@ -106,8 +107,9 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     }
 
     char text[160];
-    std::snprintf(text, sizeof(text), "Per tick, vehicles (%zu loaded) need %.0f ms of CPU time and addons %.0f ms",
-                  loads.size(), vehicles, addons);
+    std::snprintf(text, sizeof(text),
+                  "Per slow tick, vehicles (%zu loaded) need %.0f ms of CPU time and addons %.0f ms", loads.size(),
+                  vehicles, addons);
     std::string cause = text;
     if ((vehicles + addons) * sum.get_tick_rate() < main_cause_share * 1000)
         return cause +
@@ -122,13 +124,12 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     return cause + ".";
 }
 
-void report_slowness(const c_scene& scene, mm_network_api& network, const c_load_sum& sum)
+void report_slowness(const c_scene& scene, mm_network_api& network, double tick_rate, const c_load_sum& slow_ticks)
 {
-    const double tick_rate = sum.get_tick_rate();
     const std::string text = "It runs at " +
                              (tick_rate < 2 ? "less than 2" : std::to_string(static_cast<uint32_t>(tick_rate))) +
                              " ticks per second instead of " + std::to_string(normal_rate) + ". " +
-                             find_cause_of_slowness(scene, network, sum);
+                             find_cause_of_slowness(scene, network, slow_ticks);
     log_line("[WARNING] The server is slow. %s", text.c_str());
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->is_admin || peer->is_loopback)
@@ -163,26 +164,37 @@ void c_load_sum::add(const c_load_sum& other)
 {
     ticks += other.ticks;
     duration += other.duration;
+    physics_time += other.physics_time;
     for (const auto& [id, time] : other.vehicles)
         vehicles[id] += time;
     for (const auto& [path, time] : other.addons)
         addons[path] += time;
 }
 
-void c_load_sum::fade(double time)
+void c_load_sum::scale(double factor)
 {
-    if (time >= duration)
-    {
-        *this = {};
-        return;
-    }
-    const double rest = 1 - time / duration;
-    ticks *= rest;
-    duration *= rest;
-    for (auto& [id, needed] : vehicles)
-        needed *= rest;
-    for (auto& [path, needed] : addons)
-        needed *= rest;
+    ticks *= factor;
+    duration *= factor;
+    physics_time *= factor;
+    for (auto& [id, time] : vehicles)
+        time *= factor;
+    for (auto& [path, time] : addons)
+        time *= factor;
+}
+
+void c_load_sum::assign_physics(const std::map<uint32_t, double>& shares)
+{
+    for (const auto& [id, share] : shares)
+        vehicles[id] += share * physics_time;
+    physics_time = 0;
+}
+
+double c_load_sum::get_vehicle_time() const
+{
+    double time = physics_time;
+    for (const auto& [id, needed] : vehicles)
+        time += needed;
+    return time;
 }
 
 std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
@@ -274,57 +286,64 @@ std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_lo
     return excessive;
 }
 
-c_load_sum c_vehicle_overload_guard::measure(const c_scene& scene, uint32_t duration) const
+void c_vehicle_overload_guard::measure_tick(const c_scene& scene, uint32_t duration)
 {
     constexpr uint32_t max_duration = 4000; // milliseconds; a pause of the machine counts no longer
 
-    c_load_sum sum = {.ticks = double(ticks), .duration = double(std::min(duration, max_duration))};
-    const std::map<uint32_t, double> physics_shares = share_physics(*scene.physics);
-    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
-    {
-        if (!record->entry || !record->entry->is_ready() || record->is_switched_off)
-            continue;
-        const auto share = physics_shares.find(record->id);
-        const double time = static_cast<double>(record->entry->vehicle->tick_time) +
-                            (share != physics_shares.end() ? share->second * static_cast<double>(physics_time) : 0);
-        sum.vehicles[record->id] = time / nanoseconds_per_millisecond;
-    }
+    const auto take = [](uint64_t& time) { return double(std::exchange(time, 0)) / nanoseconds_per_millisecond; };
+    c_load_sum& sum = duration * min_normal_rate > 1000 ? long_ticks : normal_ticks;
+    ++sum.ticks;
+    sum.duration += std::min(duration, max_duration);
+    uint64_t physics_time = scene.physics->take_step_time();
+    sum.physics_time += take(physics_time);
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+        if (entry->state == e_vehicle_entry_state::ready)
+            sum.vehicles[entry->vehicle_id] += take(entry->vehicle->tick_time);
     for (const std::unique_ptr<c_playlist_script_instance>& script : scene.scripts->scripts)
-        sum.addons[get_full_addon_path(script->store, script->path).c_str()] +=
-            static_cast<double>(script->tick_time) / nanoseconds_per_millisecond;
-    return sum;
+        if (script->tick_time != 0)
+            sum.addons[get_full_addon_path(script->store, script->path).c_str()] += take(script->tick_time);
 }
 
 void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, uint32_t now)
 {
-    constexpr uint32_t period = 1000;               // milliseconds
-    constexpr double max_expensive_time = 3000;     // milliseconds of CPU time
-    constexpr double min_expensive_duration = 2000; // milliseconds
-    constexpr uint32_t min_normal_rate = 50;        // ticks per second; a busy machine reaches 55 to 62
+    constexpr uint32_t period = 1000;                                         // milliseconds
+    constexpr double max_expensive_time = 3000;                               // milliseconds of CPU time
+    constexpr double min_expensive_duration = 2000;                           // milliseconds
     constexpr double slow_time_to_report = 10'000, slow_time_to_act = 20'000; // milliseconds
     constexpr uint32_t silence = 300'000;                                     // milliseconds
     constexpr uint32_t recovery = 4; // so many normal seconds make up for a slow one
 
     if (measurement_start == 0)
-        measurement_start = now;
-    ++ticks;
-    physics_time += scene.physics->take_step_time();
+        measurement_start = last_tick = now;
+    measure_tick(scene, now - std::exchange(last_tick, now));
     const uint32_t passed = now - measurement_start;
     if (passed < period)
         return;
-    double time = static_cast<double>(physics_time);
-    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
-        time += entry->state == e_vehicle_entry_state::ready ? static_cast<double>(entry->vehicle->tick_time) : 0;
-    time /= nanoseconds_per_millisecond;
-    const bool is_expensive = time / ticks > c_vehicle_cost_limits{}.total;
-    const bool is_slow = uint64_t{ticks} * 1000 < uint64_t{min_normal_rate} * passed;
-    const c_load_sum measured = is_slow || is_expensive ? measure(scene, passed) : c_load_sum{};
-    restart_measurement(scene, now);
+    measurement_start = now;
+    c_load_sum measured = std::exchange(normal_ticks, {}), measured_long = std::exchange(long_ticks, {});
+    measured.add(measured_long);
+    const double time = measured.get_vehicle_time();
+    const bool is_expensive = time / measured.ticks > c_vehicle_cost_limits{}.total;
+    const bool is_slow = measured.ticks * 1000 < double(min_normal_rate) * passed;
+    if (is_slow || is_expensive)
+    {
+        const std::map<uint32_t, double> shares = share_physics(*scene.physics);
+        measured.assign_physics(shares);
+        measured_long.assign_physics(shares);
+    }
     silence_left -= std::min(passed, silence_left);
     if (is_slow)
+    {
         slow.add(measured);
+        slow_ticks.add(measured_long);
+    }
+    else if (const double faded = double(passed) / recovery; faded < slow.duration)
+    {
+        slow_ticks.scale(1 - faded / slow.duration);
+        slow.scale(1 - faded / slow.duration);
+    }
     else
-        slow.fade(double(passed) / recovery);
+        slow = slow_ticks = {};
     if (is_expensive)
         expensive.add(measured);
     expensive_time += time;
@@ -341,27 +360,15 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
     }
     const bool is_slow_for_long = is_slow && slow.duration >= slow_time_to_act;
     if (excessive.empty() && is_slow_for_long)
-        excessive = find_nuisances(network, slow.get_tick_rate(), get_loads(scene, slow));
+        excessive = find_nuisances(network, slow_ticks.get_tick_rate(), get_loads(scene, slow_ticks));
     for (const c_vehicle_load& load : excessive)
         switch_off(scene, network, load);
     if (excessive.empty() && is_slow && slow.duration >= slow_time_to_report && silence_left == 0)
     {
-        report_slowness(scene, network, slow);
+        report_slowness(scene, network, slow.get_tick_rate(), slow_ticks);
         silence_left = silence;
     }
     // The cause is gone, or whoever joins an owner who was alone doesn't stop their vehicles at once.
     if (!excessive.empty() || is_slow_for_long)
-        slow = {};
-}
-
-void c_vehicle_overload_guard::restart_measurement(const c_scene& scene, uint32_t now)
-{
-    measurement_start = now;
-    ticks = 0;
-    physics_time = 0;
-    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
-        if (entry->state == e_vehicle_entry_state::ready)
-            entry->vehicle->tick_time = 0;
-    for (const std::unique_ptr<c_playlist_script_instance>& script : scene.scripts->scripts)
-        script->tick_time = 0;
+        slow = slow_ticks = {};
 }

@@ -47,12 +47,15 @@ std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_lo
 struct c_load_sum
 {
     void add(const c_load_sum& other);
-    // Shortens the duration by this many milliseconds, and everything else in proportion.
-    void fade(double time);
+    void scale(double factor);
+    // Assigns the physics time to the vehicles that caused it.
+    void assign_physics(const std::map<uint32_t, double>& shares);
+    double get_vehicle_time() const; // with all physics
     double get_tick_rate() const { return ticks * 1000 / duration; }
 
     double ticks = 0;
     double duration = 0;                  // milliseconds
+    double physics_time = 0;              // milliseconds of CPU time that isn't assigned yet
     std::map<uint32_t, double> vehicles;  // milliseconds of CPU time, by vehicle id
     std::map<std::string, double> addons; // the same, by path
 };
@@ -64,15 +67,14 @@ public:
     void update(c_scene& scene, mm_network_api& network, uint32_t now);
 
 private:
-    c_load_sum measure(const c_scene& scene, uint32_t duration) const;
-    void restart_measurement(const c_scene& scene, uint32_t now);
+    void measure_tick(const c_scene& scene, uint32_t duration);
 
-    uint32_t measurement_start = 0; // milliseconds
-    uint32_t ticks = 0;             // since then
-    uint64_t physics_time = 0;      // nanoseconds of CPU time in these ticks
+    uint32_t measurement_start = 0, last_tick = 0; // milliseconds
+    c_load_sum normal_ticks, long_ticks;           // of the current measurement
 
     c_load_sum expensive;      // of the latest measurements, as long as each exceeds c_vehicle_cost_limits::total
     double expensive_time = 0; // milliseconds of CPU time in them
     c_load_sum slow;           // of the measurements with a low tick rate; fades while the rate is normal
+    c_load_sum slow_ticks;     // only their long ticks, since a short burst costs little on average
     uint32_t silence_left = 0; // milliseconds until the next report
 };

@@ -125,13 +125,23 @@ TEST_F(overloaded_session, one_account_may_not_slow_the_server_for_others)
     }
     EXPECT_TRUE(is_off(2));
 
+    // Nor one whose bursts are shorter than a second, and cost less than the limit on average.
+    spawn(vehicle_text({row_of_blocks(3)}), {90, 5, 0});
+    update_world(63);
+    for (int i = 0; i < 50; ++i)
+    {
+        run(680 / 40, 30, 3, 40);
+        run(1920 / 16, 0);
+    }
+    EXPECT_TRUE(is_off(3));
+
     // Work that no vehicle can be blamed for, such as the physics of characters, doesn't protect a vehicle.
     spawn(vehicle_text({row_of_blocks(3)}), {30, 5, 0});
     spawn(vehicle_text({row_of_blocks(3)}), {50, 5, 0});
     update_world(63);
-    scene.vehicles->find_record(4)->is_switched_off = true;
+    scene.vehicles->find_record(5)->is_switched_off = true;
     run(half_minute, 26, each_vehicle, 40);
-    EXPECT_TRUE(is_off(3));
+    EXPECT_TRUE(is_off(4));
 }
 
 TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_it_is_returned)
