@@ -10,6 +10,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/vector.h"
 #include "foundation/string.h"
+#include "game/requests/held_buttons.h"
 #include "game/requests/vehicle_spawner.h"
 #include "game/save/game_saver.h"
 #include "platform/settings/graphics_settings.h"
@@ -110,6 +111,7 @@ public:
     c_scene& scene;
     c_game_saver saver{scene};
     c_vehicle_spawner vehicle_spawner{scene};
+    c_held_buttons held_buttons;
     // Whether a player wants to take somebody else's vehicle, which their next request confirms.
     struct taking_question
     {

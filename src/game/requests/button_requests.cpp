@@ -1,4 +1,5 @@
 // Presses of buttons, panels and touch screens. The server applies them when its own peer receives the event.
+#include "game/game_logic.h"
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
 #include "network/events/component_events.h"
@@ -20,11 +21,13 @@ static bool is_lever_drag(c_scene_vehicle_component_base& component,
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_use_vehicle_button& request)
 {
+    c_scene_vehicle_component_base* const pressed = session.scene.local_vehicles->find_component(request.component);
+    if (!pressed || !session.logic.held_buttons.track(sender, *pressed, request))
+        return;
     session.network.send_to_all<c_server_to_client_event_use_vehicle_button>(
         sender.peer_id, request.component, request.press, request.press_position, request.release);
     // Addons may open doors or pay for a press, so the name is the server's, not the one in the request.
-    c_scene_vehicle_component_base* const pressed = session.scene.local_vehicles->find_component(request.component);
-    if (!pressed || request.release || is_lever_drag(*pressed, request))
+    if (request.release || is_lever_drag(*pressed, request))
         return;
     log_use_of_vehicle(session, sender, "pressed a button", request.component.vehicle_id);
     session.scene.scripts->call_on_button_press(request.component.vehicle_id, sender.peer_id,

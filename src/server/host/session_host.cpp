@@ -163,7 +163,6 @@ void c_session_host::server_network_update()
         if (!sender)
             continue;
         resume_input(session, *sender);
-        held_buttons.track(session.scene, sender->peer_id, message->requests);
         handle_client_request(session, *sender, message->requests);
     }
     for (mm_network_peer* const peer : network.joined_peers)
@@ -193,7 +192,7 @@ void c_session_host::server_network_update()
     update_audio_sources(session.scene);
     place_audio_streams(session.scene, network);
     remove_leaving_players(network);
-    held_buttons.release_abandoned(session.scene, network);
+    session.logic.held_buttons.release_abandoned(session.scene, network);
     network.flush_server_queues();
 }
 

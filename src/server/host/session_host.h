@@ -8,7 +8,6 @@
 #include "game/session.h"
 #include "network/record_list.h"
 #include "platform/p2p/p2p_callback.h"
-#include "server/host/held_buttons.h"
 
 class c_application_state_game;
 struct c_network_message_client_to_server_request;
@@ -55,7 +54,6 @@ private:
     uint32_t peer_transform_counter = 0; // updates since the players' transforms were sent
     uint32_t peer_transform_period = 10;
     uint32_t checked_ban_count = 0; // the length of the list of bans when the characters were last compared with it
-    c_held_buttons held_buttons;
     locked_queue<uint64_t> auth_failed_ids; // accounts whose ticket was rejected
     record_list<c_network_message_client_to_server_request> received_request_messages;
     record_list<c_network_message_client_to_server_request_spawn_vehicle> received_spawn_vehicle_messages;

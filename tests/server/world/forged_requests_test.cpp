@@ -181,6 +181,15 @@ TEST_F(forged_requests_slow, press_buttons_only_where_others_see_the_player)
     go_to(side);
     press(true);
     EXPECT_TRUE(is_pressed());
+    client->ask<c_client_to_server_request_use_vehicle_button>(button, false, mm_vec3(), false, mm_string());
+    run(5);
+    EXPECT_TRUE(is_pressed()) << "somebody else released it";
+    go_to(home);
+    EXPECT_FALSE(is_pressed()) << "the player is out of reach";
+    go_to(side);
+    press(true);
+    press(false);
+    EXPECT_FALSE(is_pressed());
 }
 
 TEST_F(forged_requests_slow, log_who_uses_another_players_vehicle)
