@@ -33,12 +33,17 @@ struct c_command
             log_line("%s", text.c_str()); // a script's command; on a dedicated server nobody reads the chat message
         sender.send<c_server_to_client_event_chat_message>(mm_string(text), mm_string("[Server]"));
     }
-    void log_use() const
+    void log_use(const std::string& result = "") const
     {
         if (!sender.is_loopback) // a script's command
-            log_line("%s%s by administrator %s, account %s", words[0].c_str(),
+            log_line("%s%s by administrator %s, account %s%s", words[0].c_str(),
                      words.size() > 1 ? (" " + words[1]).c_str() : "", sender.name.c_str(),
-                     std::to_string(sender.steam_id).c_str());
+                     std::to_string(sender.steam_id).c_str(), result.c_str());
+    }
+    void refuse(const std::string& reason) const
+    {
+        log_use(", was refused: " + reason);
+        answer(reason);
     }
 };
 
@@ -98,7 +103,7 @@ bool act_on_player(const c_command& command)
     c_player_account player;
     if (const std::string mistake = find_mistake(command, player); !mistake.empty())
     {
-        command.answer(mistake);
+        command.refuse(mistake);
         return true;
     }
     const uint16_t id = player.peer_id;
@@ -135,7 +140,7 @@ bool save(const c_command& command)
         return false;
     if (command.words.size() > 2)
     {
-        command.answer("Nothing was saved: a save's name can't have spaces.");
+        command.refuse("Nothing was saved: a save's name can't have spaces.");
         return true;
     }
     c_scene& scene = command.session.scene;
@@ -145,7 +150,7 @@ bool save(const c_command& command)
                  : command.session.application_data.save_name;
     if (scene.is_named_save_requested && name != scene.requested_save_name)
     {
-        command.answer("Another save hasn't started yet. Please try again.");
+        command.refuse("Another save hasn't started yet. Please try again.");
         return true;
     }
     if (is_named && name != command.words[1])

@@ -32,6 +32,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/component_base.h"
+#include "wildlife/sea_animals/animal.h"
 #include "world_objects/movables/movable_type.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -134,6 +135,55 @@ std::optional<mm_vec3d> find_target(const c_scene& scene, const c_client_to_serv
     return find_object_position(scene, received.creature_id);
 }
 
+// ---- What an entry of the Custom Menu sets, as the menu shows it ----
+
+template <class... value> std::string print(const char* format, value... values)
+{
+    char text[100];
+    std::snprintf(text, sizeof(text), format, values...);
+    return text;
+}
+
+template <class request>
+requires requires(request received)
+{
+    received.stepping;
+}
+std::string describe_setting(const request& received)
+{
+    return received.stepping ? "off" : "on"; // the override
+}
+
+std::string describe_setting(const c_client_to_server_request_set_weather_parameters& received)
+{
+    return print("fog %.0f%%, wind %.0f%%, rain %.0f%%", received.fog * 100, received.wind * 100, received.rain * 100);
+}
+
+std::string describe_setting(const c_client_to_server_request_debug_spawn_animal& received)
+{
+    const auto kind = static_cast<e_animal_descriptor_type>(received.animal_kind);
+    return kind == e_animal_descriptor_type::kraken                  ? "Kraken"
+           : kind == e_animal_descriptor_type::whale                 ? "whale"
+           : received.scale > c_scene_object_animal::megalodon_scale ? "Megalodon"
+                                                                     : "shark";
+}
+
+std::string describe_setting(const c_client_to_server_request_set_time_of_day& received)
+{
+    return print("%02d:%02d", received.hours, received.minutes);
+}
+
+std::string describe_setting(const c_client_to_server_request_set_time_of_day_percent& received)
+{
+    const auto minutes = static_cast<int32_t>(std::clamp(received.fraction, 0.0f, 1.0f) * 24 * 60);
+    return print("%02d:%02d", minutes / 60, minutes % 60);
+}
+
+std::string describe_setting(const c_client_to_server_request_set_wind_direction& received)
+{
+    return print("%.2f", (received.direction + pi) / (2 * pi));
+}
+
 // ---- Row types ----
 
 // Of requests that search for a free place to stand, which can take milliseconds.
@@ -155,6 +205,9 @@ template <class request> constexpr c_request_row make_row(e_request_right right,
     if constexpr (requires(const c_scene& scene, const request& received) { find_target(scene, received); })
         row.find_target = [](const c_scene& scene, const c_client_to_server_request& received)
         { return find_target(scene, static_cast<const request&>(received)); };
+    if constexpr (requires(const request& received) { describe_setting(received); })
+        row.describe_setting = [](const c_client_to_server_request& received)
+        { return describe_setting(static_cast<const request&>(received)); };
     if constexpr (requires { request::character_id; })
         row.get_character_id = [](const c_client_to_server_request& received)
         { return static_cast<uint32_t>(static_cast<const request&>(received).character_id); };
@@ -422,6 +475,8 @@ void log_use_of_vehicle(const c_session& session, const mm_network_peer& sender,
     if (!record || record->spawner_account == sender.steam_id || sender.is_loopback)
         return;
     std::string line = std::string(action) + " of vehicle " + std::to_string(vehicle_id);
+    if (const mm_string name = record->get_display_name(); !name.empty())
+        line += " \"" + std::string(name.view()) + '"';
     if (record->spawner_account != 0)
         line += " of account " + std::to_string(record->spawner_account);
     if (session.network.take_text(sender.steam_id, line.c_str(), interval_ticks))
@@ -453,7 +508,8 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, c_
             !has_right(sender, *row, *request) || !is_in_reach(session.scene, sender, *row, *request))
             continue;
         if (row->menu_entry && !sender.is_loopback)
-            log_action(sender, std::string("used \"") + row->menu_entry + '"');
+            log_action(sender, std::string("used \"") + row->menu_entry + '"' +
+                                   (row->describe_setting ? ": " + row->describe_setting(*request) : ""));
         row->handle(session, sender, *request);
     }
 }

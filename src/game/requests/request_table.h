@@ -31,6 +31,8 @@ struct c_request_row
     function handle = nullptr;
     uint32_t cost = 1;                // of the sender's budget, in ordinary requests
     const char* menu_entry = nullptr; // of the Custom Menu, for the log; null if other players won't ask who did it
+    // Returns what the request sets, for the log. Null if its entry only starts something.
+    std::string (*describe_setting)(const c_client_to_server_request& request) = nullptr;
     uint32_t (*get_character_id)(const c_client_to_server_request& request) = nullptr; // null if it has none
     // Returns what the sender must be near, if that exists. Null if the request works at any distance.
     std::optional<mm_vec3d> (*find_target)(const c_scene& scene, const c_client_to_server_request& request) = nullptr;

@@ -297,6 +297,11 @@ TEST(players, can_be_banned_after_they_have_left)
         admin->say("say ?ban " + number);
         EXPECT_TRUE(admin->prints(answer)) << number << admin->output();
     }
+    for (const auto& [command, refusal] :
+         {std::pair{"?ban " + std::to_string(ada.id), "Administrators can't be removed"},
+          std::pair{std::string("?ban 99"), "No player has the number 99."}})
+        EXPECT_TRUE(server.program->prints(command + " by administrator Ada, account " + std::to_string(ada.id) +
+                                           ", was refused: " + refusal));
     for (const player_account* const banned : {&bob, &eve})
         EXPECT_TRUE(banned->join(server)->prints("refused the connection, for reason 6"));
 }

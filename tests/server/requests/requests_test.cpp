@@ -126,6 +126,10 @@ TEST(requests, need_the_right)
         server.ask<c_client_to_server_request_ban_steam_id>(sender, uint64_t(1002), false);
         server.ask<c_client_to_server_request_spawn_rogue_wave>(sender, mm_vec3d(), 2.0f);
         server.ask<c_client_to_server_request_set_daylight_hours>(sender, 0.25f, 0.75f, 45u);
+        server.ask<c_client_to_server_request_set_weather_stepping>(sender, false);
+        server.ask<c_client_to_server_request_set_weather_parameters>(sender, /*rain*/ 1.0f, /*fog*/ 0.25f,
+                                                                      /*wind*/ 0.5f);
+        server.ask<c_client_to_server_request_set_time_of_day>(sender, 30, 6);
         server.ask<c_client_to_server_request_sync_character_health>(sender, admin.character->id, true, 0.0f, 0, 0.0f,
                                                                      0.0f);
         auto settings = std::make_unique<c_client_to_server_request_sync_creative_menu_settings>();
@@ -153,6 +157,10 @@ TEST(requests, need_the_right)
     EXPECT_TRUE(settings.at(0).settings.no_clip);
     EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 1 .* changed the rules: .*no_clip=\"true\""));
     EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 1 .* used \"Spawn Tsunami\""));
+    for (const char* const setting :
+         {R"("Override Weather": on)", R"("Fog, Wind or Rain": fog 25%, wind 50%, rain 100%)",
+          R"("Current Time": 06:30)"})
+        EXPECT_THAT(log.text(), testing::HasSubstr(std::string("used ") + setting));
     EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 1 .* day_night_length=\"45\""));
     EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("Peer 2")));
 }

@@ -217,6 +217,7 @@ TEST_F(forged_requests_slow, log_who_uses_another_players_vehicle)
                                 .c_str(),
                             sea + mm_vec3d{20, 3, 0});
     scene.vehicles->find_record(boat)->spawner_account = 77;
+    scene.vehicles->find_record(boat)->source_path = "Ferry";
     go_to(sea + mm_vec3d{16, 4, 3});
     const uint32_t thief = network.find_peer(attacker->get_id())->character->id;
     const auto at = [&](const mm_vec3i& voxel) { return c_component_address{boat, 0, voxel}; };
@@ -274,7 +275,8 @@ TEST_F(forged_requests_slow, log_who_uses_another_players_vehicle)
         const captured_log log;
         use.act();
         use.act();
-        const std::string line = std::string(use.line) + " of vehicle " + std::to_string(boat) + " of account 77.";
+        const std::string line =
+            std::string(use.line) + " of vehicle " + std::to_string(boat) + " \"Ferry\" of account 77.";
         const size_t first = log.text().find(line);
         EXPECT_EQ(first != std::string::npos, *use.line != 0) << use.line << log.text();
         EXPECT_EQ(first, log.text().rfind(line)) << "once in ten minutes";
