@@ -20,6 +20,7 @@
 #include "serialisation/characters/item_definition.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -114,6 +115,19 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                                                                                 request.pick_up, request.grab_offset);
 }
 
+// Logs who moves the character of a player who has left, and leaves a note for that player.
+static void report_moving(const c_session& session, const mm_network_peer& sender, const c_pseudo_object& character,
+                          const char* verb)
+{
+    if (!sender.character || !has_player_left(character))
+        return;
+    const std::string name = character.network_name.c_str();
+    session.network.warn_about_peer(
+        sender,
+        (verb + (" " + name) + ", account " + std::to_string(character.char_steam_id) + ", who has left").c_str());
+    session.scene.vehicles->add_owner_note(character.char_steam_id, sender.name + " " + verb + " your character.");
+}
+
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_attach_character_to_character& request)
 {
@@ -122,6 +136,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         !can_be_carried(*carried))
         return;
     release_from_absent_player(session, request.carried_id);
+    report_moving(session, sender, *carried, "carried");
     if (carried->type == e_dynamic_object_type::creature)
         session.scene.scripts->call_on_creature_pickup(request.carrier_id, request.carried_id, carried->creature_type);
     else
@@ -142,6 +157,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (character && character->is_following() &&
         find_chain_head(*character) == session.scene.dynamics->find_character(request.leader_id))
         return send_stop_following(session.network, *character);
+    report_moving(session, sender, *follower, "led");
     session.network.send_to_all<c_server_to_client_event_character_follow_character>(sender.peer_id, request.leader_id,
                                                                                      request.follower_id);
 }

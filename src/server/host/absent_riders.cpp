@@ -114,21 +114,40 @@ static void move(const c_session& session, const c_pseudo_object& character, con
     apply_event(session, event);
 }
 
-bool bring_ashore(const c_session& session, c_pseudo_object& character)
+// Returns whether the character floats in the sea far from where its player left, without a vehicle around.
+static bool is_adrift(const c_scene& scene, const c_pseudo_object& character, const mm_vec3d& left_place)
+{
+    constexpr double max_drift = 100, swimming_height = 1, elbow_room = 5; // m
+    const mm_vec3d place = character.get_position();
+    const c_scene_object_character* const body = character.get_character();
+    const auto is_around = [&](const std::unique_ptr<c_vehicle_record>& vehicle)
+    {
+        const mm_aabb box = vehicle->get_world_bounds();
+        const mm_vec3d nearest = vec3d_max(box.min, vec3d_min(place, box.max));
+        return !vehicle->remove_requested && vec3d_distance(place, nearest) < elbow_room;
+    };
+    return left_place != mm_vec3d() && vec3d_distance(place, left_place) > max_drift &&
+           (place.y < swimming_height || (body && body->is_swimming())) &&
+           std::ranges::none_of(scene.vehicles->records, is_around);
+}
+
+const char* bring_ashore(const c_session& session, c_pseudo_object& character)
 {
     constexpr float wading_depth = 1.5f; // m
     const c_scene& scene = session.scene;
     const uint32_t vehicle_id = std::exchange(character.left_vehicle_id, 0);
+    const mm_vec3d left_place = std::exchange(character.left_place, {});
     const c_vehicle_record* const vehicle = scene.vehicles->find_record(vehicle_id);
     const c_scene_object_character* const body = character.get_character();
-    const bool is_aboard = (vehicle && !vehicle->remove_requested) || (body && body->get_support().vehicle_id != 0);
+    const bool has_lost_vehicle = vehicle_id != 0 && (!vehicle || vehicle->remove_requested);
     const mm_vec3d place = character.get_position(), shore = scene.tiles->find_respawn_point(place);
-    if (vehicle_id == 0 || is_aboard || character.pseudo_health <= 0 || shore == place ||
-        scene.tiles->compute_sea_floor_height(place) > -wading_depth)
-        return false;
+    if ((body && body->get_support().vehicle_id != 0) || character.pseudo_health <= 0 || shore == place ||
+        scene.tiles->compute_sea_floor_height(place) > -wading_depth ||
+        !(has_lost_vehicle || is_adrift(scene, character, left_place)))
+        return nullptr;
     const mm_vec3d target = find_standing_place(session.scene, shore, &character);
     move(session, character, target);
-    return true;
+    return has_lost_vehicle ? "The vehicle that you were on has been removed." : "You were adrift in the sea.";
 }
 
 void lead_arrivals_out(const c_session& session)

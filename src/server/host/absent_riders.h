@@ -16,8 +16,9 @@ void keep_in_seat(const c_session& session, c_pseudo_object& character, const c_
 // Lets those get up whose vehicle is parked now. Call it in each update of the server.
 void update_absent_riders(const c_session& session);
 // Moves the character of a player who returns ashore if the vehicle that carried them at sea has been removed
-// meanwhile. Returns whether it did. Call it before the character is announced.
-[[nodiscard]] bool bring_ashore(const c_session& session, c_pseudo_object& character);
+// meanwhile, or if others have left them in the sea. Returns why, or null if they stay. Call it before the character is
+// announced.
+[[nodiscard]] const char* bring_ashore(const c_session& session, c_pseudo_object& character);
 // Moves arriving players out of vehicles that surround them and have only loaded with their surroundings. Call it after
 // the update of the streamed world.
 void lead_arrivals_out(const c_session& session);

@@ -256,12 +256,12 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     network.joined_peers.push_back(&joining);
     joining.is_admin |= network.settings.is_admin(joining.steam_id);
     joining.is_authorized |= network.settings.is_authorized(joining.steam_id);
-    bool is_brought_ashore = false;
+    const char* rescue = nullptr;
     if (joining.peer_id != 0)
     {
         session.scene.assign_player_character(joining, joining.steam_id, session.scene.tiles->spawn_position);
         free_from_carrier(joining);
-        is_brought_ashore = bring_ashore(session, *joining.character);
+        rescue = bring_ashore(session, *joining.character);
         joining.world_position = joining.sync_position = joining.character->get_position();
     }
     post_event(session.logic_to_game, c_event_logic_to_game_add_peer_name{joining.name, joining.peer_id,
@@ -287,9 +287,8 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
                        : get_localized_text_arg(e_text::players_connected, std::to_string(count)),
             notification_warning);
     }
-    if (is_brought_ashore)
-        send_record<c_server_to_client_event_add_hud_notification>(
-            events, "Back ashore", "The vehicle that you were on has been removed.", notification_warning);
+    if (rescue)
+        send_record<c_server_to_client_event_add_hud_notification>(events, "Back ashore", rescue, notification_warning);
     for (const mm_string& note : session.scene.vehicles->take_owner_notes(joining.steam_id))
         send_record<c_server_to_client_event_add_hud_notification>(events, "While you were away", note,
                                                                    notification_warning);

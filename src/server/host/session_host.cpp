@@ -357,6 +357,7 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         if (c_scene_object_character* const body = character->get_character())
         {
             character->left_vehicle_id = body->get_support().vehicle_id;
+            character->left_place = body->is_swimming() ? mm_vec3d() : body->get_position();
             kept_seat = find_seat_to_keep(session, *body);
             get_up(session, *body);
         }

@@ -37,7 +37,7 @@ struct c_vehicle_cargo
     std::vector<c_stored_item> items;
 };
 
-// What somebody did to a vehicle while its owner wasn't in the session.
+// What somebody did to a player's vehicle or character while the player wasn't in the session.
 struct c_owner_note
 {
     void serialize(mm_archive& archive);

@@ -110,6 +110,10 @@ void c_pseudo_object::serialize(mm_archive& archive)
         uint32_t leader_id = get_leader_to_save();
         archive.serialize("awaited_leader_id", leader_id);
         awaited_leader_id = archive.is_writing() ? awaited_leader_id : leader_id;
+        mm_vec3d place =
+            char_type == e_char_type::player ? get_position() : left_place; // players leave with the server
+        archive.serialize("left_place", place);
+        left_place = archive.is_writing() ? left_place : place;
     }
     if (is_animal)
     {

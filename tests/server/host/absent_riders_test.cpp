@@ -2,11 +2,14 @@
 #include <gmock/gmock.h>
 
 #include "server/player/interaction_session.h"
+#include "support/captured_log.h"
 
 namespace
 {
 struct absent_riders : shared_world
 {
+    using shared_world::shared_world;
+
     bool is_seated_everywhere(uint32_t rider)
     {
         return copy_on(session.server, rider).is_seated() && copy_on(bob, rider).is_seated();
@@ -216,4 +219,50 @@ TEST_F(absent_riders, leave_a_vehicle_that_sinks_and_swim_up)
     const auto is_up = [&] { return rider.submersion < 0.95f && copy_on(bob, pilot).submersion < 0.95f; };
     EXPECT_TRUE(session.run_until(is_up, static_cast<uint32_t>(-deepest * 50))) << deepest << " m";
     EXPECT_EQ(rider.record->pseudo_health, 100);
+}
+
+namespace
+{
+struct absent_players_slow : absent_riders
+{
+    absent_players_slow() : absent_riders(e_test_world::islands) {}
+};
+} // namespace
+
+TEST_F(absent_players_slow, who_were_dropped_in_the_sea_return_ashore_and_learn_by_whom)
+{
+    const mm_vec3d land = {12, 3, -10}, sea = {12, 0, -160};
+    const captured_log log;
+    simulated_machine* client = &ada;
+    for (const bool is_dropped_at_sea : {true, false})
+    {
+        teleport(*client, land);
+        teleport(bob, land + mm_vec3d{1.5, 0, 0});
+        leave(*client);
+        bob.ask<c_client_to_server_request_attach_character_to_character>(id_of(bob), pilot);
+        ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, pilot).carrier != nullptr; }, 60));
+        session.run(30);
+        const mm_vec3d target = is_dropped_at_sea ? sea : land + mm_vec3d{10, 0, 0};
+        own(bob).set_position(*scene_of(bob).physics, target); // a teleport would drop the load
+        bob.ask<c_client_to_server_request_set_authoritative_transform>(target, target, 0u, 0u);
+        session.run(60);
+        bob.ask<c_client_to_server_request_pickup_movable_object>(id_of(bob), 0u, false, mm_vec3());
+        session.run(60);
+        ASSERT_LT(vec3d_distance(copy_on(session.server, pilot).get_position(), target), 5);
+
+        client = &session.start_client(11);
+        const player_controls controls(session, *client);
+        ASSERT_TRUE(session.run_until(
+            [&]
+            {
+                scene_of(*client).is_local_appearance_ready = true;
+                return is_playing(*client);
+            },
+            3000));
+        session.run(30);
+        EXPECT_EQ(vec3d_distance(own(*client).get_position(), target) > 100, is_dropped_at_sea);
+        EXPECT_FALSE(own(*client).is_swimming());
+        EXPECT_THAT(controls.notifications, testing::Contains(testing::HasSubstr(" carried your character.")));
+    }
+    EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 2 .* carried .*, account 11, who has left"));
 }
