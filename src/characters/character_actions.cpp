@@ -153,6 +153,12 @@ static mm_vec3d find_first_hold(mm_physics_scene& physics, const c_scene_object_
     return raycast_past_people(physics, {place, hold + soles}, hit) ? place : hold;
 }
 
+// Returns the way that a body with this velocity moves in a step in flight. Characters' positions are from before it.
+static mm_vec3d get_pending_way(const mm_physics_scene& physics, const mm_vec3& velocity)
+{
+    return physics.is_step_pending() ? vec3d_init_from_vec3(velocity / ticks_per_second) : mm_vec3d();
+}
+
 constexpr int32_t climber_overlap_group = INT32_MAX; // those of vehicles count up from 1
 
 void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
@@ -176,10 +182,12 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
     const mm_mat4d world_frame = segment.object->transform * frame;
 
     mm_mat4d placement = character.transform;
-    placement.columns[3].xyz = find_first_hold(physics, character, segment);
+    const mm_vec3d hold = find_first_hold(physics, character, segment);
+    const mm_vec3 velocity =
+        segment.object->get_point_velocity(vec3_init_from_vec3d(hold - segment.object->transform.columns[3].xyz));
+    placement.columns[3].xyz = hold + get_pending_way(physics, velocity);
     character.place(physics, placement);
-    character.set_velocity(physics, segment.object->get_point_velocity(vec3_init_from_vec3d(
-                                        character.get_position() - segment.object->transform.columns[3].xyz)));
+    character.set_velocity(physics, velocity);
 
     mm_mat4d on_character = mat4d_inverse(placement) * world_frame; // keeps the character's present orientation
     on_character.columns[3].xyz = {};
@@ -257,6 +265,7 @@ void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_char
     if (!character.is_on_ladder())
         return;
     record_ladder_waypoint(character, c_follow_waypoint::leave_ladder, exit_velocity);
+    character.transform.columns[3].xyz += get_pending_way(physics, character.get_body()->linear_velocity);
     step_off_ladder(physics, character, exit_velocity);
     physics.destroy_constraint_slider(std::exchange(character.ladder_constraint, nullptr));
     physics.set_overlap_group(character.get_body(), 0);
@@ -403,10 +412,7 @@ static mm_vec3d find_release_position(mm_physics_scene& physics, const c_scene_o
     constexpr double distance = 0.7, max_step = c_scene_object_character::half_height; // such as the side of a boat
 
     // Queries see the world after a step in flight, while the characters' positions are from before it.
-    const mm_vec3d moved = physics.is_step_pending()
-                               ? vec3d_init_from_vec3(carrier.get_carrying_velocity() / ticks_per_second)
-                               : mm_vec3d();
-    const mm_vec3d from = carrier.get_position() + moved;
+    const mm_vec3d from = carrier.get_position() + get_pending_way(physics, carrier.get_carrying_velocity());
     const auto sweep = [&](const mm_vec3d& start, const mm_vec3d& offset)
     { return sweep_body(physics, *carrier.capsule, start, offset); };
     if (!place)

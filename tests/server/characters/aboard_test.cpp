@@ -1117,6 +1117,57 @@ TEST_F(cabin_slow, nobody_falls_out_of_a_fast_aircraft)
         EXPECT_EQ(own(*player).record->pseudo_health, 100);
 }
 
+// A ladder leads up to a raised deck. The physics step is in flight when a player takes or leaves it.
+TEST_F(cabin_slow, climber_of_a_fast_boat_does_not_fall_behind_the_ladder)
+{
+    constexpr float cruising_speed = 45;
+    constexpr mm_vec3i foot = {0, 1, 3};
+    vehicle_design design;
+    design.shell({-6, 0, -8}, {6, 20, 12}).fill({-5, 1, foot.z + 1}, {5, 8, foot.z + 1});
+    design.fill({-5, 8, foot.z + 2}, {5, 8, 11});
+    for (int y = foot.y; y <= 8; ++y)
+        design.add("ladder", {foot.x, y, foot.z}).turn("1,0,0,0,0,-1,0,1,0");
+    const mm_vec3d start = origin + mm_vec3d{300, 300, 0};
+    const uint32_t id = session.place_vehicle(make_rigid_transform(start, {}), design.to_xml());
+    float speed = 0;
+    session.after_server_step = [&]
+    {
+        if (const c_scene_vehicle* const boat = server.local_vehicles->find_vehicle(id))
+        {
+            server.physics->set_linear_velocity(boat->bodies[0]->physics_object, {0, 0, speed});
+            server.physics->set_angular_velocity(boat->bodies[0]->physics_object, {});
+        }
+    };
+    for (int i = 0; i < 2; ++i) // the boat is loaded after the first time
+    {
+        ada.ask<c_client_to_server_request_teleport>(start + mm_vec3d{0, 1.2, 0});
+        ASSERT_TRUE(session.run_until_loaded(id));
+        session.run(60);
+    }
+    for (; speed < cruising_speed; speed += 0.2f)
+        session.run(1);
+    ASSERT_EQ(own(ada).ground.vehicle_id, id);
+
+    const auto get_place = [&]
+    {
+        return mat4d_inverse_transform_point(scene_of(ada).local_vehicles->find_vehicle(id)->transform,
+                                             own(ada).get_position());
+    };
+    ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, foot}, -1);
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_on_ladder(); }, 60));
+    const double first = get_place().z;
+    session.run(30);
+    const double held = get_place().z;
+    EXPECT_NEAR(first, held, 0.1);
+    own(ada).set_look({});
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 300));
+    EXPECT_NEAR(get_place().z, held, 0.1);
+    session.run(60);
+    EXPECT_EQ(own(ada).ground.vehicle_id, id);
+    EXPECT_GT(get_place().z, (foot.z + 1) * 0.25);
+}
+
 // In the first round somebody is near, so that the character falls into the sea. In the second one it is unloaded.
 TEST(returning_players_slow, are_ashore_if_the_boat_that_they_left_at_sea_is_gone)
 {
