@@ -287,6 +287,12 @@ int server_main(int argc, const char* const* argv)
             "\" can't be opened and is left unchanged\n>> Please repair the cause that is logged above, and restart");
         return EXIT_FAILURE;
     }
+    if (!application.logic->saver.is_world_on_disk())
+    {
+        print_line("[ERROR] The new world can't be saved\n"
+                   ">> Please repair the cause that is logged above, such as a full disk, and restart");
+        return EXIT_FAILURE;
+    }
     settings.report_differences(get_game_settings(), application_data.seed,
                                 get_content_pack_flags().weapons_content_enabled,
                                 get_content_pack_flags().arid_content_enabled);

@@ -35,6 +35,8 @@ public:
     void update(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
 
     bool is_saving() const { return save_requested || save_task; }
+    // Returns false if the first save of a new world failed. Its vehicles may lack their files then.
+    bool is_world_on_disk() const { return has_working_folder; }
 
     std::unique_ptr<c_game_save_thread_task> save_task; // the running save
     bool save_requested = false;                        // starts once no save is running and all vehicles have loaded

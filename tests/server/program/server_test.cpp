@@ -5,6 +5,7 @@
 #include "platform/p2p/udp_socket.h"
 #include "server/processes.h"
 #include "server/status_screen.h"
+#include "support/full_disk.h"
 #include "support/run_until.h"
 
 TEST(server, starts_again_with_the_world_and_the_settings_it_had)
@@ -108,6 +109,15 @@ TEST(server, refuses_to_start_and_says_why)
     EXPECT_TRUE(damaged.prints("repair the server_config.xml"));
     EXPECT_EQ(damaged.wait(), 1);
     EXPECT_EQ(std::filesystem::file_size(file), settings.size() / 2);
+
+    std::ofstream(file) << settings;
+    {
+        const full_disk disk(/*largest_file*/ 16 * 1024); // holds the config, but not the new world
+        running_program new_world({server, "+server_dir", folder.path, "+bind_ip", "127.0.0.3"});
+        EXPECT_TRUE(new_world.prints("The new world can't be saved")) << new_world.output();
+        EXPECT_EQ(new_world.wait(), 1);
+        EXPECT_FALSE(new_world.has_printed("Server created."));
+    }
 
     const std::filesystem::path project_folder = std::filesystem::current_path();
     std::filesystem::current_path(folder.path);
