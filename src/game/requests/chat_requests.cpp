@@ -94,6 +94,12 @@ bool acts_on_player(const c_command& command)
         is_its_name);
 }
 
+void explain_how_to_unban(const c_command& command)
+{
+    command.answer("To lift a ban, stop the server and delete the player's account from <blacklist> in " +
+                   std::string(c_server_settings::file_name) + ".");
+}
+
 bool act_on_player(const c_command& command)
 {
     mm_network_api& network = command.session.network;
@@ -115,8 +121,7 @@ bool act_on_player(const c_command& command)
         network.ban_account(files, player);
         if (player.name.empty())
             command.answer("Account " + std::to_string(player.steam_id) + " is banned.");
-        command.answer("To lift the ban, stop the server and delete the player's account from <blacklist> in " +
-                       std::string(c_server_settings::file_name) + ".");
+        explain_how_to_unban(command);
     }
     else if (command.words[0] == "?add_admin")
         network.add_admin(files, id);
@@ -126,11 +131,20 @@ bool act_on_player(const c_command& command)
         if (network.settings.admins.empty())
             command.answer("This server has no administrator now. To add one, stop it and edit <admins> in " +
                            std::string(c_server_settings::file_name) + ".");
+        else if (const mm_network_peer* const peer = network.find_joined_peer(id);
+                 command.sender.is_admin && peer && !peer->is_authorized)
+            command.answer("To let this player build, type: ?add_auth " + std::to_string(id));
     }
-    else if (command.words[0] == "?add_auth")
-        network.add_auth(files, id);
     else
-        network.remove_auth(files, id);
+    {
+        if (command.words[0] == "?add_auth")
+            network.add_auth(files, id);
+        else
+            network.remove_auth(files, id);
+        if (network.settings.is_admin(player.steam_id))
+            command.answer("Administrators can always build. To change that, first type: ?remove_admin " +
+                           std::to_string(id));
+    }
     return true;
 }
 
@@ -281,5 +295,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         (acts_on_player(command) || command.words[0] == "?save" || command.is("?reload_scripts", 1)))
         command.answer("You aren't an administrator of this server.");
     else if (!explain_commands(command) && !is_used)
-        command.answer("No addon has answered \"" + std::string(command.words[0].c_str()) + "\".");
+    {
+        if (sender.is_admin && command.words[0] == "?unban")
+            return explain_how_to_unban(command);
+        const mm_string lower_case = command.words[0].to_lower();
+        command.answer("No addon has answered \"" + std::string(command.words[0].c_str()) + "\"." +
+                       (lower_case == command.words[0] ? "" : " Try \"" + std::string(lower_case.c_str()) + "\"."));
+    }
 }

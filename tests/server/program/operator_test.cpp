@@ -121,14 +121,20 @@ TEST(server, logs_when_who_came_from_where_and_who_removed_them)
     EXPECT_THAT(server.program->output(),
                 ContainsRegex("[0-9]+-[0-9]+-[0-9]+ [0-9]+:[0-9]+:[0-9]+ Admitted peer 1, account " +
                               std::to_string(ada.id) + ", address 127.0.0.1: Ada"));
-    const std::pair<const char*, const char*> answers[] = {{"?kick Bob", "?kick needs a player's number"},
-                                                           {"?ban Ann Lee", "?ban needs a player's number"},
-                                                           {"?add_admin", "?add_admin needs a player's number"},
-                                                           {"?add_auth 99", "No player has the number 99."},
-                                                           {"?kick 1", "Administrators can't be removed"},
-                                                           {"?save first day", "can't have spaces"},
-                                                           {"?help", "?kick N, ?ban N, ?add_auth N"},
-                                                           {"?hlep", "No addon has answered"}};
+    const std::pair<const char*, const char*> answers[] = {
+        {"?kick Bob", "?kick needs a player's number"},
+        {"?ban Ann Lee", "?ban needs a player's number"},
+        {"?add_admin", "?add_admin needs a player's number"},
+        {"?add_auth 99", "No player has the number 99."},
+        {"?kick 1", "Administrators can't be removed"},
+        {"?save first day", "can't have spaces"},
+        {"?help", "?kick N, ?ban N, ?add_auth N"},
+        {"?hlep", "No addon has answered \"?hlep\".\n"},
+        {"?Kick 2", "No addon has answered \"?Kick\". Try \"?kick\"."},
+        {"?unban 2", "from <blacklist> in server_config.xml"},
+        {"?add_auth 1", "first type: ?remove_admin 1"},
+        {"?add_admin 2", "Admin Bob"},
+        {"?remove_admin 2", "build, type: ?add_auth 2"}};
     for (const auto& [command, answer] : answers)
     {
         admin->say(std::string("say ") + command);
