@@ -65,7 +65,7 @@ mm_string c_prompt_composer::describe_revival(const c_pseudo_object& patient) co
     const c_scene_object_character* const body = patient.get_character();
     const bool is_short_of_time = body && body->is_player() && !body->is_seated();
     return hint("Needs a " + get_item_display_name(c_item_data::inventory_equipment_defibrillator) +
-                (is_short_of_time ? "\nCarry them to gain time" : ""));
+                (is_short_of_time ? "\nStay close to gain time" : ""));
 }
 
 bool c_prompt_composer::append_care(const c_pseudo_object& patient)

@@ -867,7 +867,7 @@ TEST_F(interaction_slow, prompt_of_an_incapacitated_player_names_the_defibrillat
     constexpr mm_vec3d head = {0, 0, -0.65}, feet = {0.09, 0, 0.7}, above = {0, 0.6, 0}; // of a body on its back
     for (const mm_vec3d& place : {mm_vec3d(), head, feet})
         EXPECT_THAT(player.look_at(copy_on(ada, patient).get_transform() * place),
-                    EndsWith("\nNeeds a Defibrillator\nCarry them to gain time"))
+                    EndsWith("\nNeeds a Defibrillator\nStay close to gain time"))
             << place.z;
     EXPECT_EQ(player.look_at(copy_on(ada, patient).get_transform() * above), "");
     ada.ask<c_client_to_server_request_sync_item_slot>(c_character_inventory::large_slot,
