@@ -7,6 +7,7 @@
 #include "editor/microcontroller/microprocessor_editor.h"
 #include "editor/mission/mission_editor_state.h"
 #include "editor/panels/component_chooser.h"
+#include "editor/panels/component_info_panel.h"
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_panels.h"
@@ -38,6 +39,7 @@
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_capsule_tooltip.h"
+#include "ui/widgets/display/ui_vehicle_component_data_table.h"
 #include "ui/widgets/panels/ui_driving_controls.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
@@ -577,6 +579,21 @@ TEST_P(readable_pages_slow, vehicle_editor)
             state.panels->panel->set_inventory_open(state.ui->context, true);
         });
     check("inventory", *state.ui);
+    play(
+        [&]
+        {
+            c_ui_vehicle_component_data_table& table = *state.panels->panel->chooser->info->table;
+            for (const auto& part : seen.tech_tree->definitions)
+            {
+                show_component_data(state.ui->context, table, *part, part->mass);
+                for (const c_ui_element_text* const text : find_visible<c_ui_element_text>(table))
+                {
+                    const float round_ends = text->look.alignment == e_ui_anchor::centre ? 0.03f : 0; // of a badge
+                    EXPECT_LE(text->get_text_width() + round_ends, text->size.x)
+                        << part->name << ": " << text->text.c_str();
+                }
+            }
+        });
     play([&] { state.panels->panel->chooser->search_box->set_text(state.ui->context, "no such part"); });
     check("nothing_found", *state.ui);
 }
