@@ -7,6 +7,7 @@
 #include "vehicle/components/machinery/plants/steam.h"
 #include "vehicle/components/machinery/water.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/components/propulsion/doors/door_custom.h"
 #include "vehicle/components/propulsion/flight/rudder.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/component_list.h"
@@ -30,11 +31,14 @@ constexpr mm_mat3i surface_rotations[6] = {{{{0, 0, -1}, {1, 0, 0}, {0, -1, 0}}}
                                            {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}},   {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}},
                                            {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}},  {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}}}};
 
+constexpr mm_mat3i half_turn = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}}; // about a part's z axis
+
 // How a new part is turned at a face.
 enum class e_stance
 {
-    on_face,     // Its y axis points away from the face.
-    top_up,      // The same, and on a wall its z axis points up,
+    on_face,     // Its y axis points away from the face,
+    top_to_face, // or toward it.
+    top_up,      // As on_face, and on a wall its z axis points up,
     top_down,    // or down.
     upright,     // As on a deck.
     facing_away, // On a wall as on a deck, with its back to the wall.
@@ -68,6 +72,9 @@ e_stance get_stance(const c_vehicle_component_definition& definition)
         return top_up;
     case c_scene_vehicle_component_winch:
         return top_down;
+    case c_scene_vehicle_component_multibody: // A door hinge has its leaf below its frame.
+        return static_cast<e_custom_door_piece>(settings.custom_door_type) == e_custom_door_piece::hinge ? top_to_face
+                                                                                                         : on_face;
     case c_scene_vehicle_component_seat:
     case c_scene_vehicle_component_radar:
     case c_scene_vehicle_component_sonar:
@@ -104,6 +111,8 @@ mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, 
     {
     case e_stance::on_face:
         break;
+    case e_stance::top_to_face:
+        return rotation * half_turn;
     case e_stance::top_up:
     case e_stance::top_down:
         if (rotation.columns[2].y == (stance == e_stance::top_up ? -1 : 1))
@@ -129,7 +138,7 @@ mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, 
 mm_mat3i get_partner_rotation(const c_vehicle_component_definition& definition, const c_editor_component& partner)
 {
     const bool is_mirrored = definition.connector_axis.y != partner.definition->connector_axis.y;
-    return is_mirrored ? partner.rotation : partner.rotation * mm_mat3i{{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
+    return is_mirrored ? partner.rotation : partner.rotation * half_turn;
 }
 
 // Returns whether the part, turned like this, has a coupling of the same type that faces the direction.
@@ -149,10 +158,8 @@ bool has_coupling_toward(const c_vehicle_component_definition& definition, const
 mm_mat3i align_couplings(const c_vehicle_component_definition& definition, const mm_mat3i& rotation,
                          const c_editor_component& neighbor, const mm_vec3i& voxel, const mm_vec3i& facing)
 {
-    constexpr mm_mat3i half_turns[] = {{},
-                                       {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
-                                       {{{1, 0, 0}, {0, -1, 0}, {0, 0, -1}}},
-                                       {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}}};
+    constexpr mm_mat3i half_turns[] = {
+        {}, {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}}, {{{1, 0, 0}, {0, -1, 0}, {0, 0, -1}}}, half_turn};
     const mm_vec3i signs = neighbor.definition->get_mirror_signs(), back = editing::scaled(facing, -1);
     std::vector<const c_vehicle_component_coupling*> couplings;
     for (const c_vehicle_component_coupling& coupling : neighbor.definition->couplings)
@@ -169,9 +176,9 @@ mm_mat3i align_couplings(const c_vehicle_component_definition& definition, const
     // A part of the same kind follows its neighbor, and any other one stands upright if it can.
     const bool is_same = definition.name == neighbor.definition->name;
     const mm_mat3i bases[] = {is_same ? neighbor.rotation : mm_mat3i(), is_same ? mm_mat3i() : neighbor.rotation};
-    for (const mm_mat3i& half_turn : half_turns)
+    for (const mm_mat3i& turn : half_turns)
         for (const mm_mat3i& base : bases)
-            if (const mm_mat3i turned = base * half_turn; couples(turned))
+            if (const mm_mat3i turned = base * turn; couples(turned))
                 return turned;
     return rotation;
 }
@@ -187,7 +194,6 @@ mm_mat3i align_jet_openings(const c_vehicle_component_definition& definition, co
         return std::ranges::any_of(openings, [&](const c_jet_engine_connection& opening)
                                    { return turned * opening.normal == direction; });
     };
-    constexpr mm_mat3i half_turn = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
     const bool is_reversed =
         has_opening(neighbor.definition->jet_engine_connections_prev, neighbor.rotation, facing) &&
         has_opening(definition.jet_engine_connections_prev, rotation, editing::scaled(facing, -1)) &&
@@ -519,7 +525,6 @@ mm_mat3i c_editor_placement::align_ports(const mm_mat3i& rotation, const c_round
     };
     // Only a part that continues a shaft or a pipe is laid on its back for a vertical one.
     const bool continues = continues_line(*definition);
-    constexpr mm_mat3i half_turn = {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
     const mm_mat3i upside_down = rotation * half_turn;
     const mm_mat3i candidates[] = {rotation,
                                    {},

@@ -68,7 +68,7 @@ struct vehicle_editor : testing::Test
     }
     void click(const mm_vec3i& voxel) { point_at(voxel), click(); }
     // Returns how the editor turns a new part that is held against a side of a single other one.
-    mm_mat3i hold_against_block(const char* part, const mm_vec3i& side, const char* neighbor = "01_block")
+    mm_mat3i hold_against_block(std::string_view part, const mm_vec3i& side, const char* neighbor = "01_block")
     {
         enter(vehicle_design().add(neighbor, {}));
         editor.placement.choose_definition(*library.find_definition(part));
@@ -539,6 +539,28 @@ TEST_F(vehicle_editor, parts_with_a_top_stand_or_hang_the_right_way_at_a_wall)
             }
 }
 
+TEST_F(vehicle_editor, joints_stand_on_their_fixed_half)
+{
+    uint32_t joints = 0;
+    for (const c_vehicle_component_definition* const definition : library.definitions)
+    {
+        if (!(definition->flags & component_flag_has_second_half))
+            continue;
+        ++joints;
+        for (uint32_t direction = 0; direction < 6; ++direction)
+        {
+            const mm_vec3i side = voxel_direction_to_vector(direction);
+            hold_against_block(definition->name, side);
+            EXPECT_TRUE(editor.placement.is_ghost_attached(editor.placement.ghost_entries[0])) << definition->name;
+            editor.placement.place_click({});
+            ASSERT_EQ(vehicle().bodies.size(), 2u) << definition->name;
+            const c_editor_component* const base = vehicle().bodies[0]->find_component_at_voxel(side);
+            EXPECT_TRUE(base && base->definition == definition) << definition->name << " at side " << direction;
+        }
+    }
+    EXPECT_GE(joints, 12u);
+}
+
 // The mirrored wheel, too, has its mount above the axle and its power input at the shaft.
 TEST_F(vehicle_editor, wheels_at_both_ends_of_a_shaft_are_driven_and_stand_on_their_tires)
 {
@@ -671,7 +693,7 @@ TEST_F(vehicle_editor, finds_the_parts_of_a_component_that_do_not_collide)
 
     place("multibody_door_hinge_a", from_above);
     ASSERT_EQ(count(), 3u);
-    place("door_panel_straight", {vehicle().transform * mm_vec3d{0, 0.25, 2}, {0, 0, -1}}); // at the end of the leaf
+    place("door_panel_straight", {vehicle().transform * mm_vec3d{0, 0.5, 2}, {0, 0, -1}}); // at the end of the leaf
     ASSERT_EQ(vehicle().bodies.size(), 2u);
     EXPECT_EQ(vehicle().bodies[1]->components.size(), 2u) << "the panel swings with the leaf";
 }
