@@ -100,8 +100,9 @@ def make_custom_door():
                      {"type": 30, "custom_door_type": 3})
 
     motor = 0x100
-    part("multibody_door_hinge_a", "Door Hinge", "A powered hinge that is part of a frame and of its panel.", type=7,
-         category=MECHANICS, mass=3, value=60, flags=PRIMARY | CAN_RENAME | motor, cells=span((0, 1, -1), (0, 1, 1)),
+    part("multibody_door_hinge_a", "Door Hinge", "A powered hinge between a frame and its panel, or for a ramp. Its "
+         "gray half turns.", type=7, category=MECHANICS, mass=3, value=60, flags=PRIMARY | CAN_RENAME | motor,
+         cells=span((0, 1, -1), (0, 1, 1)),
          nodes=[node_in(NUMBER, "Target", "From -1 to 1, a quarter turn each way."),
                 node_out(NUMBER, "Rotation", "In turns."), electric()],
          child_name="multibody_door_hinge_b", custom_door_type=5, constraint_type=0, constraint_axis=2,

@@ -46,12 +46,12 @@ def make():
         make_joint(name, title, description, flags, nodes + base_ports, child_nodes=head_ports, constraint_type=HINGE,
                    constraint_axis=1, **settings)
 
-    make_pivot("multibody_pivot", "Pivot", "Turns freely, unless its brake holds it.", 0,
+    make_pivot("multibody_pivot", "Pivot", "Its top turns freely, unless its brake holds it.", 0,
                [node_in(ON_OFF, "Brake", "Holds the pivot.")], max_motor_force=100)
     make_pivot("multibody_robotic_pivot_01", "Robotic Pivot", "Turns its top to an angle, up to a quarter turn each "
                "way.", MOTOR, [angle, turns, electric()], constraint_range_of_motion=0.5, max_motor_force=20,
                mesh=block(*BASE).add_discs([LEFT, RIGHT, FRONT, BACK], 0.06, METAL))
-    make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns on and on, at any speed.", MOTOR | VELOCITY,
+    make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns its top on and on, at any speed.", MOTOR | VELOCITY,
                [spin, turns, electric()], max_motor_force=20, max_motor_speed=1, tags="crane,turntable",
                mesh=block(*BASE).add_discs([LEFT, RIGHT, FRONT, BACK], 0.09, DARK))
     # Two lugs of the base hold the head's tongue on a pin.
