@@ -74,13 +74,16 @@ local function is_on_dock(place)
     return math.abs(x) < DOCK.width / 2 and y > -1 and z > DOCK.outer_end and z < DOCK.inner_end + 5
 end
 
--- Returns whether players may be aboard a boat near the dock. Those who stand on the dock beside it are not.
-local function is_boat_occupied(boat_place)
+-- Returns a player who may be aboard a boat near the dock, but `asker` only if nobody else is. Those who stand on the dock beside
+-- it are not aboard.
+local function find_player_aboard(boat_place, asker)
+    local found
     for _, player in pairs(server.getPlayers()) do
         local place = server.getPlayerPos(player.id)
-        if player.id ~= SERVER and matrix.distance(place, boat_place) < BOAT_RADIUS and not is_on_dock(place) then return true end
+        local is_aboard = player.id ~= SERVER and matrix.distance(place, boat_place) < BOAT_RADIUS and not is_on_dock(place)
+        if is_aboard and (not found or found.id == asker) then found = player end
     end
-    return false
+    return found
 end
 
 """ + DESCRIBE_WAY_FUNCTION + """
@@ -141,22 +144,42 @@ local function lead_home(left)
     end
 end
 
--- Survivors of earlier missions stay until nobody is near them, and the last two boats until nobody is on their island. A boat at the
--- berth makes room for the next one unless somebody is aboard.
-local function tidy_up(needs_berth)
+-- Survivors of earlier missions stay until nobody is near them, and the last two boats until nobody is on their island.
+local function tidy_up()
     local boats = 0
     for i = #g_savedata.leftovers, 1, -1 do
         local left = g_savedata.leftovers[i]
         local place = left.boat and server.getVehiclePos(left.boat) or server.getObjectPos(left.survivor)
-        local is_in_the_way = needs_berth and left.boat and matrix.distance(place, get_berth()) < 20
         if left.boat then boats = boats + 1 end
-        local is_needed = is_in_the_way and is_boat_occupied(place) or
-            not is_in_the_way and is_player_near(place, left.boat and boats <= 2 and 1000 or 100)
-        if not is_needed then
+        if not is_player_near(place, left.boat and boats <= 2 and 1000 or 100) then
             table.remove(g_savedata.leftovers, i)
             if left.boat then server.despawnVehicle(left.boat, true) else server.despawnObject(left.survivor, true) end
         end
     end
+end
+
+-- Removes `boat` and those of earlier missions from the berth, unless somebody is aboard those. They stay if another boat is in the
+-- way of a new one. Returns whether there is room for it.
+local function clear_berth(boat)
+    local berth, boats, places = get_berth(), {boat}, {}
+    for _, left in ipairs(g_savedata.leftovers) do
+        if left.boat then table.insert(boats, left.boat) end
+    end
+    for _, id in ipairs(boats) do
+        local place, exists = server.getVehiclePos(id)
+        if exists and matrix.distance(place, berth) < 20 and (id == boat or not find_player_aboard(place)) then
+            places[id] = place
+            server.setVehiclePos(id, matrix.translation(YARD.x, YARD.y + 1000, YARD.z)) -- only for the next line
+        end
+    end
+    local is_clear = server.isLocationClear(berth, 10, 4, 4)
+    for id, place in pairs(places) do
+        if is_clear then server.despawnVehicle(id, true) else server.setVehiclePos(id, place) end
+    end
+    for i = #g_savedata.leftovers, 1, -1 do
+        if is_clear and places[g_savedata.leftovers[i].boat or 0] then table.remove(g_savedata.leftovers, i) end
+    end
+    return is_clear
 end
 
 local function tie_up(mission)
@@ -228,8 +251,8 @@ local rest_end = 0 -- the tick from which it may be replaced again
 local function start_mission()
     if g_savedata.mission then return end
     offers, rest_end = {}, 0
-    tidy_up(true)
-    local is_berth_free = server.isLocationClear(get_berth(), 10, 4, 4)
+    tidy_up()
+    local is_berth_free = clear_berth()
     g_savedata.mission = {marker = server.getMapID(), cleats = {}}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
@@ -333,12 +356,14 @@ end
 -- new one, and whether the old one is still there, which tidy_up removes later.
 local function replace_boat()
     local mission = g_savedata.mission
-    local berth = get_berth()
     local place, exists = server.getVehiclePos(mission.boat or 0)
-    local is_at_berth = exists and matrix.distance(place, berth) < 20
-    if is_at_berth then server.despawnVehicle(mission.boat, true) end
-    tidy_up(true)
-    if not server.isLocationClear(berth, 10, 4, 4) then return false end
+    local is_at_berth = exists and matrix.distance(place, get_berth()) < 20
+    local has_ropes = is_at_berth and server.getVehicleSimulating(mission.boat) -- If it is still loading, they wait for it.
+    tidy_up()
+    if not clear_berth(is_at_berth and mission.boat or nil) then
+        if has_ropes then tie_up(mission) end -- It has been moved, which removes them.
+        return false
+    end
     cast_off(mission)
     local is_left = exists and not is_at_berth
     if is_left then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
@@ -363,14 +388,16 @@ local function replace_boat_at_dock(mission, peer)
     if ticks < rest_end then
         return false, " It is a replacement. The next one can come in " .. math.ceil((rest_end - ticks) / 3600) .. " min."
     end
-    if (offers[peer] or 0) > ticks and not is_boat_occupied(place) then
+    local player = find_player_aboard(place, peer)
+    if (offers[peer] or 0) > ticks and not player then
         offers = {}
-        local is_replaced = replace_boat()
-        if is_replaced then rest_end = ticks + REST * 3600 end
-        return is_replaced, ""
+        if not replace_boat() then return false, " Another boat is in the way of a new one." end
+        rest_end = ticks + REST * 3600
+        return true
     end
     offers[peer] = ticks + OFFER_TIME
-    return false, ' To replace it and all that is in it, leave it and type "?rescue" again.'
+    local condition = not player and "" or player.id == peer and "leave it and " or "wait until " .. player.name .. " has left it and "
+    return false, " To replace it and all that is in it, " .. condition .. 'type "?rescue" again.'
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)

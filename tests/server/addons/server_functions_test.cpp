@@ -694,7 +694,8 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     {
         run(std::string("setPlayerPos(1, ") + place + ")");
         session.run(5);
-        run("old = boat command('?rescue')");
+        run("old = boat");
+        test_addon::evaluate(mission.script, "onCustomCommand('?rescue', 1, false, false, '?rescue')");
         run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat"));
         EXPECT_TRUE(wait_for("getVehicleSimulating(boat)"));
         return evaluate("boat ~= old") == "true";
@@ -718,6 +719,22 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
         << "it may hold what players have stored, whatever they read before the last rescue";
     EXPECT_THAT(get_note(), HasSubstr("To replace it and all that is in it"));
     EXPECT_FALSE(has_new_boat(aboard));
+    EXPECT_THAT(get_note(), HasSubstr("leave it and type"));
+    const std::string friend_peer = std::to_string(session.join(76561198012345679).get_id());
+    run("setPlayerPos(" + friend_peer + ", " + aboard + ")");
+    EXPECT_FALSE(has_new_boat(beside_boat));
+    EXPECT_THAT(get_note(), testing::ContainsRegex("wait until .+ has left it and type"));
+    run("setPlayerPos(" + friend_peer + ", at(0, 4, 3))");
+    session.run(5);
+
+    run("obstacle = spawnAddonVehicle(at(0, 0, 0), getAddonIndex('Rescue'), 3)"); // a post, which stays there
+    run("setVehiclePos(obstacle, at(-8, 2.5, -51.95))");
+    ASSERT_TRUE(wait_for("getVehicleSimulating(obstacle)"));
+    EXPECT_FALSE(has_new_boat(beside_boat));
+    EXPECT_THAT(get_note(), HasSubstr("Another boat is in the way"));
+    EXPECT_EQ(evaluate("exists(getVehiclePos(boat))"), "true") << "it isn't removed for nothing";
+    run("despawnVehicle(obstacle, true)");
+    EXPECT_FALSE(has_new_boat(beside_boat));
     EXPECT_TRUE(has_new_boat(beside_boat)) << "on request";
     for (int i = 0; i < 3; ++i)
         EXPECT_FALSE(has_new_boat(beside_boat)) << "everybody reads about it";
@@ -742,8 +759,8 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_EQ(std::to_string(marker.object_id), survivor) << "it follows whoever carries them off";
     run("command('?rescue')");
     const std::string offer =
-        " The rescue boat is at the boat yard's dock. To replace it and all that is in it, leave it "
-        "and type \"?rescue\" again. See your map (M).";
+        " The rescue boat is at the boat yard's dock. To replace it and all that is in it, type \"?rescue\" again. "
+        "See your map (M).";
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
               ("Somebody is still waiting to be rescued." + offer).c_str());
     run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat"));
