@@ -123,6 +123,13 @@ public:
     std::map<std::pair<uint64_t, const c_tile_edit_grid_info*>, uint32_t> workbench_notices;
     // When vehicles that blocked a workbench were last returned from under the players aboard, by vehicle.
     std::map<uint32_t, uint32_t> evictions;
+    // Who has returned a vehicle from under others, and when.
+    struct reclaim
+    {
+        uint64_t account = 0;
+        uint32_t network_tick = 0;
+    };
+    std::map<uint32_t, reclaim> reclaims; // by vehicle
     // When players first returned or took a vehicle of another player, by their account and the vehicle.
     std::map<std::pair<uint64_t, uint32_t>, uint32_t> uses_by_others;
     c_script_operators script_operators{scene};

@@ -9,6 +9,7 @@
 #include "game/interaction/interaction_rules.h"
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
+#include "game/requests/workbench.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
@@ -54,7 +55,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     const bool is_carried_by_sender =
         sender.character && sender.character->attach_state.carrying_object.is_attached &&
         sender.character->attach_state.carrying_object.scene_object_id == request.character_id;
-    if (!acts_as(sender, request.character_id) && !is_carried_by_sender)
+    if ((!acts_as(sender, request.character_id) && !is_carried_by_sender) ||
+        !may_board(session, sender, request.component.vehicle_id))
         return;
     const auto seat_somebody = [&](uint32_t id, uint16_t peer_id, const c_component_address& seat)
     { session.network.send_to_all<c_server_to_client_event_attach_character_to_seat>(id, peer_id, seat); };
@@ -75,6 +77,14 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     seat_somebody(request.character_id, sender.peer_id, request.component);
     if (other_seat)
         seat_somebody(absent_id, c_pseudo_object::no_peer, make_component_address(make_vehicle_link(*other_seat)));
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_attach_to_ladder& request)
+{
+    if (request.ladder_id != -1 || may_board(session, sender, request.component.vehicle_id)) // or it is an island's
+        session.network.send_to_all<c_server_to_client_event_attach_character_to_ladder>(
+            sender.peer_id, request.character_id, request.component, request.ladder_id);
 }
 
 // Somebody could couple a held connector, and so take fuel. Other handles only give a hold.

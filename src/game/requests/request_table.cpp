@@ -274,8 +274,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_attach_character_to_seat>(anyone, cost_of_sitting_down),
     relay<c_client_to_server_request_detach_character_from_seat, c_server_to_client_event_detach_character_from_seat>(
         own_character),
-    relay<c_client_to_server_request_attach_to_ladder, c_server_to_client_event_attach_character_to_ladder>(
-        own_character),
+    handle<c_client_to_server_request_attach_to_ladder>(own_character),
     relay<c_client_to_server_request_detach_from_ladder, c_server_to_client_event_detach_character_from_ladder>(
         own_character),
     handle<c_client_to_server_request_attach_to_handle>(own_character),

@@ -104,12 +104,17 @@ void warn(mm_network_peer& player, const mm_string& text)
 }
 
 // Returns whether the workbench can take the vehicle. If not, the sender reads the reason.
-bool can_take(mm_network_api& network, mm_network_peer& sender, const c_scene_vehicle& vehicle,
+bool can_take(mm_network_api& network, mm_network_peer& sender, const c_vehicle_record& record,
               const c_workbench& workbench)
 {
+    const c_scene_vehicle& vehicle = *record.entry->vehicle;
     const char* const obstacle = find_editing_obstacle(network, vehicle, *workbench.grid);
+    const bool can_clear_seats = record.spawner_account == sender.steam_id &&
+                                 get_difficulty_settings().teleport_vehicle && has_present_occupant(network, vehicle);
     if (obstacle)
-        warn(sender, obstacle);
+        warn(sender, mm_string(obstacle) + (can_clear_seats ? " To put them out, return it on the map (\"" +
+                                                                  get_localized_text(e_text::take_to_workbench) + "\")."
+                                                            : mm_string()));
     return !obstacle;
 }
 
@@ -224,8 +229,9 @@ bool may_use_another(const c_session& session, mm_network_peer& sender, const c_
     return false;
 }
 
-// Returns whether the sender may return the vehicle to its workbench. If not, the sender reads the reason. Nobody can
-// keep a workbench blocked by staying on a vehicle there, but those aboard have a minute to leave with it.
+// Returns whether the sender may return the vehicle to its workbench, or move it aside if it has none. If not, the
+// sender reads the reason. Nobody can keep a workbench blocked by staying on a vehicle there, but those aboard have a
+// minute to leave with it.
 bool may_return(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
 {
     constexpr uint32_t notice_seconds = 60, tick_ms = 16;
@@ -243,12 +249,16 @@ bool may_return(const c_session& session, mm_network_peer& sender, const c_vehic
     if (waited >= notice_seconds)
         return true;
     const mm_string time = mm_string::from_int(static_cast<int32_t>(notice_seconds - waited), "%d s");
-    warn(sender,
-         defender->name + " is aboard. You can return the vehicle in " + time + " if it is still at a workbench.");
+    const bool has_workbench = record.has_workbench();
+    warn(sender, defender->name + (has_workbench ? " is aboard. You can return the vehicle in " + time +
+                                                       " if it is still at a workbench."
+                                                 : " is aboard another vehicle that is in its place at the workbench. "
+                                                   "In " +
+                                                       time + ", returning yours also moves that one aside."));
     for (mm_network_peer* const peer : session.network.joined_peers)
         if (is_first && peer != &sender && is_aboard(session.scene, *peer, record.id))
-            warn(*peer, sender.name + " needs the workbench. In " + time +
-                            ", others can return the vehicle from there even while you are aboard.");
+            warn(*peer, sender.name + " needs the workbench. In " + time + ", others can " +
+                            (has_workbench ? "return" : "move") + " the vehicle from there even while you are aboard.");
     return false;
 }
 
@@ -366,9 +376,10 @@ mm_aabb get_stored_box(const c_vehicle_record& record)
     return {vec3d_max(record.bounds.min, reach * -1.0), vec3d_min(record.bounds.max, reach)};
 }
 
-// Returns whether another vehicle is where this one would return to. The map can bring home vehicles that aren't
-// loaded, and to a workbench whose vehicles aren't.
-bool is_place_taken(const c_scene& scene, const c_vehicle_record& record, const mm_oriented_box& area)
+// Returns the other vehicles where this one would return to. The map can bring home vehicles that aren't loaded, and to
+// a workbench whose vehicles aren't.
+std::vector<c_vehicle_record*> find_vehicles_in_place(const c_scene& scene, const c_vehicle_record& record,
+                                                      const mm_oriented_box& area)
 {
     const std::vector<c_vehicle_local_container_entry*> found = find_vehicles_in(*scene.local_vehicles, area);
     const auto is_in_the_way = [&](const std::unique_ptr<c_vehicle_record>& other)
@@ -381,7 +392,16 @@ bool is_place_taken(const c_scene& scene, const c_vehicle_record& record, const 
             return std::ranges::find(found, entry) != found.end();
         return oriented_box_overlap(area, {other->transform, get_stored_box(*other)});
     };
-    return std::ranges::any_of(scene.vehicles->records, is_in_the_way);
+    std::vector<c_vehicle_record*> others;
+    for (const std::unique_ptr<c_vehicle_record>& other : scene.vehicles->records)
+        if (is_in_the_way(other))
+            others.push_back(other.get());
+    return others;
+}
+
+bool is_place_taken(const c_scene& scene, const c_vehicle_record& record, const mm_oriented_box& area)
+{
+    return !find_vehicles_in_place(scene, record, area).empty();
 }
 
 // Returns the space that the vehicle takes once it is back at its workbench.
@@ -414,6 +434,64 @@ void refuse_return(mm_network_peer& sender)
 {
     warn(sender, "The vehicle can't be returned: another one is in its place at the workbench. Move that one away "
                  "first.");
+}
+
+// Returns the nearest free place for a vehicle that is in the way of a returning one, on the side of the workbench that
+// is away from its terminal, such as the sea.
+std::optional<mm_mat4d> find_place_aside(const c_scene& scene, const c_vehicle_record& obstacle,
+                                         const c_tile_edit_grid_info& workbench, const mm_oriented_box& area)
+{
+    const c_scene_object_edit_grid* const grid =
+        find_workbench(scene, workbench.grid_transform.columns[3].xyz, workbench.grid_id).grid;
+    constexpr double step = 2, max_distance = 100; // meters
+    mm_vec3d direction = workbench.grid_transform.columns[3].xyz - workbench.workbench_transform.columns[3].xyz;
+    direction.y = 0;
+    const double length = vec3d_length(direction);
+    if (length == 0)
+        return {};
+    for (double distance = step; distance <= max_distance; distance += step)
+    {
+        mm_mat4d place = obstacle.transform;
+        place.columns[3].xyz += direction * (distance / length);
+        const mm_oriented_box box = {place, get_stored_box(obstacle)};
+        if (!oriented_box_overlap(box, area) && (!grid || !oriented_box_overlap(box, get_area(*grid))) &&
+            !is_place_taken(scene, obstacle, box))
+            return place;
+    }
+    return {};
+}
+
+// Returns whether the vehicle can return to its place. If not, the sender reads the reason. Players can't return the
+// vehicles of addons, so one that is there is moved aside, with `moves_others`.
+bool clear_place(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record,
+                 const mm_oriented_box& area, bool moves_others)
+{
+    const c_tile_edit_grid_info* const workbench = find_placement(session.scene, record);
+    const std::vector<c_vehicle_record*> others = find_vehicles_in_place(session.scene, record, area);
+    const auto can_be_moved = [&](const c_vehicle_record* other)
+    {
+        return workbench && !other->has_workbench() && !other->is_static &&
+               find_place_aside(session.scene, *other, *workbench, area);
+    };
+    if (!std::ranges::all_of(others, can_be_moved))
+    {
+        refuse_return(sender);
+        return false;
+    }
+    if (!std::ranges::all_of(others,
+                             [&](const c_vehicle_record* other) { return may_return(session, sender, *other); }))
+        return false;
+    for (const c_vehicle_record* const other : others)
+    {
+        const std::optional<mm_mat4d> place =
+            moves_others ? find_place_aside(session.scene, *other, *workbench, area) : std::nullopt;
+        if (!place)
+            continue;
+        notify_passengers(session, sender, other->id);
+        log_action(sender, "moved vehicle " + std::to_string(other->id) + " away from a workbench");
+        session.logic.script_operators.set_vehicle_pos(session.network, other->id, *place, /*is_safe*/ false);
+    }
+    return true;
 }
 
 void vacate_seats(const c_session& session, const c_scene_vehicle& vehicle)
@@ -575,6 +653,26 @@ bool covers_terminal(const mm_oriented_box& vehicle, const c_workbench& workbenc
     return terminal && oriented_box_overlap(vehicle, get_area(*terminal));
 }
 
+bool may_board(const c_session& session, mm_network_peer& sender, uint32_t vehicle_id)
+{
+    constexpr uint32_t max_ticks = 1875; // 30 s
+    auto& reclaims = session.logic.reclaims;
+    std::erase_if(reclaims, [&](const auto& reclaim)
+                  { return session.network.network_tick - reclaim.second.network_tick >= max_ticks; });
+    const auto reclaim = reclaims.find(vehicle_id);
+    if (reclaim == reclaims.end())
+        return true;
+    const c_vehicle_record* const record = session.scene.vehicles->find_record(vehicle_id);
+    if (reclaim->second.account != sender.steam_id && (!record || record->spawner_account != sender.steam_id))
+    {
+        warn(sender, "The vehicle has just been returned to its workbench. For half a minute, others can only board it "
+                     "after its owner.");
+        return false;
+    }
+    reclaims.erase(reclaim);
+    return true;
+}
+
 mm_string get_autosave_hint()
 {
     return "Your design is in " + get_localized_text(e_text::load_title) + ", tab " +
@@ -648,7 +746,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             std::exchange(taken, record))
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
-    const bool is_taken = taken && can_take(session.network, sender, *taken->entry->vehicle, workbench);
+    const bool is_taken = taken && can_take(session.network, sender, *taken, workbench);
     if (is_taken && (!may_use_another(session, sender, *taken) || !may_take_from_passengers(session, sender, *taken) ||
                      !confirm_taking(session, sender, *taken)))
         return;
@@ -664,7 +762,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
-        !can_take(session.network, sender, *vehicle, workbench) || !may_use_another(session, sender, *record) ||
+        !can_take(session.network, sender, *record, workbench) || !may_use_another(session, sender, *record) ||
         !may_take_from_passengers(session, sender, *record) || !confirm_taking(session, sender, *record))
         return;
 
@@ -705,9 +803,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         take_into_workbench(session, sender, *record, workbench);
         return send_refund(session, workbench);
     }
+    if (!request.remove && !clear_place(session, sender, *record, area, /*moves_others*/ true))
+        return;
     if (!request.remove &&
-        (is_place_taken(scene, *record, area) ||
-         !session.logic.vehicle_spawner.take_place({area, record->id, sender.steam_id, true, now}, now)))
+        !session.logic.vehicle_spawner.take_place({area, record->id, sender.steam_id, true, now}, now))
         return refuse_return(sender);
     if (!request.remove && find_defender(session, sender, *record))
         session.logic.evictions[record->id] = now;
@@ -715,6 +814,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                          request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
     if (vehicle)
     {
+        if (!request.remove && !is_aboard(scene, sender, record->id) &&
+            (has_present_occupant(session.network, *vehicle) || find_passenger(session, sender, record->id)))
+            session.logic.reclaims[record->id] = {sender.steam_id, now};
         notify_passengers(session, sender, record->id);
         vacate_seats(session, *vehicle);
         detach_characters_from_vehicle(session, record->id);
@@ -760,12 +862,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (const char* const reason = find_reason_to_dismantle(session, sender, *record))
         warn(sender, mm_string(reason) + " So \"" + get_localized_text(e_text::take_to_workbench) +
                          "\" removes it and gives back its price.");
-    else if (is_place_taken(session.scene, *record, get_return_area(session.scene, *record)))
-    {
-        refuse_return(sender);
-        if (!get_game_mode_settings().cleanup_vehicle) // With it, the same page also removes the vehicle.
-            return;
-    }
+    else if (!clear_place(session, sender, *record, get_return_area(session.scene, *record), /*moves_others*/ false) &&
+             !get_game_mode_settings().cleanup_vehicle) // With it, the same page also removes the vehicle.
+        return;
     if (const mm_string warning = describe_others(session, sender, *record); !warning.empty())
         warn(sender, warning);
     const c_workbench workbench = find_workbench(session.scene, *record);

@@ -12,6 +12,7 @@ class c_scene_object_interactable;
 class c_scene_tile_definition;
 class mm_network_api;
 class mm_string;
+struct c_session;
 struct c_vehicle_record;
 struct mm_network_peer;
 struct mm_oriented_box;
@@ -43,6 +44,10 @@ bool may_use_workbench_at(const c_scene& scene, const mm_network_peer& sender, c
 uint32_t count_blocking_vehicles(const c_scene& scene, const c_workbench& workbench, uint64_t account);
 // Returns whether a vehicle in this space keeps players away from the workbench's terminal.
 bool covers_terminal(const mm_oriented_box& vehicle, const c_workbench& workbench);
+// Returns whether the player may use the vehicle's seats and ladders. If not, they read the reason. Others than its
+// owner have to wait after it was returned from under somebody, because whoever boards it keeps it out of the
+// workbench.
+bool may_board(const c_session& session, mm_network_peer& sender, uint32_t vehicle_id);
 // Says where players find the design that they had in the editor. It is saved whenever they leave.
 mm_string get_autosave_hint();
 // How the notification of a refused spawn starts, by which the vehicle editor recognizes it. The reason follows.

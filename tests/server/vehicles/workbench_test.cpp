@@ -1086,6 +1086,98 @@ TEST_F(workbench, leaves_a_vehicle_to_the_players_aboard)
     EXPECT_TRUE(scene.vehicles->find_record(at_workbench)->remove_requested) << "nor its terminal, again and again";
 }
 
+// Whoever sits in a vehicle or is on its ladder keeps it out of the workbench.
+TEST_F(workbench, owner_who_returns_a_vehicle_from_under_others_boards_it_first)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    scene.dynamics->unregister_object(*bob.character);
+    scene.dynamics->make_live(scene, *bob.character);
+    const std::string ladder = part("ladder", 0) + R"(<c d="ladder"><o r="1,0,0,0,1,0,0,0,1"><vp z="1"/></o></c>)";
+    spawn(vehicle_text({part("seat", 3) + ladder}));
+    const c_component_address seat = {1, 0, {3, 0, 0}}, rung = {1, 0, {}};
+    const auto boards = [&](mm_network_peer& player, bool is_climbing)
+    {
+        const uint32_t id = player.character->id;
+        is_climbing ? ask<c_client_to_server_request_attach_to_ladder>(player, id, rung, -1)
+                    : ask<c_client_to_server_request_attach_character_to_seat>(player, id, seat);
+        return take<c_server_to_client_event_attach_character_to_seat>(ada).size() +
+                   take<c_server_to_client_event_attach_character_to_ladder>(ada).size() ==
+               1;
+    };
+    const auto return_it = [&]
+    {
+        update_world(400);
+        ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
+        ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+        EXPECT_EQ(addon.take_calls("onVehicleTeleport").size(), 1u);
+        update_world(63);
+    };
+    return_it();
+    EXPECT_TRUE(boards(bob, false)) << "nobody was aboard";
+    for (const bool is_climbing : {false, true})
+    {
+        SCOPED_TRACE(is_climbing);
+        const auto sit_down = [&]
+        {
+            c_server_to_client_event_attach_character_to_seat sit;
+            sit.character_id = bob.character->id;
+            sit.component = seat;
+            apply_event(session, sit);
+            ASSERT_TRUE(bob.character->get_character()->is_seated());
+        };
+        sit_down();
+        return_it();
+        EXPECT_FALSE(boards(bob, is_climbing));
+        EXPECT_TRUE(boards(ada, is_climbing));
+        EXPECT_TRUE(boards(bob, is_climbing)) << "after her";
+        sit_down();
+        return_it();
+        EXPECT_FALSE(boards(bob, is_climbing));
+        network.network_tick += 1875;
+        EXPECT_TRUE(boards(bob, is_climbing)) << "half a minute later";
+    }
+}
+
+TEST_F(workbench, vehicles_of_addons_make_room_for_one_that_returns)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    rules.host_lock = true;
+    spawn(raft);
+    update_world(63);
+    scene.physics->set_transform(scene.local_vehicles->find_vehicle(1)->bodies[0]->physics_object, at(100, 5, 0));
+    update_world(63);
+    spawn(raft);
+    update_world(400);
+    c_vehicle_record& lent = *scene.vehicles->find_record(2);
+    lent.player_created = false;
+    lent.spawner_account = 0;
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    scene.dynamics->unregister_object(*bob.character);
+    scene.dynamics->make_live(scene, *bob.character);
+    bob.character->get_character()->ground = {lent.id, 0};
+
+    const double place = lent.get_position().x;
+    for (const char* const time : {"60 s", "30 s"})
+    {
+        ask<c_client_to_server_request_map_vehicle_pressed>(ada, 1u);
+        ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+        const auto notes = take<c_server_to_client_event_add_hud_notification>(ada);
+        ASSERT_EQ(notes.size(), 2u);
+        EXPECT_THAT(notes[1].message.c_str(), testing::HasSubstr(time));
+        EXPECT_EQ(lent.get_position().x, place);
+        network.network_tick += 1875;
+    }
+    ask<c_client_to_server_request_map_vehicle_pressed>(ada, 1u);
+    EXPECT_EQ(take<c_server_to_client_event_set_map_vehicle_popup>(ada).size(), 1u);
+    EXPECT_EQ(lent.get_position().x, place) << "the map only asks";
+    ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+    EXPECT_EQ(scene.vehicles->find_record(1)->get_position().x, 10);
+    EXPECT_FALSE(lent.remove_requested);
+    EXPECT_LT(lent.get_position().x, 5) << "beside the workbench's area, and not at its terminal";
+    EXPECT_GT(lent.get_position().x, 0);
+}
+
 TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
 {
     get_difficulty_settings().teleport_vehicle = true;
