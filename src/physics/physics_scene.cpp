@@ -359,6 +359,8 @@ void mm_physics_scene::sync_objects_from_world(const mm_ring_queue<std::unique_p
         }
         object* const item = objects[i].get();
         item->transform = to_mat4d(item->body->getWorldTransform());
+        item->previous_linear_velocity = item->linear_velocity;
+        item->previous_angular_velocity = item->angular_velocity;
         item->linear_velocity = to_vec3(item->body->getLinearVelocity());
         item->angular_velocity = to_vec3(item->body->getAngularVelocity());
         item->is_asleep = !item->body->isActive();

@@ -86,6 +86,8 @@ struct mm_physics_scene_object
     mm_mat4d transform;
     mm_vec3 linear_velocity;
     mm_vec3 angular_velocity;
+    mm_vec3 previous_linear_velocity; // before the last step
+    mm_vec3 previous_angular_velocity;
     float linear_damping = 0;
     float angular_damping = 0;
     std::unique_ptr<btRigidBody> body;

@@ -165,6 +165,17 @@ TEST_F(contacts, falling_on_the_ground_damages_a_vehicle)
     }
 }
 
+TEST_F(contacts, being_stuck_does_not_damage_a_vehicle)
+{
+    get_difficulty_settings().vehicle_damage = true;
+    for (const double height : {98.95, 101.05}) // 0.1 m apart, which is less than the slab's thickness
+        session->scene.physics->create_box({0, height, 0}, {10, 1, 10}, 0, 1, -1, false, false);
+    const c_scene_vehicle& slab = add_slab({0, 100, 0});
+    session->scene.physics->set_mass(600, slab.bodies[0]->physics_object);
+    run(290);
+    EXPECT_EQ(vehicle_hits.size(), 0u);
+}
+
 TEST_F(contacts, fire_spreads_to_a_touching_vehicle)
 {
     get_difficulty_settings().vehicle_damage = true;

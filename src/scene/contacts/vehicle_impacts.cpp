@@ -12,6 +12,10 @@ namespace
 
 constexpr float damaging_strength = 5; // weaker contacts cause no damage
 
+// Slower contacts cause no damage, either. A vehicle that is stuck between two surfaces gets large impulses from both
+// in each step, though it doesn't move. Even a full rebound changes the speed by no more than twice the closing speed.
+constexpr float damaging_closing_speed = damaging_strength / 2;
+
 bool is_owned_by(const c_physics_contact::side& side, e_physics_user kind)
 {
     return side.object->owner && side.object->owner->kind == kind;
@@ -34,6 +38,20 @@ float get_strength(const c_physics_contact& contact)
     if (involves(contact, e_physics_user::component))
         return component_strength;
     return involves(contact, e_physics_user::vehicle_body) ? get_speed_change(contact) : 0;
+}
+
+// Returns how fast the objects approached each other at the contact before the physics step.
+float get_closing_speed(const c_physics_contact& contact)
+{
+    const auto get_velocity = [](const c_physics_contact::side& side)
+    {
+        const mm_physics_scene_object& object = *side.object;
+        const mm_vec3 offset = vec3_init_from_vec3d(side.point - mat4d_get_translation(object.transform));
+        return object.previous_linear_velocity + vec3_cross(object.previous_angular_velocity, offset);
+    };
+    const mm_vec3 inward = vec3_init_from_vec3d(
+        mat4d_transform_vector(contact.a.object->transform, vec3d_init_from_vec3(contact.a.inward)));
+    return vec3_dot(get_velocity(contact.b) - get_velocity(contact.a), inward);
 }
 
 // Returns the mass of the lighter object, ignoring static ones.
@@ -118,7 +136,7 @@ void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles, const c
         return;
     const c_physics_user_record& owner = *own.object->owner;
     const bool is_component = owner.kind == e_physics_user::component;
-    const bool is_hit = get_strength(impact) > damaging_strength;
+    const bool is_hit = get_strength(impact) > damaging_strength && get_closing_speed(impact) > damaging_closing_speed;
     const bool is_incendiary = is_burning_there(vehicles, other);
     const float force = is_component ? impact.impulse * 0.01f : get_speed_change(impact);
     const float amount = is_hit ? (force - damaging_strength) * get_moving_mass(impact) : 0;
