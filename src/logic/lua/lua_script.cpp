@@ -41,16 +41,23 @@ void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t n
         return nullptr;
     }
     if (new_size > old_size && !script.reserve_memory(new_size - old_size))
-        return nullptr;
+        return script.refuse_memory();
     if (type == LUA_TSTRING && new_size > max_string_size)
-        return nullptr;
+        return script.refuse_memory();
     void* const result = script.heap.resize(block, old_size, new_size, type);
     if (!result)
-        return new_size <= old_size ? block : nullptr; // shrinking must not fail
+        return new_size <= old_size ? block : script.refuse_memory(); // shrinking must not fail
     script.memory_used += new_size - old_size;
     if (new_size >= min_large_block)
         script.count_large_block(new_size);
     return result;
+}
+
+// Notes the line, because Lua calls no message handler when memory runs out.
+void* c_lua_script::refuse_memory()
+{
+    failed_line = state ? get_running_line(is_coroutine_running ? coroutine : state) : 0;
+    return nullptr;
 }
 
 bool c_lua_script::reserve_memory(size_t growth)
@@ -131,9 +138,15 @@ bool c_lua_script::run_protected(void (*work)(lua_State*, void*), void* context)
         void* context;
     } call = {work, context};
     const int top = lua_gettop(state); // nonzero when a native function calls back into its script
-    if (!lua_checkstack(state, 2))
+    if (!lua_checkstack(state, 3))
         return false;
-    // Neither of these two allocates.
+    // None of these three allocates.
+    lua_pushcfunction(state,
+                      [](lua_State* lua)
+                      {
+                          get_script(lua).failed_line = get_running_line(lua);
+                          return 1; // the unchanged error
+                      });
     lua_pushcfunction(state,
                       [](lua_State* lua)
                       {
@@ -143,7 +156,7 @@ bool c_lua_script::run_protected(void (*work)(lua_State*, void*), void* context)
                           return 0;
                       });
     lua_pushlightuserdata(state, &call);
-    const bool succeeded = lua_pcall(state, 1, 0, 0) == LUA_OK;
+    const bool succeeded = lua_pcall(state, 1, 0, top + 1) == LUA_OK;
     if (!succeeded)
         report_error();
     lua_settop(state, top);
@@ -366,6 +379,8 @@ void c_lua_script::report_error()
     const char* const message = lua_type(state, -1) == LUA_TSTRING ? lua_tostring(state, -1) : "";
     errors.push_back(without_source_name(message));
     last_error_line = find_error_line(message);
+    if (last_error_line == 0) // raised by Lua itself inside a library function, such as table.sort
+        last_error_line = failed_line;
 }
 
 void raise_script_error(lua_State* lua, const mm_string& message)

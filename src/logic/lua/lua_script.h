@@ -157,6 +157,7 @@ private:
     void call(lua_State* lua, int argument_count);
     void resume(lua_State* lua, int argument_count);
     static void* allocate(void* owner, void* block, size_t old_size, size_t new_size);
+    void* refuse_memory();
     bool reserve_memory(size_t growth);
     void count_large_block(size_t size);
     int get_hook_interval() const;
@@ -171,6 +172,7 @@ private:
     const size_t max_memory;
     size_t memory_used = 0;
     size_t memory_reserved = 0; // obtained from take_memory in large steps
+    int32_t failed_line = 0;    // of the script, at the last error or refusal of memory
     c_lua_heap heap;
     int hook_interval = 0;              // instructions between two time checks
     size_t large_blocks_since_test = 0; // bytes

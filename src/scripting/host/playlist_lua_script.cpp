@@ -101,7 +101,7 @@ void c_playlist_lua_script::note_error(const mm_string& error)
 {
     mm_string text = error.view().substr(0, max_error_length);
     if (last_error_line != 0 && std::strtol(text.c_str(), nullptr, 10) != last_error_line)
-        text = mm_string::from_int(last_error_line, " %d:") + text;
+        text = mm_string::from_int(last_error_line, text.view().starts_with(' ') ? " %d:" : "%d: ") + text;
     if (!gets_ticks() && end_reason.empty())
     {
         text += state == e_playlist_script_state::stopped ? " (The addon has stopped until ?reload_scripts.)"

@@ -205,12 +205,15 @@ TEST_F(script_host, a_failed_tick_or_source_ends_the_ticks_but_not_the_other_cal
     }
 }
 
-TEST_F(script_host, errors_name_their_line_also_if_their_text_has_a_colon)
+TEST_F(script_host, errors_name_their_line)
 {
     const char* const cases[][2] = {{"\nmatrix.position(7)", "| 2: bad matrix input type: 3"},
                                     {"\nmatrix.position({'x'})", "| 2: bad value in matrix: x"},
                                     {"a = t[\"a\"]:b() c =\n:", "| 2: unexpected symbol near ':'"},
-                                    {"\nmatrix.position(nil)", "| 2: matrix was nil"}};
+                                    {"\nmatrix.position(nil)", "| 2: matrix was nil"},
+                                    {"\nlocal a = ('x'):rep(300 << 20)", "|2: not enough memory"},
+                                    {"\ntable.sort({1, 'x'})", "|2: attempt to compare"},
+                                    {"a = {}\nwhile true do\na[#a + 1] = {} end", "|3: not enough memory"}};
     for (const auto& [source, line] : cases)
     {
         host.scripts.clear();
