@@ -149,7 +149,9 @@ void c_ui_element_notification_system::post_notification(mm_ui_draw_context& ui,
         remove_card(ui, repeated);
     }
     if (cards.size() == max_cards)
-        remove_card(ui, std::ranges::min_element(cards, {}, &c_ui_element_notification::arrival));
+        remove_card(ui, std::ranges::min_element(cards, {},
+                                                 [](const c_ui_element_notification* card)
+                                                 { return std::pair(card->age != 0, card->arrival); }));
     c_ui_element_notification& card =
         add_child(ui, std::make_unique<c_ui_element_notification>(title, text, kind, std::move(rows), count));
     card.age = age;

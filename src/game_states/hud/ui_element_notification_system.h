@@ -74,7 +74,8 @@ private:
 class c_ui_element_notification_system final : public c_ui_element_composite_ext
 {
 public:
-    static constexpr uint32_t max_cards = 64; // Scripts can post faster than cards leave; the oldest gives way.
+    // Scripts can post faster than cards leave. The card that has waited longest gives way.
+    static constexpr uint32_t max_cards = 12;
 
     using c_ui_element_composite_ext::c_ui_element_composite_ext;
 

@@ -347,6 +347,19 @@ TEST_F(in_game, notification_without_space_waits_for_older_ones)
     EXPECT_LT(cards.back()->age, 120u);
 }
 
+TEST_F(in_game, endless_notifications_stay_readable_and_end_soon_after_the_last)
+{
+    const auto& cards = view().hud->notifications->get_cards();
+    for (int i = 0; i < 300; ++i)
+    {
+        apply(c_event_logic_to_game_notification{"Mission", mm_string::from_int(i, "%d"), notification_new_mission});
+        wait(1);
+    }
+    EXPECT_GT(cards.front()->age, 290u);
+    wait(40 * 60);
+    EXPECT_TRUE(cards.empty());
+}
+
 TEST_F(in_game, problems_appear_at_once_in_their_order_and_older_notifications_return)
 {
     const auto& cards = view().hud->notifications->get_cards();
