@@ -23,8 +23,8 @@ public:
     void init(mm_ui_draw_context& ui) override
     {
         constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-        sender_text = &add<c_ui_element_text>(ui, {}, {sender_width, size.y}, corner, escape_style_tags(sender),
-                                              ui_look::wrapped(corner, ui_color::orange));
+        sender_text = &add<c_ui_element_text>(ui, {}, {sender_width - sender_gap, size.y}, corner,
+                                              escape_style_tags(sender), ui_look::wrapped(corner, ui_color::orange));
         message_text = &add<c_ui_element_text>(ui, {sender_width, 0}, {size.x - sender_width, size.y}, corner,
                                                escape_style_tags(message), ui_look::wrapped(corner));
         size.y = std::max(sender_text->size.y, message_text->size.y);
@@ -46,6 +46,7 @@ public:
 
 private:
     static constexpr float sender_width = 0.42f;
+    static constexpr float sender_gap = 0.035f; // a long word is broken only after the letter that exceeds the width
 
     const mm_string sender, message;
     c_ui_element_text* sender_text = nullptr;
