@@ -764,6 +764,19 @@ TEST_F(menus, keep_the_newest_chat_messages_in_sight)
     EXPECT_TRUE(shows("Banned Bob")) << "the sender stands beside it";
 }
 
+TEST_F(menus, keep_the_names_of_senders_apart_from_their_messages)
+{
+    for (const char letter : {'W', 'm', 'i'})
+    {
+        hear(std::string(60, letter), "hello");
+        wait();
+        const auto texts = find_visible<c_ui_element_text>(*application.menus->pause_menu->chat_box);
+        ASSERT_EQ(texts.back()->text, "hello");
+        const c_ui_element_text& sender = *texts[texts.size() - 2];
+        EXPECT_LT(sender.get_absolute_position().x + sender.get_text_width(), texts.back()->get_absolute_position().x);
+    }
+}
+
 TEST_F(menus, keep_the_chat_off_the_volumes_on_every_screen)
 {
     mm_platform_api& screen = application.menus->ui->context.platform;
