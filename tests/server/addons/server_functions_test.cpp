@@ -727,8 +727,8 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     run("setPlayerPos(" + friend_peer + ", at(0, 4, 3))");
     session.run(5);
 
-    run("obstacle = spawnAddonVehicle(at(0, 0, 0), getAddonIndex('Rescue'), 3)"); // a post, which stays there
-    run("setVehiclePos(obstacle, at(-8, 2.5, -51.95))");
+    run("obstacle = spawnAddonVehicle(at(0, 0, 0), getAddonIndex('Rescue'), 3)"); // a post, as low as a raft
+    run("setVehiclePos(obstacle, at(-8, 0, -51.95))");
     ASSERT_TRUE(wait_for("getVehicleSimulating(obstacle)"));
     EXPECT_FALSE(has_new_boat(beside_boat));
     EXPECT_THAT(get_note(), HasSubstr("Another boat is in the way"));

@@ -58,6 +58,11 @@ local function get_berth()
     return matrix.translation(YARD.x + BERTH.x, YARD.y, YARD.z + BERTH.z)
 end
 
+-- Returns whether no vehicle is in the berth. Its lowest meter is below the sea level, so that rafts count.
+local function is_berth_clear()
+    return server.isLocationClear(matrix.translation(YARD.x + BERTH.x, YARD.y - 1, YARD.z + BERTH.z), 10, 6, 4)
+end
+
 local function is_on_dock(place)
     local x, y, z = matrix.position(place)
     x, y, z = x - YARD.x, y - YARD.y, z - YARD.z
@@ -170,7 +175,7 @@ local function clear_berth(boat)
             server.setVehiclePos(id, matrix.translation(YARD.x, YARD.y + 1000, YARD.z)) -- only for the next line
         end
     end
-    local is_clear = server.isLocationClear(berth, 10, 4, 4)
+    local is_clear = is_berth_clear()
     for id, place in pairs(places) do
         if is_clear then server.despawnVehicle(id, true) else server.setVehiclePos(id, place) end
     end
@@ -330,7 +335,7 @@ local function is_boat_abandoned(mission, peer)
     if matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10 then return false end
     if is_boat_used(place, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
-    return server.isLocationClear(berth, 10, 4, 4) and not (is_player_near(survivor, 100) and is_player_near(place, 100))
+    return is_berth_clear() and not (is_player_near(survivor, 100) and is_player_near(place, 100))
 end
 
 -- Returns whether players took the survivor far away and left them there.
