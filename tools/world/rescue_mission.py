@@ -187,11 +187,21 @@ local function clear_berth(boat)
     return is_clear
 end
 
+-- `mission.ropes` is "waiting" until the boat has been loaded, and "lost" once the boat has been moved.
 local function tie_up(mission)
+    mission.ropes = "waiting"
     for name, cleat in pairs(mission.cleats) do
         local x, y, z = table.unpack(MOORINGS[name].boat)
         server.spawnVehicleRope(mission.boat, x, y, z, cleat, 0, 0, 0, MOORINGS[name].length, 0)
     end
+end
+
+-- Ties the boat up again after clear_berth has put it back. This waits until the boat is unloaded: between loaded vehicles, a
+-- rope that the waves have stretched would be refused for its length.
+local function restore_ropes(mission)
+    local is_loaded = server.getVehicleSimulating(mission.boat)
+    if mission.ropes == "waiting" and is_loaded then mission.ropes = nil end
+    if mission.ropes == "lost" and not is_loaded then tie_up(mission) end
 end
 
 local function cast_off(mission)
@@ -363,10 +373,9 @@ local function replace_boat()
     local mission = g_savedata.mission
     local place, exists = server.getVehiclePos(mission.boat or 0)
     local is_at_berth = exists and matrix.distance(place, get_berth()) < 20
-    local has_ropes = is_at_berth and server.getVehicleSimulating(mission.boat) -- If it is still loading, they wait for it.
     tidy_up()
     if not clear_berth(is_at_berth and mission.boat or nil) then
-        if has_ropes then tie_up(mission) end -- It has been moved, which removes them.
+        if is_at_berth and mission.ropes ~= "waiting" then mission.ropes = "lost" end
         return false
     end
     cast_off(mission)
@@ -531,6 +540,7 @@ function onTick()
     end
     mission.reward = math.max(mission.reward or REWARD, REWARD * (FULL_PAY - g_savedata.rest) // FULL_PAY)
     if next(mission.cleats) and is_leaving(mission) then cast_off(mission) end
+    if next(mission.cleats) then restore_ropes(mission) end
     watch_boat(mission)
     local survivor = server.getCharacterData(mission.survivor)
     local place = (server.getObjectPos(mission.survivor))

@@ -733,6 +733,15 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     EXPECT_FALSE(has_new_boat(beside_boat));
     EXPECT_THAT(get_note(), HasSubstr("Another boat is in the way"));
     EXPECT_EQ(evaluate("exists(getVehiclePos(boat))"), "true") << "it isn't removed for nothing";
+    const uint32_t boat = std::stoul(evaluate("boat"));
+    const auto count_ropes = [&]
+    {
+        return std::count_if(scene.ropes->active.begin(), scene.ropes->active.end(),
+                             [&](const std::unique_ptr<c_rope>& rope) { return rope->has_end_on(boat); });
+    };
+    for (int i = 0; i < 10 && count_ropes() != 4; ++i)
+        session.run(60);
+    EXPECT_EQ(count_ropes(), 4) << "it is moored again";
     run("despawnVehicle(obstacle, true)");
     EXPECT_FALSE(has_new_boat(beside_boat));
     EXPECT_TRUE(has_new_boat(beside_boat)) << "on request";
