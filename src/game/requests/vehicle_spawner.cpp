@@ -402,6 +402,7 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
         record.edit_grid_position = workbench.grid->get_position();
     record.source_path = clean_vehicle_name(message.vehicle_name);
     record.spawner_account = spawn->account;
+    record.is_free = get_game_mode_settings().infinite_money;
     record.spawned_body_count = spawn->body_count;
     record.spawned_file_size = spawn->file_size;
     const uint32_t now = spawn->network.network_tick;

@@ -517,9 +517,9 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     sender.workbench_vehicle_name = record.get_display_name();
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design,
                                                                    nullptr, sender.workbench_vehicle_name);
-    if (workbench)
+    if (workbench && !record.is_free)
         session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
-    else if (!get_game_mode_settings().infinite_money)
+    else if (!record.is_free && !get_game_mode_settings().infinite_money)
         refund_vehicle(scene, vehicle, world_to_tile_index(record.edit_grid_position),
                        c_vehicle_bill(vehicle).get_price());
     const bool is_owner_gone = record.spawner_account == 0 || is_owner_banned(session, record);

@@ -99,6 +99,7 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("source_path", source_path, "Error");
     archive.serialize("addon_display_name", addon_display_name);
     archive.serialize("spawner_account", spawner_account);
+    archive.serialize("is_free", is_free);
     archive.serialize("spawned_body_count", spawned_body_count);
     archive.serialize("spawned_file_size", spawned_file_size);
     archive.serialize("is_switched_off", is_switched_off);

@@ -94,6 +94,7 @@ struct c_vehicle_record
     mm_string source_path = "Error";                  // the file that it was created from
     mm_string addon_display_name;                     // of the addon's component that it was created from
     uint64_t spawner_account = 0;                     // of the player who bought it
+    bool is_free = false;                             // the rules gave it to the player, so it isn't refunded
     uint32_t spawned_body_count = 0;                  // its bodies, if a player bought it
     uint32_t spawned_file_size = 0;                   // bytes of its text, if a player bought it
     c_vehicle_cargo cargo;                            // is aboard after its next first spawn

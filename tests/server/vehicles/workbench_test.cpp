@@ -132,6 +132,25 @@ TEST_F(workbench, refunds_a_vehicle_once)
     EXPECT_TRUE(scene.vehicles->records.empty());
 }
 
+// Otherwise an administrator who switches the rule on and off makes money from nothing.
+TEST_F(workbench, refunds_no_vehicle_that_was_free)
+{
+    rules.infinite_money = true;
+    spawn(raft);
+    rules.infinite_money = false;
+    spawn(raft, {10, 5, 2});
+    EXPECT_EQ(currency, 10000 - 6);
+    EXPECT_TRUE(save_and_load_vehicles().find_record(1)->is_free);
+    update_world(2);
+    for (const uint32_t id : {1, 2})
+    {
+        ask<c_client_to_server_request_edit_vehicle>(ada, id);
+        finish_jobs();
+        ASSERT_TRUE(scene.vehicles->find_record(id)->remove_requested);
+        EXPECT_EQ(currency, id == 1 ? 10000 - 6 : 10000);
+    }
+}
+
 // An empty name in the spawn message stands for the one that the edited vehicle had.
 TEST_F(workbench, players_maps_have_the_names_of_vehicles_also_after_editing)
 {
@@ -504,8 +523,10 @@ TEST_F(workbench, one_builder_cannot_clear_the_world)
 TEST_F(workbench, returning_a_banned_players_vehicle_removes_and_refunds_it)
 {
     get_difficulty_settings().teleport_vehicle = true;
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < 5; ++i)
         spawn(raft, {10, 5, 2.0 * i});
+    for (const uint32_t id : {4, 5})
+        scene.vehicles->find_record(id)->is_free = true;
     update_world(400);
     mm_network_peer& bob = join(2, {10, 5, 0});
     bob.is_authorized = true;
@@ -518,21 +539,25 @@ TEST_F(workbench, returning_a_banned_players_vehicle_removes_and_refunds_it)
             ask<c_client_to_server_request_teleport_vehicle>(bob, id, false);
         finish_jobs();
         const bool is_removed = scene.vehicles->find_record(id)->remove_requested;
-        EXPECT_EQ(currency - before, is_removed ? 6 : 0);
+        EXPECT_EQ(currency - before, is_removed && !scene.vehicles->find_record(id)->is_free ? 6 : 0);
         return is_removed;
     };
     EXPECT_FALSE(is_removed_by_return(1));
     update_world(400);
     network.settings.blacklist.push_back(ada.steam_id);
     EXPECT_TRUE(is_removed_by_return(1));
-    scene.vehicles->find_record(2)->edit_grid_position = {50000, 5, 0};
-    EXPECT_TRUE(is_removed_by_return(2)) << "nobody is at its workbench";
+    for (const uint32_t id : {2, 5})
+    {
+        scene.vehicles->find_record(id)->edit_grid_position = {50000, 5, 0};
+        EXPECT_TRUE(is_removed_by_return(id)) << "nobody is at its workbench";
+    }
     for (const uint32_t id : {3, 4})
         scene.vehicles->find_record(id)->transform = at(50000, 5, 0);
     ada.sync_position = bob.sync_position = {-50000, 5, 0};
     update_world(400);
     ASSERT_FALSE(scene.vehicles->find_record(3)->entry);
-    EXPECT_TRUE(is_removed_by_return(3)) << "it isn't loaded";
+    for (const uint32_t id : {3, 4})
+        EXPECT_TRUE(is_removed_by_return(id)) << "it isn't loaded";
 }
 
 TEST_F(workbench, log_names_who_took_the_fuel_when_it_is_short)
