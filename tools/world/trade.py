@@ -28,6 +28,7 @@ local MAX_UNTOUCHED = 60 -- minutes of play; then crates are lost even if they a
 local EVERYONE, SERVER = -1, 0 -- as peers
 local NEAR = 500 -- meters from a player to the crates or the stop in front of them
 local DOCK_RADIUS = 15 -- meters around the crates that wait there
+local STORM = 0.7 -- the wind with which waves may reach them
 local STOP_RADIUS = 150 -- meters around a stop's middle where crates are paid for
 
 -- The first crates wait for a new world's first players.
@@ -179,6 +180,33 @@ local function find_keeper(crate, place)
     return is_ashore and "near the shore" or nil
 end
 
+local function get_crate_place(i)
+    return matrix.translation(YARD.x + 2.4, YARD.y - 0.6, YARD.z - 22 - 1.5 * i)
+end
+
+-- In a storm, waves carry crates off the dock. Those that nobody has taken yet stay in their places.
+local function hold_waiting_crates()
+    local delivery = g_savedata.delivery
+    local is_storm = server.getWeather(get_crate_place(1)).wind >= STORM
+    if is_storm then delivery.calm_at = delivery.ticks + MINUTE end -- The waves last longer than the wind.
+    for crate, i in pairs(delivery.waiting or {}) do -- an older save has none
+        local place, exists = server.getObjectPos(crate)
+        local start = get_crate_place(i)
+        local distance = matrix.distance(place, start)
+        local _, height = matrix.position(place)
+        local is_lifted = height > YARD.y - 0.3
+        local is_taken = distance > 50 or distance > 1 and delivery.ticks >= (delivery.calm_at or 0)
+        for _, player in pairs(server.getPlayers()) do -- The position of one who runs is up to a second old.
+            is_taken = is_taken or is_lifted and matrix.distance(server.getPlayerPos(player.id), place) < 4
+        end
+        if is_taken then
+            delivery.waiting[crate] = nil
+        elseif exists and distance > 1 and server.isLocationClear(start, 1, 1, 1) then
+            server.setObjectPos(crate, start)
+        end
+    end
+end
+
 local function count_untouched_minutes()
     local delivery = g_savedata.delivery
     delivery.ticks = (delivery.ticks or 0) + 1
@@ -236,13 +264,14 @@ local function start_delivery(replaces_lost_crates)
         if stop.name == g_savedata.stop then chosen = i end
     end
     local stop = stops[chosen]
-    local crates = {}
+    local crates, waiting = {}, {}
     for i = 1, CRATES do
-        crates[i] = server.spawnObject(matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 22 - 1.5 * i), CRATE)
+        crates[i] = server.spawnObject(get_crate_place(i), CRATE)
+        waiting[crates[i]] = i
         server.setCharacterTooltip(crates[i], "Crate") -- as the messages call it
     end
     g_savedata.delivery = {marker = server.getMapID(), name = stop.name, x = stop.x, y = stop.y, z = stop.z, reward = stop.reward,
-        stops = stops, chosen = chosen, crates = crates}
+        stops = stops, chosen = chosen, crates = crates, waiting = waiting}
     show_marker(EVERYONE)
     server.notify(EVERYONE, "Cargo", (replaces_lost_crates and "The old crates were lost. New ones for " or "Crates for ") ..
         stop.name .. " are on the boat yard's dock. See your map (M)." ..
@@ -310,6 +339,7 @@ function onTick(game_ticks)
     end
     announce_choice_to_others()
     count_untouched_minutes()
+    if delivery.ticks % 20 == 0 then hold_waiting_crates() end
     for i = #delivery.crates, 1, -1 do
         local place, exists = server.getObjectPos(delivery.crates[i])
         for number, stop in ipairs(delivery.stops or {delivery}) do -- an older save has one stop

@@ -143,6 +143,31 @@ TEST_F(income_slow, crates_wait_at_the_boat_yard_wherever_players_begin)
     EXPECT_EQ(evaluate("matrix.distance(getObjectPos(g_savedata.delivery.crates[1]), at(2.4, 3, -24)) < 5"), "true");
 }
 
+// Storms washed them away, and players near the dock got no new ones.
+TEST_F(income_slow, crates_stay_on_the_dock_in_a_storm_until_somebody_takes_them)
+{
+    start("default_cargo");
+    run("command('?cargo') crates = g_savedata.delivery.crates setPlayerPos(1, at(0, 3, -15)) "
+        "setGameSetting('override_weather', true)");
+    session.run(60);
+    const struct
+    {
+        const char* wind;
+        const char* place;
+        bool returns;
+    } cases[] = {{"0", "at(2, 0, -32)", false}, {"1", "at(2, 0, -32)", true}, {"1", "at(1, 6, -15)", false}};
+    for (int i = 1; const auto& row : cases)
+    {
+        const std::string crate = "crates[" + std::to_string(i++) + "]";
+        run("setWeather(0, 0, " + std::string(row.wind) + ")");
+        ASSERT_TRUE(wait_for("math.abs(getWeather(at(0, 0, 0)).wind - " + std::string(row.wind) + ") < 0.1"));
+        run("dock = getObjectPos(" + crate + ") setObjectPos(" + crate + ", " + row.place + ")");
+        session.run(40);
+        EXPECT_EQ(evaluate("matrix.distance(getObjectPos(" + crate + "), dock) < 1"), row.returns ? "true" : "false")
+            << row.wind << " " << row.place;
+    }
+}
+
 // Another player's cargo vanished from the boat when somebody else asked for new crates.
 TEST_F(income_slow, only_lost_crates_are_replaced)
 {
