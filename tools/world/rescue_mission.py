@@ -45,6 +45,7 @@ end
 -- boat towards the dock, and the piles hold it off, so that no storm lifts its rudder onto the dock. Only a cleat that vanishes
 -- releases its rope, so each post has one for the mission's boat beside the anchor for the players' ropes.
 local BERTH = {x = -8, z = -54} -- its middle, from the yard
+local MOORED_RADIUS = 5 -- meters from there, which the ropes let the boat's middle go, at most
 local DOCK_EDGE = -3 -- beside the berth, as x from the yard
 local DOCK = {width = 6, outer_end = -58, inner_end = -18, aisle = -0.6} -- as z and x from the yard; the aisle is free
 local HOME, HOME_RADIUS = {x = -35, z = -5}, 5 -- where survivors go in the yard, from its middle
@@ -375,7 +376,8 @@ local function replace_boat()
     local is_at_berth = exists and matrix.distance(place, get_berth()) < 20
     tidy_up()
     if not clear_berth(is_at_berth and mission.boat or nil) then
-        if is_at_berth and mission.ropes ~= "waiting" then mission.ropes = "lost" end
+        local is_moored = is_at_berth and matrix.distance(place, get_berth()) < MOORED_RADIUS
+        if is_moored and mission.ropes ~= "waiting" then mission.ropes = "lost" end
         return false
     end
     cast_off(mission)

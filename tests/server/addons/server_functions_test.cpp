@@ -742,6 +742,11 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     for (int i = 0; i < 10 && count_ropes() != 4; ++i)
         session.run(60);
     EXPECT_EQ(count_ropes(), 4) << "it is moored again";
+    run("setVehiclePos(boat, at(-8, 0.5, -42))"); // which unties it
+    EXPECT_FALSE(has_new_boat(beside_boat));
+    EXPECT_FALSE(has_new_boat(beside_boat));
+    session.run(120);
+    EXPECT_THAT(get_note(), HasSubstr("Another boat is in the way")) << "and not that ropes came off";
     run("despawnVehicle(obstacle, true)");
     EXPECT_FALSE(has_new_boat(beside_boat));
     EXPECT_TRUE(has_new_boat(beside_boat)) << "on request";
