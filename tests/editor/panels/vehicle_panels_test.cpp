@@ -411,6 +411,15 @@ TEST_F(vehicle_panels, parts_are_found_by_words_of_their_descriptions)
     EXPECT_EQ(rate("engine", "engine radiator"), description);
     EXPECT_EQ(rate("engine", "engine adiator"), none); // in the middle of a word
     EXPECT_EQ(rate("engine", "engine banana"), none);
+    for (const auto& [part, typed] : {std::pair("trans_straight", "power pipe"), // labels and warnings of other parts
+                                      {"trans_angle", "coolant pipe"},
+                                      {"trans_omni", "exhaust pipe"},
+                                      {"shaft_meter", "rps"},
+                                      {"button_toggle", "light switch"},
+                                      {"button_lever", "collective"},
+                                      {"seat_helm", "hotkey"},
+                                      {"large_rotor", "blades"}})
+        EXPECT_NE(rate(part, typed), none) << typed;
 
     click_id(panel_action_toggle_inventory_and_place);
     type("radiator ");

@@ -63,6 +63,7 @@ def make_seats():
                           "32 the trigger."),
                  node_out(AUDIO, "Headset Microphone", "The occupant's voice."),
                  node_in(AUDIO, "Headset Speaker", "The voices that the occupant hears.")])
+    control_names = "axis,hotkey,trigger,headset"
     base, back = span((-1, 0, -1), (1, 0, 1)), span((-1, 1, -1), (1, 3, -1))
     above = span((-1, 1, 0), (1, 3, 1))
 
@@ -80,13 +81,13 @@ def make_seats():
          "A seat whose controls drive logic outputs. A plane needs a Sensitivity of 30% at Axis 1 and 2. In the air, its "
          "throttle sets the climb. An AI gunner aims the weapon that has the seat's name.",
          0, 100, controls, base + back, stick, (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above,
-         tags="chair,cockpit,joystick,driver")
+         tags="chair,cockpit,joystick,driver," + control_names)
     seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),
          (0, 0.55, 0.1), (0, 0.74, 0.05), lowered=0.3, free_cells=above, tags="chair,bench")
     column = span((0, 1, 1), (0, 3, 1))
     helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
     seat("seat_helm", "Helm", "The controls of a Pilot Seat, worked standing up.", 2, 100, controls, base + column,
-         helm, (0, 0.925, -0.1), (0, 1.625, -0.1), tags="steering wheel,driver")
+         helm, (0, 0.925, -0.1), (0, 1.625, -0.1), tags="steering wheel,driver," + control_names)
     bed = span((-1, 0, -3), (1, 0, 4))
 
     def mattress():
@@ -102,7 +103,7 @@ def make_seats():
          (0, 0.375, 0.3), (0, 0.9, 0.3), OWN_PHYSICS, 0.175, meshes={"mesh_0": straps, "mesh_1": straps})
     seat("seat_saddle", "Saddle Seat", "A compact seat with the controls of a Pilot Seat.", 5, 80, controls, base,
          Mesh().add_cells(base, PAINT, 0.01).add_box((-0.12, 0.115, -0.3), (0.12, 0.2, 0.2), DARK), (0, 0.65, 0),
-         (0, 1.05, 0.1), lowered=0.3, tags="motorcycle,jet ski")
+         (0, 1.05, 0.1), lowered=0.3, tags="motorcycle,jet ski," + control_names)
 
 
 def make_ladder():
@@ -132,14 +133,14 @@ def make_buttons():
     state = [node_out(ON_OFF, "State", "On while the button is on.")]
     value = lambda label: node_out(NUMBER, label, "The number that was entered.")
     button("button_push", "Push Button", "On while it is held.", 1, state, disc(0.07, PAINT_2, 0.1, 0.04))
-    button("button_toggle", "Toggle Button", "Switches on or off with each press.", 3, state,
+    button("button_toggle", "Toggle Button", "Switches a light, the power of a screen or anything else on or off with each press.", 3, state,
            Mesh().add_box((-0.06, 0.08, -0.06), (0.06, 0.12, 0.06), PAINT_2))
     column = span((0, -1, 0), (0, 1, 0))
     button("button_lever", "Lever", "A handle that slides up and down. Hold its key and look where it should go.", 2,
            [node_out(NUMBER, "Position", "From 0 at the bottom to 1 at the top. It stays where it was put.")],
            Mesh().add_cylinder((0, 0, 0.1), 0, 0.025, 0.18, PAINT_2), column,
            Mesh().add_box((-0.125, -0.375, -0.125), (0.125, 0.375, 0.07), PAINT),
-           Mesh().add_polygon([(0.04, 0.2, 0.08), (-0.04, 0.2, 0.08), (0, 0.34, 0.08)], ARROW), tags="throttle")
+           Mesh().add_polygon([(0.04, 0.2, 0.08), (-0.04, 0.2, 0.08), (0, 0.34, 0.08)], ARROW), tags="throttle,pitch,collective")
     button("button_rocker", "Rocker Switch", "Each half is on while it is held.", 4,
            [node_out(ON_OFF, "Up", "On while the upper half is held."),
             node_out(ON_OFF, "Down", "On while the lower half is held.")],

@@ -75,7 +75,7 @@ def make_rotor(name, title, description, length, force, flags, mass, value):
     if flags == NO_ROTOR_BODY:  # the lower of two hubs
         hub.add_cylinder((0, 0.17, 0), 1, 0.2, 0.06, DARK)
     part(name, title, f"{description} In flight, keep its motor at full throttle, such as with a Lever: the gyro sets the "
-         "lift.", type=2, category=PROPULSION, mass=mass, value=value, tags="helicopter",
+         "lift.", type=2, category=PROPULSION, mass=mass, value=value, tags="helicopter,blades",
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=span((0, -2, 0), ORIGIN), passable_cells=[UP],
          meshes={"mesh_0": hub, "mesh_1": blade,
                  "mesh_editor_only": thrust_arrow(True)},
@@ -225,7 +225,7 @@ def make():
          "helicopter needs Auto Hover on, and below 500 kg the gyro's roll and pitch at 10%. If it swings, lower them. If "
          "it climbs by itself, lower the max throttle. If it leans while it sinks and turns, raise the min throttle to "
          "20%.", type=14,
-         tags="helicopter,airplane,aircraft,stabilizer,autopilot",
+         tags="helicopter,airplane,aircraft,stabilizer,autopilot,collective",
          category=VEHICLE_CONTROL, mass=5, value=250,
          flags=CAN_RENAME, cells=box(3, 1, 3),
          mesh=block(*box(3, 1, 3)).add_discs([UP], 0.3, DARK).add_cylinder((0, 0.125, 0), 1, 0.2, 0.006, METAL),

@@ -171,7 +171,7 @@ def make_power_train():
          housing([ORIGIN]).add_cylinder(ORIGIN, 2, 0.12, 0.05, DARK))
     part("shaft_meter", "Shaft Speed Meter", "Measures how fast a shaft turns.", 2, 20,
          [*ends, node_out(NUMBER, "Speed", "In revolutions per second.")],
-         housing([ORIGIN]).add_cylinder((0, 0.11, 0), 1, 0.07, 0.028, METAL), tags="tachometer,rpm")
+         housing([ORIGIN]).add_cylinder((0, 0.11, 0), 1, 0.07, 0.028, METAL), tags="tachometer,rpm,rps")
     part("hand_crank", "Hand Crank", "Turns a shaft while it is held.", 3, 10,
          [node_out(POWER, "Shaft", "The shaft that it turns.", side=BACK)], housing([ORIGIN]), meshes={"mesh_0": hand_wheel()})
 
