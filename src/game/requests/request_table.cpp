@@ -18,6 +18,7 @@
 #include "network/events/map_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/player_text.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
@@ -478,6 +479,14 @@ void log_use_of_vehicle(const c_session& session, const mm_network_peer& sender,
         line += " \"" + std::string(name.view()) + '"';
     if (record->spawner_account != 0)
         line += " of account " + std::to_string(record->spawner_account);
+    else if (record->is_static) // a part of an island, such as a fuel station
+    {
+        const std::string_view sign = record->custom_tooltip.view();
+        if (const mm_string name = clean_vehicle_name(sign.substr(0, sign.find('\n'))); !name.empty())
+            line += " \"" + std::string(name.view()) + '"';
+        const mm_vec3d position = record->get_position();
+        line += print(" at x %.0f m, z %.0f m", position.x, position.z);
+    }
     if (session.network.take_text(sender.steam_id, line.c_str(), interval_ticks))
         log_action(sender, line);
 }

@@ -1,5 +1,5 @@
 // What a modified client without rights can do to another player's boat, with requests that no honest client sends.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
@@ -281,6 +281,15 @@ TEST_F(forged_requests_slow, log_who_uses_another_players_vehicle)
         EXPECT_EQ(first != std::string::npos, *use.line != 0) << use.line << log.text();
         EXPECT_EQ(first, log.text().rfind(line)) << "once in ten minutes";
     }
+
+    c_vehicle_record& station = *scene.vehicles->find_record(boat);
+    station.spawner_account = 0;
+    station.source_path = "";
+    station.custom_tooltip = "Buy Diesel: $0.26/litre\nConnect a pipe";
+    const captured_log log;
+    forge<c_client_to_server_request_use_rope_hook>(at(hook), 2, c_item_data(), true);
+    EXPECT_THAT(log.text(), testing::ContainsRegex("used a rope hook of vehicle " + std::to_string(boat) +
+                                                   R"( "Buy Diesel: .0.26/litre" at x [-0-9]+ m, z [-0-9]+ m\.)"));
 }
 
 // The client says where its player is, and how fast that player's things leave the hand.
