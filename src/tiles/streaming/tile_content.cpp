@@ -296,7 +296,18 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
         if (!tank || station.fluid_type >= fluid_type_count || is_leaking)
             continue;
 
-        // Only the station's own fluid is paid for: anything else would never leave the tank and earn money forever.
+        const auto change_tank = [&](float amount, int32_t price, uint32_t fluid)
+        {
+            network.send_to_all<c_server_to_client_event_purchase_fuel_from_vehicle>(
+                station.vehicle_id, static_cast<int32_t>(body_index), static_cast<int32_t>(tank_index), amount, price,
+                static_cast<int32_t>(fluid), station.position);
+        };
+        // Otherwise, sea water that somebody pumps in would fill the tank, or be sold as fuel.
+        constexpr float max_foreign_volume = 0.1f; // of each fluid; less isn't worth an event
+        for (uint32_t type = 0; type < fluid_type_count; ++type)
+            if (type != station.fluid_type && tank->contents.vol[type] > max_foreign_volume)
+                change_tank(-tank->contents.vol[type], /*price*/ 0, type);
+
         // A new station starts full and then fills its own pipes, for which nobody should pay.
         constexpr float full = 0.95f;
         const float amount = 0.1f * station.price_factor;
@@ -305,9 +316,7 @@ void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_a
                                                      full * tank->capacity - tank->contents.vol_total > amount;
         const int32_t price = get_game_mode_settings().infinite_fuel ? 0 : station.is_sell ? -1 : 1;
         if (can_trade)
-            network.send_to_all<c_server_to_client_event_purchase_fuel_from_vehicle>(
-                station.vehicle_id, static_cast<int32_t>(body_index), static_cast<int32_t>(tank_index),
-                station.is_sell ? -amount : amount, price, static_cast<int32_t>(station.fluid_type), station.position);
+            change_tank(station.is_sell ? -amount : amount, price, station.fluid_type);
     }
 }
 

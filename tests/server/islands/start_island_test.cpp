@@ -341,6 +341,34 @@ TEST_F(start_island_slow, fuel_station_names_a_hose_only_while_one_lies_nearby)
     EXPECT_TRUE(shows("a hose from an equipment locker"));
 }
 
+TEST_F(start_island_slow, fuel_stations_remove_what_they_do_not_trade)
+{
+    session.server.settings.mode.infinite_fuel = false;
+    enter(10);
+    c_pseudo_data_tile::fuel_station_record& station = server.tiles->find_tile_at({})->fuel_stations.at(0);
+    ASSERT_TRUE(session.run_until_loaded(station.vehicle_id));
+    c_vehicle_compartment* tank = nullptr;
+    for (const auto& room : server.local_vehicles->find_vehicle(station.vehicle_id)->bodies[0]->simulation.compartments)
+        tank = !tank || room->capacity > tank->capacity ? room.get() : tank;
+    ASSERT_TRUE(tank);
+    for (const bool is_sell : {true, false})
+    {
+        SCOPED_TRACE(is_sell ? "buys crude oil" : "sells diesel");
+        station.is_sell = is_sell;
+        station.fluid_type = is_sell ? fluid_oil : fluid_diesel;
+        const float* const volumes = tank->contents.vol;
+        tank->contents.clear();
+        tank->contents.vol[fluid_sea_water] = tank->capacity - 1;
+        tank->contents.vol[station.fluid_type] = 1;
+        tank->contents.update_total();
+        const int32_t money = server.game_data->currency;
+        session.run(30);
+        EXPECT_LT(volumes[fluid_sea_water], 0.2f);
+        const int32_t earned = server.game_data->currency - money;
+        EXPECT_TRUE(is_sell ? earned > 0 && earned < 10 : earned < 0) << earned; // for the crude oil alone
+    }
+}
+
 TEST_F(start_island_slow, nobody_pays_for_what_a_station_with_a_hole_loses)
 {
     session.server.settings.mode.infinite_fuel = false;

@@ -426,11 +426,12 @@ TEST_F(fortune_slow, pumping_at_fuel_stations_and_the_refinery_earns_nothing)
             c_scene_vehicle_component_water& tank = *tanks[draw(tanks.size())];
             const float room = tank.get_capacity() - tank.contents.vol_total;
             c_vehicle_compartment& store = get_store(draw(2));
-            if (kind == 2 && room > 1) // from a well
+            constexpr float output = 5;
+            if (kind == 2 && room > output) // from a well
             {
-                tank.contents.vol[fluid_oil] += 1;
+                tank.contents.vol[fluid_oil] += output;
                 tank.contents.update_total();
-                value += get_price(1);
+                value += output * get_price(1);
             }
             else if (kind < 6)
                 pump(store.contents, tank.contents, room);
