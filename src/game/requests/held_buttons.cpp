@@ -25,7 +25,8 @@ bool c_held_buttons::track(const mm_network_peer& player, c_scene_vehicle_compon
                   { return is_same(held) && (!is_touch || held.position == request.press_position); });
     if (!is_press)
         return true;
-    if (std::ranges::count(buttons, player.peer_id, &held_button::peer_id) >= max_per_player)
+    // The server itself presses the buttons that vehicles' tools reach.
+    if (!player.is_loopback && std::ranges::count(buttons, player.peer_id, &held_button::peer_id) >= max_per_player)
         return false;
     buttons.push_back(
         {player.peer_id, request.component, request.press_position, button.get_tooltip_name(request.press_position)});
