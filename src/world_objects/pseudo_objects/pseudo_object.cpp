@@ -114,6 +114,9 @@ void c_pseudo_object::serialize(mm_archive& archive)
             char_type == e_char_type::player ? get_position() : left_place; // players leave with the server
         archive.serialize("left_place", place);
         left_place = archive.is_writing() ? left_place : place;
+        uint32_t vehicle_id = get_left_vehicle_to_save();
+        archive.serialize("left_vehicle_id", vehicle_id);
+        left_vehicle_id = archive.is_writing() ? left_vehicle_id : vehicle_id;
     }
     if (is_animal)
     {

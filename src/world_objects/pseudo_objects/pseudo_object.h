@@ -98,6 +98,7 @@ public:
     // ---- Live objects: pseudo_object_life.cpp ----
 
     uint32_t get_leader_to_save() const;             // the player whom the character follows or awaits, or 0
+    uint32_t get_left_vehicle_to_save() const;       // what carried the player when they left, or carries them now
     c_scene_object_character* get_character() const; // null unless it is a character with a body
     void spawn_scene_objects(c_scene& scene);
     // Detaches all holders first, permanently if the record is marked for removal. A dormant record is only detached.

@@ -90,6 +90,12 @@ uint32_t c_pseudo_object::get_leader_to_save() const
     return is_following ? find_chain_head(*character)->record->id : awaited_leader_id;
 }
 
+uint32_t c_pseudo_object::get_left_vehicle_to_save() const
+{
+    const c_scene_object_character* const character = get_character();
+    return character && character->is_player() ? character->get_support().vehicle_id : left_vehicle_id;
+}
+
 // The record keeps its links, so that the character is attached again when it returns.
 static void remove_character_from_world(c_scene& scene, c_scene_object_character& character)
 {

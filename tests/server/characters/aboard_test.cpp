@@ -1168,7 +1168,8 @@ TEST_F(cabin_slow, climber_of_a_fast_boat_does_not_fall_behind_the_ladder)
     EXPECT_GT(get_place().z, (foot.z + 1) * 0.25);
 }
 
-// In the first round somebody is near, so that the character falls into the sea. In the second one it is unloaded.
+// In the first round somebody is near, so that the character falls into the sea. In the second one it is
+// unloaded. In the third one the player leaves with the server.
 TEST(returning_players_slow, are_ashore_if_the_boat_that_they_left_at_sea_is_gone)
 {
     simulated_session session{60, 0, e_test_world::islands};
@@ -1185,11 +1186,11 @@ TEST(returning_players_slow, are_ashore_if_the_boat_that_they_left_at_sea_is_gon
         return client;
     };
     simulated_machine& ada = start(11);
-    for (const bool is_seen : {true, false})
+    for (int round = 1; round <= 3; ++round)
     {
         simulated_machine& bob = start(12);
         bob.ask<c_client_to_server_request_teleport>(deck);
-        ada.ask<c_client_to_server_request_teleport>(is_seen ? sea + mm_vec3d{20, 0, 0} : land);
+        ada.ask<c_client_to_server_request_teleport>(round == 1 ? sea + mm_vec3d{20, 0, 0} : land);
         session.run(120);
         const uint32_t boat = session.place_vehicle(make_rigid_transform(sea, {}),
                                                     vehicle_design().shell({-8, -1, -8}, {8, 2, 8}).to_xml());
@@ -1197,7 +1198,13 @@ TEST(returning_players_slow, are_ashore_if_the_boat_that_they_left_at_sea_is_gon
         bob.ask<c_client_to_server_request_teleport>(deck);
         ASSERT_TRUE(session.run_until([&] { return shared_world::own(bob).ground.vehicle_id == boat; }, 300));
         session.run(30);
-        session.stop_client(bob);
+        if (round == 3)
+        {
+            session.server.save();
+            session.restart_server();
+        }
+        else
+            session.stop_client(bob);
         session.run(1200);
         session.server.application.scene->vehicles->find_record(boat)->request_removal();
         session.run(300);

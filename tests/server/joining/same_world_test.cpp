@@ -167,7 +167,8 @@ std::string get_field(const world_fields& fields, const std::string& path)
 constexpr std::string_view general_exceptions[] = {
     // only on the server
     "/scene/vehicles", "/scene/scripts", "/scene/missionsglobal", "/scene/tiles.seed",
-    "/scene/dynamics/pseudodata/object.isdiscard", "/scene/dynamics/pseudodata/object/leftplace",
+    "/scene/dynamics/pseudodata/object.isdiscard", "/scene/dynamics/pseudodata/object.leftvehicleid",
+    "/scene/dynamics/pseudodata/object/leftplace",
     // the local player's own appearance, and the colors of ropes, which a server doesn't draw
     "/scene/gamedata/charactervisualdata", "/scene/ropes/activeropes/r/color",
     // counted by each machine from when it has loaded the vehicle
