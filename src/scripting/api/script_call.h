@@ -26,7 +26,7 @@ public:
     mm_file_system& files() const;
     mm_string get_addon_path() const; // the full path of the calling script's addon
 
-    // Logs why the call does nothing, for a function that has no result to say so.
+    // Logs why the call does nothing, for a function whose result doesn't say so.
     void note_no_effect(const std::string& reason) const;
 
     // ---- Arguments ----

@@ -140,10 +140,14 @@ int server_set_character_data(const c_script_call& call)
 int server_set_character_item(const c_script_call& call)
 {
     std::optional<c_item_data> item = read_script_item(call, 3, 5);
-    if (!item)
-        return call.results(false);
-    item->is_active = call.flag(4);
-    return call.results(call.operators().set_character_item(call.network(), call.id(1), call.code(2), *item));
+    if (item)
+        item->is_active = call.flag(4);
+    const uint32_t slot = call.code(2);
+    const bool is_set = item && call.operators().set_character_item(call.network(), call.id(1), slot, *item);
+    if (!is_set && call.operators().find_object(call.id(1)))
+        call.note_no_effect("slot " + std::to_string(slot) + " doesn't take items of type " +
+                            std::to_string(call.code(3)) + ".");
+    return call.results(is_set);
 }
 
 int server_get_character_item(const c_script_call& call)

@@ -413,7 +413,7 @@ TEST_F(server_functions, settings_time_and_disasters)
     EXPECT_EQ(scene.env_data->meteors.size(), 7u);
 }
 
-TEST_F(server_functions, calls_without_a_result_log_why_they_do_nothing)
+TEST_F(server_functions, calls_log_why_they_do_nothing)
 {
     ASSERT_NO_FATAL_FAILURE(spawn_test_rig());
     const captured_log log;
@@ -426,6 +426,7 @@ TEST_F(server_functions, calls_without_a_result_log_why_they_do_nothing)
             spawnVehicleRope(vehicle, 0, 0, 0, vehicle, 0, 0, 0, 5, 0)
             setGameSetting('shraks', true) setGameSetting('sharks', true)
             addDamage(vehicle, 1, 1, 0, 0) addDamage(vehicle, 1, 80, 0, 0)
+            setCharacterItem(getPlayerCharacterID(1), 2, 4, false) setCharacterItem(-1, 2, 4, false)
         end end)lua");
     std::vector<std::string> lines;
     std::istringstream text(log.text());
@@ -437,7 +438,8 @@ TEST_F(server_functions, calls_without_a_result_log_why_they_do_nothing)
                                             "Line 6 : the vehicle has no such part called \"horn\".",
                                             "Line 7 : the vehicle has no such part at voxel 0, 0, 0.",
                                             "Line 8 : scripts can't set \"shraks\".",
-                                            "Line 9 : the vehicle has no such part at voxel 1, 0, 0."));
+                                            "Line 9 : the vehicle has no such part at voxel 1, 0, 0.",
+                                            "Line 10: slot 2 doesn't take items of type 4."));
 }
 
 TEST_F(server_functions, settings_changed_in_successive_ticks_all_last)
