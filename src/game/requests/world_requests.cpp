@@ -42,10 +42,15 @@ void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_set_daylight_hours& request)
 {
     limit_day(request.day_night_length, request.sunrise, request.sunset);
-    char changes[100];
-    std::snprintf(changes, sizeof(changes), "day_night_length=\"%u\", sunrise=\"%.3f\", sunset=\"%.3f\"",
-                  request.day_night_length, request.sunrise, request.sunset);
-    log_action(sender, std::string("changed the rules: ") + changes);
+    const c_game_mode_settings& rules = get_game_mode_settings();
+    if (std::tie(request.day_night_length, request.sunrise, request.sunset) !=
+        std::tie(rules.day_night_length, rules.sunrise, rules.sunset))
+    {
+        char changes[100];
+        std::snprintf(changes, sizeof(changes), "day_night_length=\"%u\", sunrise=\"%.3f\", sunset=\"%.3f\"",
+                      request.day_night_length, request.sunrise, request.sunset);
+        log_action(sender, std::string("changed the rules: ") + changes);
+    }
     session.network.send_to_all<c_server_to_client_event_set_daylight_hours>(request.sunrise, request.sunset,
                                                                              request.day_night_length);
 }

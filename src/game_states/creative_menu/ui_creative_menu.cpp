@@ -246,7 +246,8 @@ void c_ui_creative_menu::note_held_handles()
          {&current_time_slider->handle, &day_length_slider->handle, &daylight_slider->lower, &daylight_slider->upper,
           &fog_slider->handle, &rain_slider->handle, &wind_slider->handle, &wind_direction_slider->handle})
     {
-        if (handle->button->is_pressed && std::ranges::count(moved_handles, handle) == 0)
+        if (handle->button->is_pressed && handle->button->is_enabled() &&
+            std::ranges::count(moved_handles, handle) == 0)
             moved_handles.push_back(handle);
     }
 }

@@ -247,6 +247,16 @@ TEST_F(in_game, moving_the_sunrise_keeps_the_sunset_and_the_length_of_the_day)
     const auto sent = take_requests<c_client_to_server_request_set_daylight_hours>();
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(std::tuple(sent[0].sunrise, sent[0].sunset, sent[0].day_night_length), std::tuple(0.0f, 0.8f, 1440u));
+
+    rules.override_time = false; // The slider is disabled.
+    wait(2);
+    pointer = {get_pointer_over(view().interface_root, *sliders[0]->lower.button)};
+    state.on_mouse_move(context, pointer, 0, 0, 0);
+    state.on_mouse_button(context, pointer, 0, press_action);
+    wait(2);
+    state.on_mouse_button(context, pointer, 0, 0);
+    wait(2);
+    EXPECT_TRUE(take_requests<c_client_to_server_request_set_daylight_hours>().empty());
 }
 
 TEST_F(in_game, forbidding_no_clip_or_photo_mode_ends_it)

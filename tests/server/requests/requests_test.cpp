@@ -162,6 +162,13 @@ TEST(requests, need_the_right)
           R"("Current Time": 06:30)"})
         EXPECT_THAT(log.text(), testing::HasSubstr(std::string("used ") + setting));
     EXPECT_THAT(log.text(), testing::ContainsRegex("Peer 1 .* day_night_length=\"45\""));
+    {
+        const captured_log unchanged;
+        c_game_mode_settings& rules = get_game_mode_settings();
+        std::tie(rules.sunrise, rules.sunset, rules.day_night_length) = std::tuple(0.25f, 0.75f, 45u);
+        server.ask<c_client_to_server_request_set_daylight_hours>(admin, 0.25f, 0.75f, 45u);
+        EXPECT_EQ(unchanged.text(), "");
+    }
     EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("Peer 2")));
 }
 
