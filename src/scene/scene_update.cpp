@@ -14,6 +14,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/assert.h"
 #include "foundation/clock.h"
+#include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "foundation/threads/world_access.h"
 #include "network/events/component_events.h"
@@ -27,6 +28,7 @@
 #include "scene/contacts/contact_log.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
+#include "scene/streaming/lost_vehicles.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scene/streaming/vehicle_warnings.h"
 #include "scene/vehicle_overload.h"
@@ -208,8 +210,14 @@ static void update_weapons(c_scene& scene, mm_network_api& network)
         scene.projectiles->spawn_ejected_cartridges(scene, network);
     for (const uint32_t vehicle_id : scene.explosions->process_explosions(scene, network))
     {
-        if (c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id))
-            despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
+        c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
+        if (!record || record->remove_requested)
+            continue;
+        if (record->spawner_account != 0)
+            for (const std::string& vehicle :
+                 report_lost_vehicles(*scene.vehicles, network, {.cause = "An explosion destroyed"}, {record}))
+                log_line("An explosion destroyed %s.", vehicle.c_str());
+        despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
     }
 }
 

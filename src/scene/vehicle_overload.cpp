@@ -33,17 +33,19 @@ constexpr double nanoseconds_per_millisecond = 1e6;
 constexpr uint32_t normal_rate = 62;     // ticks per second
 constexpr uint32_t min_normal_rate = 50; // a busy machine reaches 55 to 62
 
-void announce(mm_network_api& network, const c_vehicle_record& record)
+void announce(c_vehicle_record_list& vehicles, mm_network_api& network, const c_vehicle_record& record)
 {
+    const mm_string reason = "It needs too much computing time, which slowed the game down for everybody. Return it to "
+                             "a workbench, and give it fewer parts.";
     const mm_string known_name = record.get_display_name();
     const mm_string name = known_name.empty() ? "A vehicle" : "The vehicle \"" + escape_style_tags(known_name) + "\"";
     for (mm_network_peer* const peer : network.joined_peers)
         if (peer->steam_id == record.spawner_account || peer->is_admin || peer->is_loopback)
-            peer->send<c_server_to_client_event_add_hud_notification>(
-                name + " is switched off",
-                "It needs too much computing time, which slowed the game down for everybody. Return it to a "
-                "workbench, and give it fewer parts.",
-                notification_failure);
+            peer->send<c_server_to_client_event_add_hud_notification>(name + " is switched off", reason,
+                                                                      notification_failure);
+    if (record.spawner_account != 0 &&
+        std::ranges::count(network.joined_peers, record.spawner_account, &mm_network_peer::steam_id) == 0)
+        vehicles.add_owner_note(record.spawner_account, name + " was switched off. " + reason, record.id);
 }
 
 void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& load)
@@ -63,7 +65,7 @@ void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& l
     vehicle.is_switched_off = true; // until then
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         scene.physics->set_mass(0, body->physics_object);
-    announce(network, *record);
+    announce(*scene.vehicles, network, *record);
 }
 
 // Leaves out vehicles that have gone or are switched off.

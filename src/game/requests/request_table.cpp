@@ -474,9 +474,7 @@ void log_use_of_vehicle(const c_session& session, const mm_network_peer& sender,
     const c_vehicle_record* const record = session.scene.vehicles->find_record(vehicle_id);
     if (!record || record->spawner_account == sender.steam_id || sender.is_loopback)
         return;
-    std::string line = std::string(action) + " of vehicle " + std::to_string(vehicle_id);
-    if (const mm_string name = record->get_display_name(); !name.empty())
-        line += " \"" + std::string(name.view()) + '"';
+    std::string line = std::string(action) + " of " + record->get_log_name();
     if (record->spawner_account != 0)
         line += " of account " + std::to_string(record->spawner_account);
     else if (record->is_static) // a part of an island, such as a fuel station

@@ -416,8 +416,8 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
     spawn->network.send_to_all<c_server_to_client_event_set_currency>(game_data.currency, game_data.research_points);
     if (workbench)
         send_workbench_inventory(scene, spawn->network, workbench);
-    log_line("Peer %u (%s, account %s) spawned vehicle %u for $%d at x %.0f m, z %.0f m.", spawn->peer_id,
-             spawn->player_name.c_str(), std::to_string(spawn->account).c_str(), record.id, charged,
+    log_line("Peer %u (%s, account %s) spawned %s for $%d at x %.0f m, z %.0f m.", spawn->peer_id,
+             spawn->player_name.c_str(), std::to_string(spawn->account).c_str(), record.get_log_name().c_str(), charged,
              record.get_position().x, record.get_position().z);
     scene.scripts->call_on_vehicle_spawn(record.id, spawn->peer_id, record.get_position(), charged);
     end(*spawn, nullptr);

@@ -26,6 +26,7 @@
 #include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
+#include "scene/streaming/lost_vehicles.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scene/streaming/world_sync.h"
 #include "scripting/host/script_host.h"
@@ -281,22 +282,21 @@ void report_use_by_others(const c_session& session, const mm_network_peer& sende
     if (record.spawner_account == 0 || record.spawner_account == sender.steam_id)
         return;
     const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
-    const mm_string design_hint = verb == "brought"
-                                      ? mm_string()
-                                      : " Look for its design under " + get_localized_text(e_text::load_title) +
-                                            ", also in the tab " + get_localized_text(e_text::autosaves) + ".";
+    const bool is_removal = verb != "brought";
+    const mm_string design_hint = is_removal ? get_design_hint(1) : mm_string();
     const mm_string note =
         sender.name + " " + verb + " your vehicle" + name + destination + "." + design_hint + cargo_hint;
     if (is_limited(session, sender, record))
         session.logic.uses_by_others.try_emplace({sender.steam_id, record.id}, session.network.network_tick);
     if (mm_network_peer* const owner = find_other_owner(session.network, sender, record); !owner)
-        session.scene.vehicles->add_owner_note(record.spawner_account, note);
+        is_removal ? session.scene.vehicles->add_removal_note(record.spawner_account, note, {&record})
+                   : session.scene.vehicles->add_owner_note(record.spawner_account, note, record.id);
     else if (*cargo_hint || !is_aboard(session.scene, *owner, record.id)) // see notify_passengers
         warn(*owner, note);
     if (sender.is_loopback)
         return;
-    const std::string text = verb + " vehicle " + std::to_string(record.id) + " of account " +
-                             std::to_string(record.spawner_account) + destination;
+    const std::string text =
+        verb + " " + record.get_log_name() + " of account " + std::to_string(record.spawner_account) + destination;
     is_repeatable ? session.network.warn_about_peer(sender, text.c_str()) : log_action(sender, text);
 }
 
@@ -488,7 +488,7 @@ bool clear_place(const c_session& session, mm_network_peer& sender, const c_vehi
         if (!place)
             continue;
         notify_passengers(session, sender, other->id);
-        log_action(sender, "moved vehicle " + std::to_string(other->id) + " away from a workbench");
+        log_action(sender, "moved " + other->get_log_name() + " away from a workbench");
         session.logic.script_operators.set_vehicle_pos(session.network, other->id, *place, /*is_safe*/ false);
     }
     return true;

@@ -13,6 +13,7 @@
 #include "network/requests/interaction_requests.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
+#include "scene/streaming/lost_vehicles.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scene/world_clock.h"
 #include "scripting/host/script_host.h"
@@ -130,7 +131,7 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_clear_all_vehicles&)
 {
     const c_scene& scene = session.scene;
-    uint32_t removed = 0;
+    std::vector<const c_vehicle_record*> removed;
     // scripts may add vehicles during the loop
     for (uint32_t i = 0, count = scene.vehicles->records.size(); i < count; ++i)
     {
@@ -139,10 +140,11 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
             continue;
         detach_characters_from_vehicle(session, vehicle.id);
         despawn_vehicle(session.scene, vehicle, c_playlist_script_host::no_peer);
-        ++removed;
+        removed.push_back(&vehicle);
     }
-    if (removed != 0)
-        log_action(sender, "removed all " + std::to_string(removed) + " vehicles of players");
+    for (const std::string& vehicles :
+         report_lost_vehicles(*scene.vehicles, session.network, {sender.name + " removed", sender.steam_id}, removed))
+        log_action(sender, "used \"Clean All Vehicles\", which removed " + vehicles);
 }
 
 // ---- Game rules ----

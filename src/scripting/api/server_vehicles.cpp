@@ -41,13 +41,13 @@ int server_spawn_addon_vehicle(const c_script_call& call)
 int server_despawn_vehicle(const c_script_call& call)
 {
     const bool exists = call.operators().find_vehicle(call.id(1)) != nullptr;
-    call.operators().despawn_vehicle(call.id(1), call.flag(2));
+    call.operators().despawn_vehicle(call.network(), call.id(1), call.flag(2));
     return call.results(exists);
 }
 
 int server_clean_vehicles(const c_script_call& call)
 {
-    call.operators().clean_vehicles();
+    call.operators().clean_vehicles(call.network());
     return 0;
 }
 

@@ -80,8 +80,8 @@ public:
                                     mm_file_root store);
     c_vehicle_record* spawn_addon_vehicle(mm_file_system& files, uint32_t addon_index, uint32_t component_id,
                                           const mm_mat4d& transform);
-    void despawn_vehicle(uint32_t id, bool is_instant);
-    void clean_vehicles();
+    void despawn_vehicle(mm_network_api& network, uint32_t id, bool is_instant);
+    void clean_vehicles(mm_network_api& network);
     // Returns whether the vehicle has moved. With `is_safe` it keeps away from other vehicles.
     bool set_vehicle_pos(mm_network_api& network, uint32_t id, const mm_mat4d& transform, bool is_safe);
     std::optional<mm_mat4d> get_vehicle_pos(uint32_t id, const mm_vec3i* voxel) const;

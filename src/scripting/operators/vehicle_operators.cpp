@@ -10,6 +10,7 @@
 #include "scene/contacts/contact_log.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
+#include "scene/streaming/lost_vehicles.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_folder.h"
@@ -83,7 +84,18 @@ c_vehicle_record* c_script_operators::spawn_addon_vehicle(mm_file_system& files,
     return record;
 }
 
-void c_script_operators::despawn_vehicle(uint32_t id, bool is_instant)
+// Logs vehicles that players have bought, and notifies absent owners. Addons notify the others themselves: many remove
+// a vehicle at its owner's request.
+static void report_removal(c_scene& scene, mm_network_api& network, std::vector<const c_vehicle_record*> removed)
+{
+    std::erase_if(removed, [](const c_vehicle_record* record)
+                  { return record->spawner_account == 0 || record->remove_requested || record->is_discard; });
+    for (const std::string& vehicles : report_lost_vehicles(
+             *scene.vehicles, network, {.cause = "An addon removed", .is_for_absent_only = true}, removed))
+        log_line("An addon removed %s.", vehicles.c_str());
+}
+
+void c_script_operators::despawn_vehicle(mm_network_api& network, uint32_t id, bool is_instant)
 {
     c_vehicle_record* const record = find_vehicle(id);
     if (!record)
@@ -93,19 +105,21 @@ void c_script_operators::despawn_vehicle(uint32_t id, bool is_instant)
             scene.scripts->call_on_vehicle_despawn(id, c_playlist_script_host::no_peer);
         return;
     }
+    report_removal(scene, network, {record});
     record->is_discard |= !is_instant;
     if (is_instant || !record->entry)
         ::despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
 }
 
-void c_script_operators::clean_vehicles()
+void c_script_operators::clean_vehicles(mm_network_api& network)
 {
-    std::vector<uint32_t> ids; // collected first, because the callbacks may spawn vehicles
+    std::vector<c_vehicle_record*> removed; // collected first, because the callbacks may spawn vehicles
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
         if (record->player_created)
-            ids.push_back(record->id);
-    for (const uint32_t id : ids)
-        despawn_vehicle(id, true);
+            removed.push_back(record.get());
+    report_removal(scene, network, {removed.begin(), removed.end()});
+    for (c_vehicle_record* const record : removed)
+        ::despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
 }
 
 // ---- Moving. A loaded vehicle moves by being unloaded, and loaded again at its record's transform ----

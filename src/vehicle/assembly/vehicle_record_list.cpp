@@ -52,6 +52,12 @@ mm_string c_vehicle_record::get_display_name() const
     return clean_vehicle_name(name, max_length);
 }
 
+std::string c_vehicle_record::get_log_name() const
+{
+    const mm_string name = get_display_name();
+    return "vehicle " + std::to_string(id) + (name.empty() ? "" : " \"" + std::string(name.view()) + '"');
+}
+
 void c_stored_item::serialize(mm_archive& archive)
 {
     item.serialize(archive);
@@ -69,6 +75,9 @@ void c_owner_note::serialize(mm_archive& archive)
 {
     archive.serialize("account", account);
     archive.serialize("text", text);
+    archive.serialize("vehicle_id", vehicle_id);
+    archive.serialize("is_removal", is_removal);
+    archive.serialize("count", count, 1);
 }
 
 void c_vehicle_record::serialize(mm_archive& archive)
@@ -133,13 +142,42 @@ c_vehicle_record* c_vehicle_record_list::find_record(uint32_t id) const
     return nullptr;
 }
 
-void c_vehicle_record_list::add_owner_note(uint64_t account, const mm_string& text)
+void c_vehicle_record_list::add_owner_note(uint64_t account, const mm_string& text, uint32_t vehicle_id)
 {
     constexpr std::ptrdiff_t max_notes = 3; // per account
-    std::erase_if(owner_notes, [&](const c_owner_note& note) { return note.account == account && note.text == text; });
-    if (std::ranges::count(owner_notes, account, &c_owner_note::account) >= max_notes)
-        owner_notes.erase(std::ranges::find(owner_notes, account, &c_owner_note::account));
-    owner_notes.push_back({account, text});
+    const auto is_similar = [&](const c_owner_note& note) { return note.account == account && !note.is_removal; };
+    std::erase_if(owner_notes, [&](const c_owner_note& note) { return is_similar(note) && note.text == text; });
+    if (std::ranges::count_if(owner_notes, is_similar) >= max_notes)
+        owner_notes.erase(std::ranges::find_if(owner_notes, is_similar));
+    owner_notes.push_back({account, text, vehicle_id});
+}
+
+void c_vehicle_record_list::add_removal_note(uint64_t account, const mm_string& text,
+                                             const std::vector<const c_vehicle_record*>& removed)
+{
+    constexpr std::ptrdiff_t max_notes = 6; // per account; the HUD queues 12 cards
+    const uint32_t vehicle_id = removed.back()->id;
+    std::erase_if(owner_notes,
+                  [&](const c_owner_note& note)
+                  {
+                      return note.account == account && !note.is_removal && note.vehicle_id != 0 &&
+                             std::ranges::count(removed, note.vehicle_id, &c_vehicle_record::id) != 0;
+                  });
+    const auto is_similar = [&](const c_owner_note& note) { return note.account == account && note.is_removal; };
+    const auto find_note = [&](const mm_string& wanted)
+    {
+        return std::ranges::find_if(owner_notes,
+                                    [&](const c_owner_note& note) { return is_similar(note) && note.text == wanted; });
+    };
+    auto found = find_note(text);
+    const bool is_full = std::ranges::count_if(owner_notes, is_similar) >= max_notes;
+    const mm_string summary = "More of your vehicles were removed.";
+    if (found == owner_notes.end() && is_full)
+        found = find_note(summary);
+    if (found == owner_notes.end())
+        owner_notes.push_back({account, is_full ? summary : text, vehicle_id, /*is_removal*/ true});
+    else if (std::exchange(found->vehicle_id, vehicle_id) != vehicle_id) // or it is requested again
+        ++found->count;
 }
 
 std::vector<mm_string> c_vehicle_record_list::take_owner_notes(uint64_t account)
@@ -147,7 +185,7 @@ std::vector<mm_string> c_vehicle_record_list::take_owner_notes(uint64_t account)
     std::vector<mm_string> texts;
     for (const c_owner_note& note : owner_notes)
         if (note.account == account)
-            texts.push_back(note.text);
+            texts.push_back(note.count == 1 ? note.text : note.text + " (" + std::to_string(note.count) + " times)");
     std::erase_if(owner_notes, [&](const c_owner_note& note) { return note.account == account; });
     return texts;
 }

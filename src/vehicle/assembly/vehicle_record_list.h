@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "foundation/containers/ring_queue.h"
@@ -44,6 +45,9 @@ struct c_owner_note
 
     uint64_t account = 0;
     mm_string text;
+    uint32_t vehicle_id = 0; // the last vehicle that it is about; 0 if it isn't about a vehicle
+    bool is_removal = false; // the vehicle is gone
+    uint32_t count = 1;      // how often it happened
 };
 
 struct c_vehicle_record
@@ -59,6 +63,7 @@ struct c_vehicle_record
     std::vector<mm_vec3d> get_remote_places() const;
     // Returns the name that players know it by, at most 64 bytes; empty if it has none.
     mm_string get_display_name() const;
+    std::string get_log_name() const; // such as `vehicle 14 "Fishing Boat"`
     void request_removal() { remove_requested = true; }
     // Returns whether it has a workbench to return to. Those of islands and scripts have none.
     bool has_workbench() const { return player_created && !edit_grid_id.empty(); }
@@ -128,7 +133,10 @@ public:
     c_vehicle_record* find_record(uint32_t id) const; // null when there is none
 
     // Keeps the last few different ones of each account.
-    void add_owner_note(uint64_t account, const mm_string& text);
+    void add_owner_note(uint64_t account, const mm_string& text, uint32_t vehicle_id = 0);
+    // Keeps the first few different ones of each account, and counts the others. They replace other notes about the
+    // same vehicles.
+    void add_removal_note(uint64_t account, const mm_string& text, const std::vector<const c_vehicle_record*>& removed);
     // Returns the notes that the player hasn't read yet, the oldest first.
     std::vector<mm_string> take_owner_notes(uint64_t account);
 

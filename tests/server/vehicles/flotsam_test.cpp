@@ -38,7 +38,7 @@ TEST_F(flotsam_slow, crates_do_not_stop_boats)
             helm->character = nullptr;
             c_script_operators& operators = server.application.simulation->game_logic.script_operators;
             operators.despawn_object(crate.id, true);
-            operators.despawn_vehicle(id, true);
+            operators.despawn_vehicle(*server.network, id, true);
             run(60);
         }
     EXPECT_LE(held_count, 1) << "of 14"; // One can stay in balance on the stem.

@@ -1213,12 +1213,12 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
     send_spawn(ada, raft, {10, 5, 0}, "Tug");
     finish_jobs();
     update_world(2);
-    EXPECT_THAT(log.text(), testing::HasSubstr("spawned vehicle 1 for $6 at x 10 m, z 0 m."));
+    EXPECT_THAT(log.text(), testing::HasSubstr("spawned vehicle 1 \"Tug\" for $6 at x 10 m, z 0 m."));
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
     EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("brought"))) << "it is Ada's own";
 
     update_world(400);
-    const std::string vehicle = " vehicle 1 of account " + std::to_string(ada.steam_id);
+    const std::string vehicle = " vehicle 1 \"Tug\" of account " + std::to_string(ada.steam_id);
     const auto get_notes_of_owner = [&]
     {
         std::vector<std::string> texts;
@@ -1239,6 +1239,87 @@ TEST_F(workbench, reports_who_spawns_vehicles_and_who_takes_those_of_others)
     EXPECT_THAT(log.text(), testing::HasSubstr("took" + vehicle + " into the workbench.\n"));
     EXPECT_THAT(get_notes_of_owner(),
                 ElementsAre(testing::StartsWith(R"(Bob took your vehicle "Tug" into the workbench. )")));
+}
+
+TEST_F(workbench, clearing_all_vehicles_notifies_each_owner_once_and_logs_whose_they_were)
+{
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    bob.is_admin = true;
+    bob.name = "Bob";
+    const uint64_t absent = 77;
+    const auto add = [&](uint64_t owner, const char* name)
+    {
+        c_vehicle_record& record = scene.vehicles->add_record(at(500, 0, 0));
+        record.spawner_account = owner;
+        record.source_path = name;
+    };
+    for (const char* const name : {"Tug", "Cart", "Tug"})
+        add(ada.steam_id, name);
+    add(bob.steam_id, "Barge");
+    for (const char* const name : {"A", "B", "C", "D", "E", "F", "G", "H"})
+        add(absent, name);
+    take<c_server_to_client_event_add_hud_notification>(ada);
+    take<c_server_to_client_event_add_hud_notification>(bob);
+    const captured_log log;
+    ask<c_client_to_server_request_clear_all_vehicles>(bob);
+    const auto notes = take<c_server_to_client_event_add_hud_notification>(ada);
+    ASSERT_EQ(notes.size(), 1u);
+    EXPECT_THAT(std::string(notes[0].message.view()),
+                testing::StartsWith(R"(Bob removed your vehicles "Tug" (2), "Cart". Look for their designs under )"));
+    EXPECT_TRUE(take<c_server_to_client_event_add_hud_notification>(bob).empty());
+    const std::vector<mm_string> waiting = save_and_load_vehicles().take_owner_notes(absent);
+    ASSERT_EQ(waiting.size(), 1u);
+    EXPECT_THAT(std::string(waiting[0].view()),
+                testing::StartsWith(R"(Bob removed your vehicles "A", "B", "C", "D", "E", "F" and 2 more. )"));
+    EXPECT_THAT(log.text(),
+                testing::HasSubstr(R"(removed vehicle 1 "Tug", vehicle 2 "Cart", vehicle 3 "Tug" of account )" +
+                                   std::to_string(ada.steam_id) + ".\n"));
+    EXPECT_THAT(log.text(), testing::HasSubstr(R"(vehicle 12 "H" of account 77.)"));
+}
+
+TEST_F(workbench, notes_about_removed_vehicles_outlast_the_others)
+{
+    c_vehicle_record_list& vehicles = *scene.vehicles;
+    const uint64_t absent = 77;
+    const c_vehicle_record& tug = vehicles.add_record({});
+    const c_vehicle_record& other_tug = vehicles.add_record({});
+    vehicles.add_owner_note(absent, "brought Tug", tug.id);
+    vehicles.add_removal_note(absent, "took Tug", {&tug});
+    vehicles.add_removal_note(absent, "took Tug", {&tug}); // requested again before it is gone
+    vehicles.add_removal_note(absent, "took Tug", {&other_tug});
+    for (const char* const text : {"1", "2", "3", "4"})
+        vehicles.add_owner_note(absent, text);
+    EXPECT_EQ(save_and_load_vehicles().take_owner_notes(absent),
+              (std::vector<mm_string>{"took Tug (2 times)", "2", "3", "4"}));
+
+    vehicles.take_owner_notes(absent);
+    for (int i = 0; i < 10; ++i)
+        vehicles.add_removal_note(absent, mm_string::from_int(i, "took %u"), {&vehicles.add_record({})});
+    const std::vector<mm_string> notes = vehicles.take_owner_notes(absent);
+    ASSERT_EQ(notes.size(), 7u);
+    EXPECT_EQ(notes[5], "took 5");
+    EXPECT_EQ(notes[6], "More of your vehicles were removed. (4 times)");
+}
+
+TEST_F(workbench, vehicles_that_addons_remove_leave_a_note_for_absent_owners)
+{
+    c_script_operators& operators = application.simulation->game_logic.script_operators;
+    const uint64_t absent = 77;
+    for (const uint64_t owner : {ada.steam_id, absent, absent, uint64_t{0}})
+        scene.vehicles->add_record(at(500, 0, 0)).spawner_account = owner;
+    take<c_server_to_client_event_add_hud_notification>(ada);
+    const captured_log log;
+    for (int i = 0; i < 2; ++i)
+        operators.despawn_vehicle(network, 2, /*is_instant*/ true);
+    operators.clean_vehicles(network);
+    EXPECT_EQ(log.text(), "An addon removed vehicle 2 of account 77.\nAn addon removed vehicle 3 of account 77.\n"
+                          "An addon removed vehicle 1 of account " +
+                              std::to_string(ada.steam_id) + ".\n");
+    EXPECT_TRUE(take<c_server_to_client_event_add_hud_notification>(ada).empty());
+    const std::vector<mm_string> notes = scene.vehicles->take_owner_notes(absent);
+    ASSERT_EQ(notes.size(), 1u);
+    EXPECT_THAT(std::string(notes[0].view()), testing::StartsWith("An addon removed your vehicle. "));
+    EXPECT_THAT(std::string(notes[0].view()), testing::EndsWith(" (2 times)"));
 }
 
 TEST_F(workbench, asks_before_it_takes_the_vehicle_of_another_player)

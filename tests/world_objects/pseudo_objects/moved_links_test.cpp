@@ -414,7 +414,7 @@ TEST_F(moved_links, end_calmly_when_either_side_is_despawned_or_unloaded)
             else if (gone.object)
                 script.despawn_object(gone.object->id, /*is_instant*/ true);
             else
-                script.despawn_vehicle(gone.vehicle->id, /*is_instant*/ true);
+                script.despawn_vehicle(network, gone.vehicle->id, /*is_instant*/ true);
             expect_calm();
             clear();
         }

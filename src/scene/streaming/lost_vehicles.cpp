@@ -1,0 +1,86 @@
+#include "scene/streaming/lost_vehicles.h"
+
+#include <algorithm>
+#include <map>
+
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
+#include "platform/text/localization.h"
+#include "platform/text/text_ids.h"
+#include "scene/events/notification_kind.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+
+namespace
+{
+using vehicle_group = std::vector<const c_vehicle_record*>;
+
+// Returns text such as `vehicles "Tug" (2), "Cart" and 3 more`.
+std::string list_names(const vehicle_group& vehicles)
+{
+    constexpr size_t max_names = 6;
+    std::vector<std::pair<mm_string, uint32_t>> names; // with the number of vehicles
+    size_t unlisted = vehicles.size();
+    for (const c_vehicle_record* const vehicle : vehicles)
+    {
+        const mm_string name = vehicle->get_display_name();
+        auto found = std::ranges::find(names, name, &std::pair<mm_string, uint32_t>::first);
+        if (name.empty() || (found == names.end() && names.size() == max_names))
+            continue;
+        if (found == names.end())
+            found = names.insert(found, {name, 0});
+        ++found->second;
+        --unlisted;
+    }
+    std::string text = vehicles.size() == 1 ? "vehicle" : "vehicles";
+    for (const auto& [name, count] : names)
+    {
+        text += (&name == &names[0].first ? " \"" : ", \"") + std::string(name.view()) + '"';
+        if (count > 1)
+            text += " (" + std::to_string(count) + ")";
+    }
+    if (names.empty())
+        return vehicles.size() == 1 ? text : std::to_string(vehicles.size()) + " " + text;
+    return unlisted == 0 ? text : text + " and " + std::to_string(unlisted) + " more";
+}
+
+std::string describe_for_log(const vehicle_group& vehicles)
+{
+    constexpr size_t max_listed = 20;
+    std::string text;
+    for (size_t i = 0; i < std::min(vehicles.size(), max_listed); ++i)
+        text += (i == 0 ? "" : ", ") + vehicles[i]->get_log_name();
+    if (vehicles.size() > max_listed)
+        text += " and " + std::to_string(vehicles.size() - max_listed) + " more";
+    const uint64_t owner = vehicles[0]->spawner_account;
+    return owner == 0 ? text : text + " of account " + std::to_string(owner);
+}
+} // namespace
+
+mm_string get_design_hint(size_t vehicle_count)
+{
+    return mm_string(vehicle_count == 1 ? " Look for its design under " : " Look for their designs under ") +
+           get_localized_text(e_text::load_title) + ", also in the tab " + get_localized_text(e_text::autosaves) + ".";
+}
+
+std::vector<std::string> report_lost_vehicles(c_vehicle_record_list& vehicles, mm_network_api& network,
+                                              const c_vehicle_loss& loss, const vehicle_group& lost)
+{
+    std::map<uint64_t, vehicle_group> owners;
+    for (const c_vehicle_record* const vehicle : lost)
+        owners[vehicle->spawner_account].push_back(vehicle);
+    std::vector<std::string> lines;
+    for (const auto& [account, group] : owners)
+    {
+        lines.push_back(describe_for_log(group));
+        if (account == 0 || account == loss.account)
+            continue;
+        const mm_string note = loss.cause + " your " + list_names(group).c_str() + "." + get_design_hint(group.size());
+        const auto owner = std::ranges::find(network.joined_peers, account, &mm_network_peer::steam_id);
+        if (owner == network.joined_peers.end())
+            vehicles.add_removal_note(account, note, group);
+        else if (!loss.is_for_absent_only)
+            (*owner)->send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), note,
+                                                                          notification_warning);
+    }
+    return lines;
+}
