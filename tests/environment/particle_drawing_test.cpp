@@ -116,6 +116,17 @@ TEST_F(particle_drawing, stops_at_buffer_capacity)
     EXPECT_EQ(sprites.vertices[0].position, (mm_vec3{0, -6, 0}));
 }
 
+TEST_F(particle_drawing, prefers_the_nearest_fire_if_not_all_flames_fit)
+{
+    c_particle_effect_fire_object far_away(particles.fire_effects), near(particles.fire_effects);
+    for (uint32_t i = 0; i < 4100; ++i)
+        far_away.emit(mm_vec3d{500, 0, 0}, mm_vec3(), 1.0f, 0.0f, true, 1.0f);
+    near.emit(mm_vec3d{2, 0, 0}, mm_vec3(), 1.0f, 0.0f, true, 1.0f);
+    build();
+    EXPECT_EQ(out.fire.count(), 4096u);
+    EXPECT_LT(out.fire.vertices[0].position.x, 10);
+}
+
 TEST_F(particle_drawing, shows_effects_and_sparks_while_they_glow)
 {
     c_particle_effect_fire_object fire(particles.fire_effects);

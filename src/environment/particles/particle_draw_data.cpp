@@ -7,6 +7,8 @@
 #include "foundation/math/values.h"
 #include "vehicle/body/effects/vehicle_spray.h"
 
+#include <algorithm>
+
 namespace
 {
 
@@ -144,11 +146,32 @@ float get_fire_size(float life)
     return life * grown * grown * (3 - 2 * grown);
 }
 
+// Returns the effects with particles. If not all of these fit into the buffer, the nearest effects come first.
+template <class effect_type>
+std::vector<const effect_type*> choose_effects(const mm_ring_queue<std::unique_ptr<effect_type>>& effects,
+                                               const c_particle_view& view, uint32_t room)
+{
+    std::vector<const effect_type*> chosen;
+    size_t particle_count = 0;
+    for (const std::unique_ptr<effect_type>& effect : effects)
+    {
+        if (effect->particles.empty())
+            continue;
+        chosen.push_back(effect.get());
+        particle_count += effect->particles.size();
+    }
+    if (particle_count > room)
+        std::ranges::stable_sort(chosen, {},
+                                 [&](const effect_type* effect)
+                                 { return vec3d_distance_squared(effect->particles.front().position, view.eye); });
+    return chosen;
+}
+
 template <class effect_type, class function>
 void build_fires(const mm_ring_queue<std::unique_ptr<effect_type>>& effects, const c_particle_view& view,
                  c_quad_buffer<c_particle_fire_vertex>& out, function get_scale)
 {
-    for (const std::unique_ptr<effect_type>& effect : effects)
+    for (const effect_type* const effect : choose_effects(effects, view, out.capacity - out.count()))
     {
         for (const c_particle_fire& particle : effect->particles)
         {
@@ -187,7 +210,8 @@ void build_flare_draw_data(const c_particle_manager& particles, const c_particle
 {
     const auto to_byte = [](float channel)
     { return static_cast<uint8_t>(255 * std::pow(clamped(channel, 0.0f, 1.0f), 2.2f)); };
-    for (const std::unique_ptr<c_particle_effect_flare>& effect : particles.flare_effects)
+    for (const c_particle_effect_flare* const effect :
+         choose_effects(particles.flare_effects, view, out.flare.capacity - out.flare.count()))
     {
         for (const c_particle_flare& particle : effect->particles)
         {

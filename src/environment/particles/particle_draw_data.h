@@ -105,6 +105,7 @@ struct c_particle_draw_buffers
 struct c_particle_view
 {
     mm_vec3 a, b;
+    mm_vec3d eye = {};
 };
 
 // ---- These replace the buffer's contents ----

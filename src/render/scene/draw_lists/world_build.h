@@ -46,7 +46,7 @@ struct c_world_build
     c_world_draw_cache& cache;
 
     const mm_vec3d camera = view.position;
-    const c_particle_view particle_view = {view.rotation.columns[1], view.rotation.columns[0]};
+    const c_particle_view particle_view = {view.rotation.columns[1], view.rotation.columns[0], camera};
     const bool is_world_view = set.has_flag(render_flag_world_view);
     const bool is_frozen = set.has_flag(render_flag_frozen_history);
     const bool has_night_vision = set.has_flag(render_flag_night_vision);
