@@ -7,6 +7,7 @@
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/button.h"
 #include "vehicle/framework/component_base.h"
 
 #include <algorithm>
@@ -17,7 +18,8 @@ bool c_held_buttons::track(const mm_network_peer& player, c_scene_vehicle_compon
     const auto is_same = [&](const held_button& held)
     { return held.peer_id == player.peer_id && held.component == request.component; };
     const bool is_press = request.press && !request.release;
-    if (!is_press && !player.is_loopback && std::ranges::none_of(buttons, is_same))
+    const bool is_keypad = button.as_button() && button.as_button()->is_keypad(); // their entry begins with a release
+    if (!is_press && !is_keypad && !player.is_loopback && std::ranges::none_of(buttons, is_same))
         return false;
     // The point of a press changes while a lever is dragged.
     const bool is_touch = button.as_composite() || button.as_monitor();

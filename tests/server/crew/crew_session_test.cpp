@@ -511,3 +511,16 @@ TEST_F(crew_session_slow, button_is_released_when_its_player_falls_silent_or_lea
     EXPECT_TRUE(session.run_until([&] { return is_on_everywhere(false); }));
     EXPECT_THAT(addon.take_calls("onButtonPress"), testing::ElementsAre(press + " Horn false"));
 }
+
+// Scripts learn so that somebody is about to enter a value.
+TEST_F(crew_session_slow, keypad_reports_its_use_without_a_press)
+{
+    simulated_machine& ada = join(10);
+    const uint32_t id = spawn(vehicle_design().add("button_keypad_small", {}, R"(custom_name="Code")"), {0, 20, 0});
+    test_addon addon(*session.server.application.scene->scripts);
+    ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, false, mm_vec3(), false,
+                                                           mm_string());
+    session.run(30);
+    const std::string use = "onButtonPress " + std::to_string(id) + " " + std::to_string(ada.network->own_peer_id);
+    EXPECT_THAT(addon.take_calls("onButtonPress"), testing::ElementsAre(use + " Code false"));
+}
