@@ -158,13 +158,16 @@ void c_script_operators::apply_component_action(mm_network_api& network, const c
         return;
     case c_script_component_action::keypad:
     {
-        const c_scene_vehicle_component_button& keypad = *component->as_button();
+        c_scene_vehicle_component_button& keypad = *component->as_button();
         const float values[] = {action.value_a, action.value_b};
         const int32_t value_count = keypad.get_button_type() == e_button_type::keypad_double ? 2 : keypad.is_keypad();
         for (int32_t i = 0; i < value_count; ++i)
-            if (keypad.values[i] != values[i])
-                network.send_to_all<c_server_to_client_event_set_vehicle_button_float_input>(server, address, values[i],
-                                                                                             i);
+        {
+            if (keypad.values[i] == values[i])
+                continue;
+            keypad.set_value(static_cast<uint32_t>(i), values[i]); // for the script's next call
+            network.send_to_all<c_server_to_client_event_set_vehicle_button_float_input>(server, address, values[i], i);
+        }
         return;
     }
     // Scripts pay for what they take out. The contents change at once, so that no request can save them until then.

@@ -197,6 +197,8 @@ TEST_F(server_functions, vehicle_components)
     check({{"pressVehicleButton(v, 'horn')", "getVehicleButton(v, 'horn').on", "true"},
            {"idle = true", "getVehicleButton(v, 0, 0, 0).on, getVehicleButton(v, 'none')", "false nil false"},
            {"setVehicleKeypad(v, 'pad', 0, 7)", "getVehicleButton(v, 'pad').value2", "7.0"},
+           {"setVehicleKeypad(v, 'pad', 0, 0) setVehicleKeypad(v, 'pad', 0, 7)", "getVehicleButton(v, 'pad').value2",
+            "7.0"},
            {"setVehicleKeypad(v, 5, 0, 0, 3)", "getVehicleButton(v, 'pad').value", "3.0"},
            {"setVehicleTank(v, 't', 20, 1)", "getVehicleTank(v, 't').values[1]", "20.0"},
            {"setVehicleTank(v, 't', 5, 4000000000)", "getVehicleTank(v, 't').value", "20.0"},
