@@ -394,6 +394,19 @@ TEST_F(map_screen_slow, leaves_marks_where_what_they_follow_was_last)
     expect_marks_in_place();
 }
 
+TEST(map_markers, at_the_edge_leave_the_pointer_to_a_nearer_icon)
+{
+    using enum c_map_marker::e_style;
+    c_map_view_settings view;
+    view.pixel_height = 720;
+    view.markers = {{.position = {1e5, 0, 0}, .style = clamped}};
+    const mm_vec2 edge = get_point_in_sight(view, view.markers[0].position);
+    EXPECT_TRUE(find_place_of_edge_marker(view, edge));
+    const double house = edge.x / view.camera.to_screen({1, 0, 0}).x;
+    view.markers.push_back({.position = {house, 0, 0}, .style = disc});
+    EXPECT_FALSE(find_place_of_edge_marker(view, edge));
+}
+
 // The marker at the edge showed nothing, so players had to find the place by zooming out.
 TEST_F(map_screen_slow, names_missions_beyond_the_view)
 {

@@ -95,14 +95,19 @@ mm_vec2 get_point_in_sight(const c_map_view_settings& view, const mm_vec3d& posi
 std::optional<mm_vec3d> find_place_of_edge_marker(const c_map_view_settings& view, mm_vec2 point)
 {
     const mm_vec2 half = get_half_pixels(view), pixels = {point.x * half.x, point.y * half.y};
+    float nearest = marker_margin;
+    std::optional<mm_vec3d> found;
     for (const c_map_marker& marker : std::views::reverse(view.markers)) // the one on top first
     {
-        const mm_vec2 place = to_map_pixels(view, marker.position), shown_at = keep_in_sight(view, place);
-        if (stays_in_sight(marker) && shown_at != place &&
-            std::sqrt(vec2_length_squared(pixels - shown_at)) < marker_margin)
-            return marker.position;
+        const mm_vec2 place = to_map_pixels(view, marker.position),
+                      shown_at = stays_in_sight(marker) ? keep_in_sight(view, place) : place;
+        const float distance = std::sqrt(vec2_length_squared(pixels - shown_at));
+        if (distance >= nearest)
+            continue;
+        nearest = distance;
+        found = shown_at != place ? std::optional(marker.position) : std::nullopt;
     }
-    return {};
+    return found;
 }
 
 c_map_renderer::c_map_renderer(mm_ui& root) : root(root)
