@@ -81,27 +81,60 @@ std::vector<c_vehicle_load> get_loads(const c_scene& scene, const c_load_sum& su
     return loads;
 }
 
-// Names the most expensive vehicles and addons, unless all together need only a small part of the time.
+struct c_named_cost
+{
+    double cost = 0; // milliseconds of CPU time per tick
+    std::string name;
+};
+
+// Returns the costs of the vehicles. Those of one owner are summed, except for vehicles that need most of it alone.
+std::vector<c_named_cost> sum_by_owner(const c_scene& scene, const mm_network_api& network,
+                                       std::vector<c_vehicle_load> loads)
+{
+    struct owner_load
+    {
+        double cost = 0;
+        std::vector<c_vehicle_load> vehicles; // the most expensive last
+    };
+    std::ranges::sort(loads, {}, &c_vehicle_load::cost);
+    std::map<std::string, owner_load> owners; // by description
+    for (const c_vehicle_load& load : loads)
+    {
+        owner_load& owner = owners[describe_owner(*scene.vehicles->find_record(load.vehicle_id), network)];
+        owner.cost += load.cost;
+        owner.vehicles.push_back(load);
+    }
+
+    std::vector<c_named_cost> costs;
+    for (auto& [name, owner] : owners)
+    {
+        std::vector<c_vehicle_load>& rest = owner.vehicles;
+        const size_t count = rest.size();
+        while (!rest.empty() && (rest.size() <= 2 || rest.back().cost > owner.cost / 2))
+        {
+            const c_vehicle_load& load = rest.back();
+            costs.push_back({load.cost, describe_vehicle(*scene.vehicles->find_record(load.vehicle_id), network)});
+            owner.cost -= load.cost;
+            rest.pop_back();
+        }
+        if (!rest.empty())
+            costs.push_back({owner.cost, std::to_string(rest.size()) + (rest.size() < count ? " other" : "") +
+                                             " vehicles" + (name.empty() ? " without an owner" : name)});
+    }
+    return costs;
+}
+
+// Names the most expensive vehicles, owners and addons, unless all together need only a small part of the time.
 std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, const c_load_sum& sum)
 {
     constexpr size_t max_named = 3;
-    constexpr double min_share = 0.1; // of the highest cost, to be named
+    constexpr double min_share = 0.1; // of what all need, to be named
 
-    struct named_cost
-    {
-        double cost; // milliseconds of CPU time per tick
-        std::string name;
-    };
-    std::vector<named_cost> costs;
+    const std::vector<c_vehicle_load> loads = get_loads(scene, sum);
+    std::vector<c_named_cost> costs = sum_by_owner(scene, network, loads);
     double vehicles = 0, addons = 0;
-    std::vector<c_vehicle_load> loads = get_loads(scene, sum);
-    std::ranges::sort(loads, std::greater(), &c_vehicle_load::cost);
     for (const c_vehicle_load& load : loads)
-    {
         vehicles += load.cost;
-        if (costs.size() < max_named)
-            costs.push_back({load.cost, describe_vehicle(*scene.vehicles->find_record(load.vehicle_id), network)});
-    }
     for (const auto& [path, time] : sum.addons)
     {
         addons += time / sum.ticks;
@@ -116,9 +149,12 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
     if ((vehicles + addons) * sum.get_tick_rate() < main_cause_share * 1000)
         return cause +
                ", so they aren't the main cause. The machine is too slow for this world or busy with other programs.";
-    std::ranges::sort(costs, std::greater(), &named_cost::cost);
+    std::erase_if(costs, [&](const c_named_cost& cost) { return cost.cost < (vehicles + addons) * min_share; });
+    if (costs.empty())
+        return cause + ". No player or addon causes much of it alone.";
+    std::ranges::sort(costs, std::greater(), &c_named_cost::cost);
     cause += ", most of all ";
-    for (size_t i = 0; i < std::min(costs.size(), max_named) && costs[i].cost >= costs[0].cost * min_share; ++i)
+    for (size_t i = 0; i < std::min(costs.size(), max_named); ++i)
     {
         std::snprintf(text, sizeof(text), ": %.1f ms", costs[i].cost);
         cause += (i > 0 ? ", " : "") + costs[i].name + text;

@@ -5,10 +5,10 @@
 // bearable: their components no longer run, and their bodies rest. This lasts until the owner returns the vehicle to a
 // workbench. Time in which other programs have the CPU doesn't count, so a busy machine switches nothing off.
 //
-// If the server runs clearly below its normal rate for a while, the guard also reports the most expensive vehicles and
-// addons to the log and the administrators. If that lasts because of one account's vehicles, and others play too, it
-// switches off the most expensive of these as well. Slow seconds count even if the server recovers between them, so a
-// vehicle that is expensive only now and then doesn't escape.
+// If the server runs clearly below its normal rate for a while, the guard also reports the most expensive vehicles,
+// owners and addons to the log and the administrators. If that lasts because of one account's vehicles, and others play
+// too, it switches off the most expensive of these as well. Slow seconds count even if the server recovers between
+// them, so a vehicle that is expensive only now and then doesn't escape.
 #pragma once
 
 #include <cstdint>

@@ -73,17 +73,22 @@ void warn_about_parts(mm_network_api& network, const c_vehicle_record& record)
 
 } // namespace
 
-std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network)
+std::string describe_owner(const c_vehicle_record& record, const mm_network_api& network)
 {
-    std::string text = "vehicle " + std::to_string(record.id);
     if (record.spawner_account != 0)
     {
         const std::optional<c_player_account> owner = network.find_account(record.spawner_account);
-        text += " of " + (owner && !owner->name.empty() ? std::string(owner->name.c_str())
-                                                        : "account " + std::to_string(record.spawner_account));
+        return " of " + (owner && !owner->name.empty() ? std::string(owner->name.c_str())
+                                                       : "account " + std::to_string(record.spawner_account));
     }
-    else if (!record.parent_mission_path.empty())
-        text += std::string(" of the addon \"") + record.parent_mission_path.c_str() + "\"";
+    if (!record.parent_mission_path.empty())
+        return std::string(" of the addon \"") + record.parent_mission_path.c_str() + "\"";
+    return "";
+}
+
+std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network)
+{
+    std::string text = "vehicle " + std::to_string(record.id) + describe_owner(record, network);
     // Behind the owner, because a player can choose a name that looks like another owner.
     if (const mm_string name = record.get_display_name(); !name.empty())
         text += std::string(" (") + name.c_str() + ")";

@@ -9,6 +9,9 @@ class mm_network_api;
 class mm_string;
 struct c_vehicle_record;
 
+// Returns for instance " of Ada" or " of the addon "data/missions/bots"", or nothing for a vehicle without an owner.
+std::string describe_owner(const c_vehicle_record& record, const mm_network_api& network);
+
 // Returns the vehicle's id and name, and its owner's name or its addon, for the log.
 std::string describe_vehicle(const c_vehicle_record& record, const mm_network_api& network);
 

@@ -250,7 +250,7 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          each_vehicle,
          1,
          "at 5 ticks",
-         " of the addon \"data/missions/bots\": 12.0 ms"},
+         "most of all 10 vehicles of the addon \"data/missions/bots\": 120.0 ms.\n"},
         {"an addon that almost stops the server",
          {{15, 1900}},
          0,
@@ -286,6 +286,19 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
         for (const auto& notification : notifications)
             EXPECT_THAT(text, HasSubstr(notification.message.c_str()));
         EXPECT_THAT(take_notifications(ada), IsEmpty()); // she isn't an administrator
+    }
+
+    // Many small vehicles count together if they have the same owner.
+    for (const bool has_one_owner : {true, false})
+    {
+        for (uint32_t id = 1; id <= 12; ++id)
+            scene.vehicles->find_record(id)->spawner_account = has_one_owner ? 4711 : 4711 + id;
+        *scene.overload_guard = {};
+        addon_cost = 0.1;
+        const captured_log log;
+        run(15 * 1000 / 50, 3, each_vehicle, 50);
+        EXPECT_THAT(log.text(), HasSubstr(has_one_owner ? "most of all 12 vehicles of account 4711: 36.0 ms.\n"
+                                                        : "No player or addon causes much of it alone.\n"));
     }
     EXPECT_FALSE(is_off(1));
 }
