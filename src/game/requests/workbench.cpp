@@ -506,17 +506,21 @@ void clear_vehicle_fires(c_scene_vehicle& vehicle)
         body->fire.clear();
 }
 
-// Removes the vehicle from the world, refunds it and returns its design. Its workbench needn't be loaded.
+// Removes the vehicle from the world, refunds it and returns its design. Its workbench needn't be loaded. Without
+// `is_edited`, the sender doesn't get the design, and the vehicle counts as removed.
 std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& session, mm_network_peer& sender,
-                                                              c_vehicle_record& record, const c_workbench& workbench)
+                                                              c_vehicle_record& record, const c_workbench& workbench,
+                                                              bool is_edited = true)
 {
     c_scene& scene = session.scene;
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     notify_passengers(session, sender, record.id);
     clear_vehicle_fires(vehicle);
-    sender.workbench_vehicle_name = record.get_display_name();
-    const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design,
-                                                                   nullptr, sender.workbench_vehicle_name);
+    const mm_string name = record.get_display_name();
+    if (is_edited)
+        sender.workbench_vehicle_name = name;
+    const auto design =
+        std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design, nullptr, name);
     if (workbench && !record.is_free)
         session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
     else if (!record.is_free && !get_game_mode_settings().infinite_money)
@@ -525,7 +529,8 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     const bool is_owner_gone = record.spawner_account == 0 || is_owner_banned(session, record);
     const uint64_t cargo_owner = is_owner_gone ? sender.steam_id : record.spawner_account;
     const bool has_others_cargo = keep_cargo(*scene.vehicles, record, cargo_owner) && cargo_owner != sender.steam_id;
-    report_use_by_others(session, sender, record, "took", " into the workbench", /*is_repeatable*/ false,
+    report_use_by_others(session, sender, record, is_edited ? "took" : "removed",
+                         is_edited ? " into the workbench" : "", /*is_repeatable*/ false,
                          has_others_cargo ? " What was in its hoppers and lockers comes with the next vehicle that "
                                             "you spawn."
                                           : "");
@@ -800,7 +805,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         }
         const c_workbench workbench = find_workbench(scene, *record);
         vacate_seats(session, *vehicle);
-        take_into_workbench(session, sender, *record, workbench);
+        take_into_workbench(session, sender, *record, workbench, /*is_edited*/ false);
         return send_refund(session, workbench);
     }
     if (!request.remove && !clear_place(session, sender, *record, area, /*moves_others*/ true))

@@ -545,7 +545,10 @@ TEST_F(workbench, returning_a_banned_players_vehicle_removes_and_refunds_it)
     EXPECT_FALSE(is_removed_by_return(1));
     update_world(400);
     network.settings.blacklist.push_back(ada.steam_id);
+    const captured_log log;
     EXPECT_TRUE(is_removed_by_return(1));
+    EXPECT_THAT(log.text(), testing::HasSubstr("removed vehicle 1 of account 1001.\n"));
+    EXPECT_EQ(bob.workbench_vehicle_name, "") << "his next vehicle isn't named after it";
     for (const uint32_t id : {2, 5})
     {
         scene.vehicles->find_record(id)->edit_grid_position = {50000, 5, 0};
