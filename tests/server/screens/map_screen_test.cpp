@@ -320,6 +320,15 @@ TEST_F(map_screen_slow, context_menu_offers_what_another_icon_covers)
     EXPECT_EQ(entries.back()->label->text, "Take to Workbench: Tug");
     click(*entries.back());
     EXPECT_EQ(map->screen->get_view_mode(), e_map_view::workbench);
+
+    // The map stops offering a vehicle that is removed while the pointer rests.
+    map->go_back();
+    client->application.on_mouse_move({}, {}, 0);
+    wait();
+    EXPECT_EQ(map->hover.covered_vehicles.size(), 1u);
+    tug.request_removal();
+    wait(100);
+    EXPECT_TRUE(map->hover.covered_vehicles.empty());
 }
 
 TEST_F(map_screen_slow, keeps_the_marks_of_a_player_who_returns_to_the_same_world)

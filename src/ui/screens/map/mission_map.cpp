@@ -75,6 +75,7 @@ void c_mission_map::set_minimised(bool is_now_minimised)
     screen->context_menu->close();
     screen->is_visible = !minimised;
     hover = {};
+    hover_pointer.reset();
     is_dragging = false;
     if (minimised)
         return;
@@ -195,12 +196,13 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
         if (notices)
             view.covered_areas.push_back({notices->min * scale, notices->max * scale});
         ++view.counter;
-        if (const std::optional<mm_vec2> pointer = std::exchange(hover_pointer, {}))
+        if (hover_pointer) // also while it rests, since icons move and vanish
         {
-            const std::optional<mm_vec3d> place = find_place_of_edge_marker(view, *pointer);
-            post_event(game_to_logic, c_event_game_to_logic_map_hover{
-                                          place ? camera.to_screen(*place) : *pointer, camera.get_view_projection(),
-                                          waypoint.value_or(mm_vec3d{}), waypoint.has_value(), place.has_value()});
+            const std::optional<mm_vec3d> place = find_place_of_edge_marker(view, *hover_pointer);
+            post_event(game_to_logic,
+                       c_event_game_to_logic_map_hover{place ? camera.to_screen(*place) : *hover_pointer,
+                                                       camera.get_view_projection(), waypoint.value_or(mm_vec3d{}),
+                                                       waypoint.has_value(), place.has_value()});
         }
 
         collect_map_markers(scene, view);
@@ -542,18 +544,18 @@ void c_mission_map::activate_hover()
 bool c_mission_map::handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_steps)
 {
     is_gamepad_active = false;
-    hover_pointer.reset();
     if (minimised)
         return false;
-    if (root.handle_mouse_move(pointer, moved, wheel_steps) || screen->get_view_mode() != e_map_view::none)
+    const mm_vec2 point = {pointer.x, -pointer.y};
+    const bool is_taken = root.handle_mouse_move(pointer, moved, wheel_steps);
+    if (!is_taken || is_modal())
+        hover_pointer = point;
+    if (is_taken || screen->get_view_mode() != e_map_view::none)
         return true;
     const c_map_camera& camera = view.camera;
-    const mm_vec2 point = {pointer.x, -pointer.y};
     screen->set_coordinates(root.context, camera.to_world(point));
     if (is_dragging)
         pan(mm_vec2{-moved.x * camera.aspect, moved.y} * (camera.height / 2));
-    else
-        hover_pointer = point;
     if (wheel_steps != 0)
     {
         // The point under the pointer stays there.
