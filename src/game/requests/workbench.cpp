@@ -105,10 +105,17 @@ void warn(mm_network_peer& player, const mm_string& text)
 }
 
 // Returns whether the workbench can take the vehicle. If not, the sender reads the reason.
-bool can_take(mm_network_api& network, mm_network_peer& sender, const c_vehicle_record& record,
+bool can_take(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record,
               const c_workbench& workbench)
 {
+    mm_network_api& network = session.network;
     const c_scene_vehicle& vehicle = *record.entry->vehicle;
+    if (record.is_free && !get_game_mode_settings().infinite_money &&
+        c_vehicle_bill(vehicle).get_price() > session.scene.game_data->currency)
+    {
+        warn(sender, "This vehicle was free, so it isn't refunded. There isn't enough money to spawn it again.");
+        return false;
+    }
     const char* const obstacle = find_editing_obstacle(network, vehicle, *workbench.grid);
     const bool can_clear_seats = record.spawner_account == sender.steam_id &&
                                  get_difficulty_settings().teleport_vehicle && has_present_occupant(network, vehicle);
@@ -751,7 +758,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             std::exchange(taken, record))
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
-    const bool is_taken = taken && can_take(session.network, sender, *taken, workbench);
+    const bool is_taken = taken && can_take(session, sender, *taken, workbench);
     if (is_taken && (!may_use_another(session, sender, *taken) || !may_take_from_passengers(session, sender, *taken) ||
                      !confirm_taking(session, sender, *taken)))
         return;
@@ -767,7 +774,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
-        !can_take(session.network, sender, *record, workbench) || !may_use_another(session, sender, *record) ||
+        !can_take(session, sender, *record, workbench) || !may_use_another(session, sender, *record) ||
         !may_take_from_passengers(session, sender, *record) || !confirm_taking(session, sender, *record))
         return;
 

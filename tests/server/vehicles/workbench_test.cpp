@@ -142,6 +142,11 @@ TEST_F(workbench, refunds_no_vehicle_that_was_free)
     EXPECT_EQ(currency, 10000 - 6);
     EXPECT_TRUE(save_and_load_vehicles().find_record(1)->is_free);
     update_world(2);
+    const int32_t money = std::exchange(currency, 5);
+    ask<c_client_to_server_request_edit_vehicle>(ada, 1u);
+    finish_jobs();
+    EXPECT_FALSE(scene.vehicles->find_record(1)->remove_requested) << "nobody could spawn it again";
+    currency = money;
     for (const uint32_t id : {1, 2})
     {
         ask<c_client_to_server_request_edit_vehicle>(ada, id);
