@@ -25,9 +25,12 @@ local CHOICE_DELAY = 10 * 60 -- ticks; until then only the player who chose a st
 local MINUTE = 60 * 60 -- ticks
 local NEWS_PAUSE = 3 * MINUTE -- at least, between two messages to the others, however often somebody chooses
 local MAX_UNTOUCHED = 60 -- minutes of play; then crates are lost even if they are on a vehicle
+local HOLD_TIME = 10 -- minutes in which players take crates on that they have, once others ask for new ones
+local HOLD_RADIUS = 200 -- meters that the crates have to get in that time
 local EVERYONE, SERVER = -1, 0 -- as peers
 local NEAR = 500 -- meters from a player to the crates or the stop in front of them
 local DOCK_RADIUS = 15 -- meters around the crates that wait there
+local BOAT_RADIUS = 8 -- meters around the rescue boat's middle in which crates may be on it
 local STORM = 0.7 -- the wind with which waves may reach them
 local STOP_RADIUS = 150 -- meters around a stop's middle where crates are paid for
 
@@ -85,10 +88,14 @@ local function get_dock()
     return matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 25)
 end
 
-local function find_player_near(place)
+-- Returns a player near the place, but `asker` only if nobody else is.
+local function find_player_near(place, asker)
+    local found
     for _, player in pairs(server.getPlayers()) do
-        if player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < NEAR then return player end
+        local is_near = player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < NEAR
+        if is_near and (not found or found.id == asker) then found = player end
     end
+    return found
 end
 
 -- Returns the name of somebody near crates that have left the dock, unless the player `peer` is near them, too.
@@ -217,17 +224,45 @@ local function count_untouched_minutes()
     end
 end
 
+-- Nobody can take a crate from a player's hands. So that one player can't end all deliveries by holding it, it is lost if it hardly
+-- moves after somebody else has asked for new ones. Returns the minutes until then. `told` has the players who know.
+local function count_minutes_left(crate, place, holder, told)
+    local delivery = g_savedata.delivery
+    local now = delivery.ticks or 0
+    delivery.requests = delivery.requests or {}
+    local request = delivery.requests[crate]
+    if not request or matrix.distance(place, matrix.translation(request.x, request.y, request.z)) >= HOLD_RADIUS then
+        local x, y, z = matrix.position(place)
+        local last = request and request.last or now + MAX_UNTOUCHED * MINUTE -- however often it is moved
+        request = {x = x, y = y, z = z, last = last, next = math.min(now + HOLD_TIME * MINUTE, last)}
+        delivery.requests[crate] = request
+        if not told[holder.id] then
+            server.notify(holder.id, "Cargo", "Another player asks for new crates. Those near you are replaced if they are " ..
+                "still here in " .. HOLD_TIME .. " min.", 7)
+        end
+        told[holder.id] = true
+    end
+    return math.max(math.ceil((request.next - now) / MINUTE), 0)
+end
+
 -- Returns where the nearest of the others is, for the player who asked.
 local function give_up_lost_crates(peer)
-    local crates, own_place = g_savedata.delivery.crates, server.getPlayerPos(peer)
+    local crates, own_place, told = g_savedata.delivery.crates, server.getPlayerPos(peer), {}
     local answer, least = nil, math.huge
     for i = #crates, 1, -1 do
         local place, exists = server.getObjectPos(crates[i])
+        local player = exists and find_player_near(place, peer)
+        local is_held = player and player.id ~= peer and not (g_savedata.delivery.waiting or {})[crates[i]]
+        local minutes_left = is_held and count_minutes_left(crates[i], place, player, told)
         local found
-        if exists and find_player_near(place) then
+        if player and minutes_left ~= 0 then
             local _, height = matrix.position(place)
-            found = "There are still crates to deliver near you or another player: one is " ..
-                describe_way(own_place, place) .. "you" .. (height < -0.3 and ", under water." or ".")
+            found = "There are still crates to deliver near " .. (is_held and player.name or "you or another player") .. ": one is " ..
+                describe_way(own_place, place) .. "you" .. (height < -0.3 and ", under water." or ".") ..
+                (is_held and " If it is still there in " .. minutes_left .. ' min, type "?cargo" again.' or "")
+        elseif minutes_left == 0 then
+            server.despawnObject(crates[i], true)
+            table.remove(crates, i)
         else
             local minutes = MAX_UNTOUCHED - ((g_savedata.delivery.untouched or {})[crates[i]] or 0)
             local keeper = exists and minutes > 0 and find_keeper(crates[i], place)
@@ -300,6 +335,27 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
     start_delivery(had_crates)
 end
 
+local new_boat, boat_age -- of the rescue mission, and the ticks since it came
+function onSpawnAddonComponent(id, name)
+    if name == "Rescue Boat" then new_boat, boat_age = id, 0 end
+end
+
+-- A new boat at the dock would enclose the crates that stood on the old one's deck. If that is still there, the new one vanishes.
+local function take_crates_off_new_boat()
+    if not new_boat then return end
+    boat_age = boat_age + 1
+    if boat_age < 10 then return end
+    local boat, has_stayed = server.getVehiclePos(new_boat)
+    new_boat = nil
+    for i, crate in ipairs(has_stayed and g_savedata.delivery.crates or {}) do
+        local place = server.getObjectPos(crate)
+        local x = matrix.position(place)
+        if x < YARD.x - 3 and matrix.distance(place, boat) < BOAT_RADIUS then
+            server.setObjectPos(crate, get_crate_place(CRATES + i))
+        end
+    end
+end
+
 -- A stop that can't be chosen any more still pays for crates that a boat brings there.
 function onCreate()
     local delivery = g_savedata.delivery
@@ -339,6 +395,7 @@ function onTick(game_ticks)
     end
     announce_choice_to_others()
     count_untouched_minutes()
+    take_crates_off_new_boat()
     if delivery.ticks % 20 == 0 then hold_waiting_crates() end
     for i = #delivery.crates, 1, -1 do
         local place, exists = server.getObjectPos(delivery.crates[i])

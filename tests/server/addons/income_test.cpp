@@ -219,6 +219,48 @@ TEST_F(income_slow, only_lost_crates_are_replaced)
     }
 }
 
+// One player who held a crate kept everybody from new ones.
+TEST_F(income_slow, crates_that_a_player_keeps_are_replaced_after_a_notice)
+{
+    start("default_cargo");
+    session.run(5);
+    const auto ask_as_another_player = [&]
+    {
+        run("onCustomCommand('?cargo', 99, false, false, '?cargo')");
+        session.run(5);
+        return evaluate("exists(getObjectPos(kept))") == "false";
+    };
+    const auto wait = [&](int minutes)
+    {
+        run("g_savedata.delivery.ticks = g_savedata.delivery.ticks + 3600 * " + std::to_string(minutes));
+        session.run(5);
+    };
+    run("kept = g_savedata.delivery.crates[1]");
+    EXPECT_FALSE(ask_as_another_player());
+    wait(10);
+    EXPECT_FALSE(ask_as_another_player()) << "it waits on the dock for anybody";
+    const auto move = [&](const char* const x)
+    {
+        run("setPlayerPos(1, at(" + std::string(x) +
+            ", 0, 0)) for i, crate in ipairs(g_savedata.delivery.crates) do "
+            "setObjectPos(crate, at(" +
+            x + ", 0, 2 * i)) end");
+        session.run(60);
+    };
+    move("1000");
+    EXPECT_FALSE(ask_as_another_player());
+    EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
+                testing::HasSubstr("Those near you are replaced if they are still here in 10 min."));
+    move("1300");
+    wait(10);
+    EXPECT_FALSE(ask_as_another_player()) << "the player has taken them on";
+    wait(9);
+    EXPECT_FALSE(ask_as_another_player());
+    wait(1);
+    EXPECT_TRUE(ask_as_another_player());
+    EXPECT_EQ(evaluate("#g_savedata.delivery.crates"), "3") << "new ones";
+}
+
 // Boats land so close to the first stop that it took every crate before a train could.
 TEST_F(income_slow, first_stop_leaves_crates_that_are_for_a_farther_one)
 {
