@@ -727,7 +727,7 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     const std::string friend_peer = std::to_string(session.join(76561198012345679).get_id());
     run("setPlayerPos(" + friend_peer + ", " + aboard + ")");
     EXPECT_FALSE(has_new_boat(beside_boat));
-    EXPECT_THAT(get_note(), testing::ContainsRegex("wait until .+ has left it and type"));
+    EXPECT_THAT(get_note(), testing::ContainsRegex("or until .+ has left it, and type"));
     run("setPlayerPos(" + friend_peer + ", at(0, 4, 3))");
     session.run(5);
 
@@ -767,6 +767,118 @@ TEST_F(server_functions_on_islands_slow, players_on_the_dock_get_a_new_rescue_bo
     EXPECT_TRUE(mission.script.errors.empty()) << mission.script.errors.front().view();
 }
 
+// One player ended all rescues by staying in the rescue boat, or at sea with the survivor in their arms.
+TEST_F(server_functions_on_islands_slow, nobody_keeps_others_from_the_rescue_boat_or_from_new_rescues)
+{
+    c_playlist_script_instance& mission = start_example_mission();
+    c_playlist_script_instance& cargo = start_script("default_cargo", true);
+    const bare_client& friend_ashore = session.join(76561198012345679);
+    const std::string asker = std::to_string(friend_ashore.get_id());
+    const auto get_from_mission = [&](const char* const name)
+    { return test_addon::evaluate(mission.script, std::string("g_savedata.mission.") + name); };
+    const auto ask = [&]
+    {
+        test_addon::evaluate(mission.script, "onCustomCommand('?rescue', " + asker + ", false, false, '?rescue')");
+        session.run(5);
+        run("boat, survivor = " + get_from_mission("boat") + ", " + get_from_mission("survivor"));
+    };
+    const auto get_answer = [&]
+    {
+        return std::string(
+            friend_ashore.get_events<c_server_to_client_event_add_hud_notification>().back()->message.view());
+    };
+    const auto has_read = [&](const std::string& text)
+    {
+        const auto notes = player.get_events<c_server_to_client_event_add_hud_notification>();
+        return std::ranges::any_of(notes,
+                                   [&](const auto* note) { return note->message.view().find(text) != text.npos; });
+    };
+    const auto count_crates_on_dock = [&]
+    {
+        return test_addon::evaluate(
+            cargo.script,
+            "(function() local n = 0 for _, crate in "
+            "ipairs(g_savedata.delivery.crates) do local x, y = matrix.position((server.getObjectPos(crate))) "
+            "if x > 0 and y > 2 then n = n + 1 end end return n end)()");
+    };
+    const auto put_crates_aboard = [&]
+    {
+        test_addon::evaluate(cargo.script,
+                             "(function() for i, crate in ipairs(g_savedata.delivery.crates) do "
+                             "server.setObjectPos(crate, matrix.translation(-11 + i, 2, -54)) end end)()");
+    };
+    run("setPlayerPos(" + asker + ", at(0, 4, -30))");
+    session.run(5);
+    ask();
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    run("old, me = boat, getPlayerCharacterID(1) setSeated(me, boat, 2, 7, 12)");
+    session.run(5);
+    ASSERT_EQ(evaluate("getCharacterVehicle(me) == boat"), "true");
+    put_crates_aboard();
+    run("setObjectPos(survivor, at(0, 4, 3))"); // the end of this rescue
+    session.run(5);
+    ask();
+    session.run(30);
+    EXPECT_EQ(evaluate("boat == old"), "true") << "the next rescue has the same boat";
+    EXPECT_EQ(count_crates_on_dock(), "0");
+    ask();
+    EXPECT_TRUE(has_read("Leave the dock with it within 60 s."));
+    EXPECT_THAT(get_answer(), testing::ContainsRegex("wait 60 s or until .+ has left it, and type"));
+    session.run(50 * 60);
+    ask();
+    EXPECT_EQ(evaluate("boat == old"), "true");
+    session.run(11 * 60);
+    run("setVehiclePos(boat, at(-8, 0.5, -54))"); // It has drifted.
+    session.run(10);
+    put_crates_aboard();
+    session.run(10);
+    ask();
+    ASSERT_EQ(evaluate("boat == old"), "false") << get_answer();
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    session.run(60);
+    EXPECT_EQ(evaluate("matrix.distance(getPlayerPos(1), at(-0.6, 3, -53)) < 1"), "true") << "on the dock";
+    EXPECT_EQ(count_crates_on_dock(), "3") << "and not in the new boat's hull";
+
+    // At anchor in front of the dock.
+    run("old = boat setVehiclePos(boat, at(-60, 0.5, -54)) setPlayerPos(1, at(-60, 3, -54))");
+    session.run(5);
+    ask();
+    EXPECT_THAT(get_answer(), HasSubstr("If it is still in use in 5 min, type"));
+    session.run(4 * 3600);
+    run("setPlayerPos(1, (getVehiclePos(boat)))");
+    session.run(5);
+    ask();
+    EXPECT_EQ(evaluate("boat == old"), "true");
+    session.run(3600);
+    run("setPlayerPos(1, (getVehiclePos(boat)))");
+    session.run(5);
+    ask();
+    EXPECT_EQ(evaluate("boat == old, exists(getVehiclePos(old))"), "false true") << "its crew keeps it";
+
+    run("setPlayerPos(1, at(-20, 0, -300)) held = survivor");
+    session.run(60);
+    run("setObjectPos(survivor, matrix.multiply(getPlayerPos(1), at(1, 0, 0)))");
+    session.run(5);
+    const uint32_t carrier = std::stoul(evaluate("me")), carried = std::stoul(evaluate("survivor"));
+    send_record<c_client_to_server_request_attach_character_to_character>(player.requests(), carrier, carried);
+    session.run(60);
+    ASSERT_TRUE(scene.dynamics->find_character(carried)->is_held());
+    ask();
+    EXPECT_TRUE(has_read("If you are hardly closer in 5 min, others can start a new rescue."));
+    EXPECT_THAT(get_answer(),
+                testing::ContainsRegex("is with them. If they are hardly closer to the boat yard in 5 min"));
+    run("setPlayerPos(1, at(-20, 0, -140)) setObjectPos(survivor, at(-20, 0, -140))");
+    session.run(5 * 3600);
+    ask();
+    EXPECT_EQ(evaluate("survivor == held"), "true") << "they are on their way home";
+    session.run(5 * 3600);
+    ask();
+    EXPECT_EQ(evaluate("survivor == held, exists(getObjectPos(held))"), "false false");
+    EXPECT_TRUE(has_read(" didn't bring the survivor home."));
+    EXPECT_TRUE(mission.script.errors.empty()) << mission.script.errors.front().view();
+    EXPECT_TRUE(cargo.script.errors.empty()) << cargo.script.errors.front().view();
+}
+
 TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
 {
     c_playlist_script_instance& mission = start_example_mission();
@@ -796,7 +908,9 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message,
               (where_to + " See your map (M).").c_str());
     session.run(60 * 60);
-    run("setPlayerPos(1, start) command('?rescue')");
+    run("setPlayerPos(1, start)");
+    session.run(5);
+    run("command('?rescue')");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, (where_to + offer).c_str())
         << "also for who missed it";
     run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y + 3, s.z - 65))");

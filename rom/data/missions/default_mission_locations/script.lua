@@ -18,6 +18,8 @@ local DIVING_DEPTH = 2 -- meters below the sea level, deeper than swimmers are b
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 local BOAT_RADIUS = 8 -- meters from its middle, in which players may be aboard
 local OFFER_TIME = 60 * 60 -- ticks in which "?rescue" replaces the boat at the dock, after a first one has said so
+local NOTICE = 60 * 60 -- ticks in which those aboard can leave with it, once somebody else needs it
+local PATIENCE_AT_SEA = 5 -- minutes in which players who have the survivor halve the way home, once others ask for a rescue
 local REST = 5 -- minutes after the boat at the dock was replaced, in which that boat isn't
 local HELP_RADIUS = 50 -- meters around a player who collapses, in which others may be in time
 local CALL_PAUSE = 30 * 60 -- ticks between two calls for the same player's help, at least
@@ -70,16 +72,21 @@ local function is_on_dock(place)
     return math.abs(x) < DOCK.width / 2 and y > -1 and z > DOCK.outer_end and z < DOCK.inner_end + 5
 end
 
--- Returns a player who may be aboard a boat near the dock, but `asker` only if nobody else is. Those who stand on the dock beside
--- it are not aboard.
-local function find_player_aboard(boat_place, asker)
-    local found
+-- Returns the players who may be aboard a boat near the dock. Those who stand on the dock beside it are not.
+local function list_players_aboard(boat_place)
+    local found = {}
     for _, player in pairs(server.getPlayers()) do
         local place = server.getPlayerPos(player.id)
         local is_aboard = player.id ~= SERVER and matrix.distance(place, boat_place) < BOAT_RADIUS and not is_on_dock(place)
-        if is_aboard and (not found or found.id == asker) then found = player end
+        if is_aboard then table.insert(found, player) end
     end
     return found
+end
+
+-- Returns one of them, but `asker` only if nobody else is aboard.
+local function find_player_aboard(boat_place, asker)
+    local players = list_players_aboard(boat_place)
+    return players[1] and players[1].id == asker and players[2] or players[1]
 end
 
 -- Returns for example "95 m northeast of ", which the caller completes.
@@ -163,9 +170,9 @@ local function tidy_up()
 end
 
 -- Removes `boat` and those of earlier missions from the berth, unless somebody is aboard those. They stay if another boat is in the
--- way of a new one. Returns whether there is room for it.
+-- way of a new one. Returns whether there is room for it. Those aboard `boat` are put on the dock.
 local function clear_berth(boat)
-    local berth, boats, places = get_berth(), {boat}, {}
+    local berth, boats, places, crew = get_berth(), {boat}, {}, {}
     for _, left in ipairs(g_savedata.leftovers) do
         if left.boat then table.insert(boats, left.boat) end
     end
@@ -173,10 +180,14 @@ local function clear_berth(boat)
         local place, exists = server.getVehiclePos(id)
         if exists and matrix.distance(place, berth) < 20 and (id == boat or not find_player_aboard(place)) then
             places[id] = place
+            if id == boat then crew = list_players_aboard(place) end
             server.setVehiclePos(id, matrix.translation(YARD.x, YARD.y + 1000, YARD.z)) -- only for the next line
         end
     end
     local is_clear = is_berth_clear()
+    for i, player in ipairs(is_clear and crew or {}) do
+        server.setPlayerPos(player.id, matrix.translation(YARD.x + DOCK.aisle, YARD.y, YARD.z + BERTH.z + i % 16))
+    end
     for id, place in pairs(places) do
         if is_clear then server.despawnVehicle(id, true) else server.setVehiclePos(id, place) end
     end
@@ -259,12 +270,17 @@ local function take_boat_at_berth()
     end
 end
 
-local offers = {} -- by peer: the tick until which "?rescue" replaces the boat at the dock
+-- By peer: the tick until which "?rescue" replaces the boat at the dock (`last`), and that from which it does so even while others
+-- are aboard (`notice_end`), if they have been told.
+local offers = {}
 local rest_end = 0 -- the tick from which it may be replaced again
+local boat_request -- the tick at which somebody asked for a boat while others were using it at sea, or nil
+-- The survivor's distance from home when others asked for a rescue, the tick until which it has to be halved, and the players who know.
+local delay
 
 local function start_mission()
     if g_savedata.mission then return end
-    offers, rest_end = {}, 0
+    offers, rest_end, delay, boat_request = {}, 0, nil, nil
     tidy_up()
     local is_berth_free = clear_berth()
     g_savedata.mission = {marker = server.getMapID(), cleats = {}}
@@ -339,11 +355,12 @@ local function is_boat_used(place, peer)
 end
 
 -- Players who can't build have no other boat. So they get a new one if theirs is abandoned, or if somebody else uses it far from
--- the survivor, as for cargo.
+-- the survivor, as for cargo, or for long after they have asked.
 local function is_boat_abandoned(mission, peer)
     local berth, place = get_berth(), (server.getVehiclePos(mission.boat))
     local survivor = (server.getObjectPos(mission.survivor))
     if matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10 then return false end
+    if boat_request and ticks >= boat_request + REST * 3600 then return is_berth_clear() end
     if is_boat_used(place, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
     return is_berth_clear() and not (is_player_near(survivor, 100) and is_player_near(place, 100))
@@ -353,6 +370,32 @@ end
 local function is_survivor_left_behind(mission)
     local survivor = (server.getObjectPos(mission.survivor))
     return matrix.distance(survivor, get_berth()) >= FAR_AWAY and not is_player_near(survivor, FAR_AWAY)
+end
+
+-- Returns the nearest player who is with the survivor, besides `asker`. On an island, they may go for a walk.
+local function find_companion(mission, asker)
+    local place = server.getObjectPos(mission.survivor)
+    local found, least = nil, matrix.distance(place, get_berth()) < FAR_AWAY and 100 or FAR_AWAY
+    for _, player in pairs(server.getPlayers()) do
+        local distance = matrix.distance(server.getPlayerPos(player.id), place)
+        if player.id ~= SERVER and player.id ~= asker and distance < least then found, least = player, distance end
+    end
+    return found
+end
+
+-- Nobody can take from players whom they carry. So that they can't end all rescues by staying at sea, they have to come closer to
+-- the yard once somebody else asks for a rescue. Returns their name and the minutes that are left to them, or nil.
+local function check_way_home(mission, asker)
+    local companion = mission.goal and find_companion(mission, asker)
+    if not companion then return nil end
+    local distance = matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(YARD.x, YARD.y, YARD.z))
+    if not delay or distance < delay.distance / 2 or not delay.told[companion.id] then
+        delay = {distance = distance, last = ticks + PATIENCE_AT_SEA * 3600, told = delay and delay.told or {}}
+        delay.told[companion.id] = true
+        server.notify(companion.id, "Others are waiting", "Bring the survivor " .. GOAL .. ". If you are hardly closer in " ..
+            PATIENCE_AT_SEA .. " min, others can start a new rescue.", 7)
+    end
+    return companion.name, math.max(math.ceil((delay.last - ticks) / 3600), 0)
 end
 
 local function give_up_mission()
@@ -400,7 +443,7 @@ local function replace_boat()
     local is_left = exists and not is_at_berth
     if is_left then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     local survivor = mission.survivor
-    mission.boat, mission.height, mission.is_loss_known = nil, nil, nil
+    mission.boat, mission.height, mission.is_loss_known, boat_request = nil, nil, nil, nil
     if server.spawnNamedAddonLocation("Rescue") and mission.survivor ~= survivor then
         server.despawnObject(mission.survivor, true)
     end
@@ -416,19 +459,42 @@ end
 -- about it, so it happens only once in a while.
 local function replace_boat_at_dock(mission, peer)
     local place = server.getVehiclePos(mission.boat)
-    if matrix.distance(place, get_berth()) >= 20 then return false, "" end
+    if matrix.distance(place, get_berth()) >= 20 then
+        if matrix.distance(server.getPlayerPos(peer), place) < 10 then return false, "" end
+        boat_request = boat_request or ticks
+        local minutes = math.ceil((boat_request - ticks) / 3600) + REST
+        return false, minutes > 0 and " If it is still in use in " .. minutes .. ' min, type "?rescue" for a new one.' or
+            " Another boat is in the way of a new one."
+    end
     if ticks < rest_end then
         return false, " It is a replacement. The next one can come in " .. math.ceil((rest_end - ticks) / 3600) .. " min."
     end
-    local player = find_player_aboard(place, peer)
-    if (offers[peer] or 0) > ticks and not player then
+    local player, offer = find_player_aboard(place, peer), offers[peer]
+    if offer and offer.last <= ticks then offer = nil end
+    local is_used = player and player.id ~= peer
+    if offer and (not player or is_used and offer.notice_end and offer.notice_end <= ticks) then
         offers = {}
         if not replace_boat() then return false, " Another boat is in the way of a new one." end
         rest_end = ticks + REST * 3600
         return true
     end
-    offers[peer] = ticks + OFFER_TIME
-    local condition = not player and "" or player.id == peer and "leave it and " or "wait until " .. player.name .. " has left it and "
+    local condition = player and "leave it and " or ""
+    if not is_used then
+        offer = {last = ticks + OFFER_TIME}
+    else
+        if not offer or not offer.notice_end then
+            offer = {last = ticks + NOTICE + 5 * OFFER_TIME, notice_end = ticks + NOTICE}
+            for _, other in ipairs(list_players_aboard(place)) do
+                if other.id ~= peer then
+                    server.notify(other.id, "Rescue boat", "Another player needs it. Leave the dock with it within " .. NOTICE // 60 ..
+                        " s. After that, it can be replaced even while you are aboard.", 7)
+                end
+            end
+        end
+        condition = "wait " .. math.max(math.ceil((offer.notice_end - ticks) / 60), 1) .. " s or until " .. player.name ..
+            " has left it, and "
+    end
+    offers[peer] = offer
     return false, " To replace it and all that is in it, " .. condition .. 'type "?rescue" again.'
 end
 
@@ -437,9 +503,14 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
         server.announce("[Rescue]", '"?rescue" starts a rescue or replaces its boat.', peer)
     end
     if command ~= "?rescue" then return end
+    local companion, minutes
+    if g_savedata.mission then companion, minutes = check_way_home(g_savedata.mission, peer) end
     if g_savedata.mission and is_survivor_left_behind(g_savedata.mission) then
         give_up_mission()
         server.notify(EVERYONE, "Rescue given up", "The survivor was left far away.", 2)
+    elseif minutes == 0 then
+        give_up_mission()
+        server.notify(EVERYONE, "Rescue given up", companion .. " didn't bring the survivor home.", 2)
     elseif g_savedata.mission and is_boat_lost(g_savedata.mission) then
         local is_replaced, is_left = replace_boat()
         return server.notify(peer, "Rescue", is_replaced and
@@ -448,7 +519,7 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
             "Another boat is in the way at the boat yard's dock. Use it, or move it and try again.", 0)
     elseif g_savedata.mission and is_boat_abandoned(g_savedata.mission, peer) then
         replace_boat()
-        return server.notify(EVERYONE, "Rescue boat replaced", "The old one was adrift or far away, and disappears " ..
+        return server.notify(EVERYONE, "Rescue boat replaced", "The old one was out of reach, and disappears " ..
             "when nobody is within 1 km. A new one is waiting at the boat yard's dock. The survivor stays.", 0)
     end
     if g_savedata.mission then
@@ -457,6 +528,10 @@ function onCustomCommand(message, peer, is_admin, is_auth, command)
             return server.notify(EVERYONE, "Rescue boat replaced", "A new one is waiting at the boat yard's dock.", 0)
         end
         local hint = describe_boat(g_savedata.mission) .. offer
+        if companion then
+            return server.notify(peer, "Survivor found", companion .. " is with them. If they are hardly closer to the boat yard in " ..
+                minutes .. ' min, type "?rescue" for a new rescue.' .. hint, 0)
+        end
         if g_savedata.mission.goal then return announce_goal(peer, hint) end
         return server.notify(peer, "Person overboard", "Somebody is still waiting to be rescued." .. hint .. " See your map (M).", 7)
     end
