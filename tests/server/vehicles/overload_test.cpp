@@ -115,25 +115,27 @@ TEST_F(overloaded_session, one_account_may_not_slow_the_server_for_others)
     run(half_minute, 22, 1, slow_tick);
     EXPECT_TRUE(is_off(1));
 
-    // Nor may a vehicle that pauses after every three seconds.
-    spawn(vehicle_text({row_of_blocks(3)}), {70, 5, 0});
-    update_world(63);
-    for (int i = 0; i < 12; ++i)
+    // Nor may a vehicle that pauses in between.
+    const struct
     {
-        run(3000 / 40, 30, 2, 40);
-        run(3500 / 16, 0);
-    }
-    EXPECT_TRUE(is_off(2));
-
-    // Nor one whose bursts are shorter than a second, and cost less than the limit on average.
-    spawn(vehicle_text({row_of_blocks(3)}), {90, 5, 0});
-    update_world(63);
-    for (int i = 0; i < 50; ++i)
+        const char* name;
+        float x;
+        uint32_t id, rounds, busy, idle; // milliseconds
+    } pauses[] = {
+        {"after every three seconds", 70, 2, 12, 3000, 3500},
+        {"bursts shorter than a second, which cost less than the limit on average", 90, 3, 50, 680, 1920},
+    };
+    for (const auto& pause : pauses)
     {
-        run(680 / 40, 30, 3, 40);
-        run(1920 / 16, 0);
+        spawn(vehicle_text({row_of_blocks(3)}), {pause.x, 5, 0});
+        update_world(63);
+        for (uint32_t i = 0; i < pause.rounds; ++i)
+        {
+            run(pause.busy / 40, 30, pause.id, 40);
+            run(pause.idle / 16, 0);
+        }
+        EXPECT_TRUE(is_off(pause.id)) << pause.name;
     }
-    EXPECT_TRUE(is_off(3));
 
     // Work that no vehicle can be blamed for, such as the physics of characters, doesn't protect a vehicle.
     spawn(vehicle_text({row_of_blocks(3)}), {30, 5, 0});
