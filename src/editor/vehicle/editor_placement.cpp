@@ -96,8 +96,17 @@ e_stance get_stance(const c_vehicle_component_definition& definition)
     }
 }
 
+bool is_window(const c_vehicle_component_definition& definition)
+{
+    constexpr uint32_t windows = 15; // category
+    return definition.category == windows;
+}
+
 mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, const mm_vec3i& facing)
 {
+    // A pane continues the wall that it is placed in.
+    if (is_window(definition))
+        return facing.z == 0 ? mm_mat3i() : mm_mat3i{{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}};
     constexpr auto control_surface = static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_rudder);
     mm_mat3i rotation = surface_rotations[vector_to_voxel_direction(facing)];
     // Across the vehicle's motion, a control surface on a side would only brake.
@@ -653,6 +662,9 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
         else if (surface->shape != surface_shape_round_port)
             upright = align_couplings(*definition, upright, *component, voxel, facing);
         upright = align_jet_openings(*definition, upright, *component, facing);
+        if (is_window(*component->definition) && is_window(*definition) &&
+            editing::dot(component->rotation.columns[2], facing) == 0)
+            upright = component->rotation; // They make one pane.
         if (continues_line(*definition))
         {
             const mm_mat3i turn = find_flow_turn(upright);

@@ -539,6 +539,20 @@ TEST_F(vehicle_editor, parts_with_a_top_stand_or_hang_the_right_way_at_a_wall)
             }
 }
 
+TEST_F(vehicle_editor, windows_continue_the_wall_and_the_next_pane)
+{
+    for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}})
+    {
+        const mm_vec3i post_side = hold_against_block("window", side).columns[2];
+        EXPECT_EQ(editing::dot(post_side, side), 0);
+        EXPECT_EQ(post_side.y, 0);
+        editor.placement.place_click({});
+        const mm_ray_dir ray = {vehicle().transform * (editing::to_meters(side) + mm_vec3d{0, 1, 0}), {0, -1, 0}};
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+        EXPECT_TRUE(editor.placement.placement.rotation.columns[2] == post_side) << "on top of the first pane";
+    }
+}
+
 TEST_F(vehicle_editor, joints_stand_on_their_fixed_half)
 {
     uint32_t joints = 0;

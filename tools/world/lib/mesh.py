@@ -15,7 +15,7 @@ DARK = (40, 42, 46)
 EMBER = (205, 85, 25)
 BRASS = (190, 145, 60)
 ARROW = (240, 200, 40)  # of the arrows that only the editor shows
-OPAQUE, GLOWING = 0, 2 # materials
+OPAQUE, GLASS, GLOWING = range(3) # materials
 
 # Letters of 3 by 5 pixels: a digit for each row, whose bits 4, 2 and 1 are the pixels from left to right.
 LETTERS = {
@@ -166,6 +166,11 @@ class Mesh:
     def glow(self):
         """Makes the whole mesh shine in the color with which the game draws it."""
         self.material = GLOWING
+        return self
+
+    def glaze(self):
+        """Makes the whole mesh transparent."""
+        self.material = GLASS
         return self
 
     def write(self, path):
