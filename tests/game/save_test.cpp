@@ -179,6 +179,41 @@ TEST_F(saves, another_worlds_save_is_kept)
     EXPECT_EQ(names(), all) << "only the first save finds another world";
 }
 
+// The operator may have missed the line that a world was replaced, or why it couldn't be loaded or saved.
+TEST_F(saves, each_start_logs_the_worlds_that_earlier_ones_have_kept)
+{
+    const auto start = [](const char* name)
+    {
+        const captured_log log;
+        game_session world(name);
+        return log.text();
+    };
+    const auto has_kept = [](const std::string& kept, const std::string& content)
+    { return testing::ContainsRegex("\"" + kept + "\\.[^\"]*\" of [^\"]* is kept\\. " + content); };
+    const auto other_world = has_kept("saves/autosave_server", "It holds another world\\. [^\"]* set save_name to");
+
+    EXPECT_THAT(start("autosave_server"), testing::Not(testing::HasSubstr("is kept")));
+    start("autosave_servre");
+    for (const char* const name : {"autosave_servre", "autosave_server"})
+        EXPECT_THAT(start(name), other_world);
+    start(names().at(1).c_str());
+    EXPECT_THAT(start(names().at(1).c_str()), testing::Not(other_world)) << "it is loaded";
+
+    std::ofstream(scene_file("autosave_server")) << "damaged";
+    start("autosave_server");
+    std::filesystem::copy(folder.path + "/saves/autosave_server", folder.path + "/unsaved_world.2026-12-24T18-30-00Z",
+                          std::filesystem::copy_options::recursive);
+    std::filesystem::create_directory(folder.path + "/saves/autosave_server.old"); // the operator's own
+    for (const char* const name : {"autosave_server", "new"})
+    {
+        const std::string log = start(name);
+        EXPECT_THAT(log, other_world);
+        EXPECT_THAT(log, has_kept("saves/autosave_server", "It couldn't be read"));
+        EXPECT_THAT(log, has_kept("unsaved_world", "It holds what the server couldn't save"));
+        EXPECT_THAT(log, testing::Not(testing::HasSubstr("server.old\" ")));
+    }
+}
+
 TEST_F(saves, changing_between_named_worlds_adds_no_copies)
 {
     for (int visit = 0; visit < 2; ++visit)

@@ -142,6 +142,8 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
     {
         if (!application_data.is_benchmark)
             log_line("The save \"%s\" of %s is loaded.", name.c_str(), describe_save_time(files, name).c_str());
+        if (!resumed_save.empty())
+            log_kept_saves(files, name);
         delete_files_of_removed_vehicles(files, *scene.vehicles);
         const uint32_t affected = report_lost_files(files, scene);
         if (affected > 0)
@@ -196,7 +198,7 @@ void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& na
 {
     if (is_copied || !has_save(files, name))
     {
-        const mm_string aside = set_save_aside(files, name, ".unreadable-");
+        const mm_string aside = set_save_aside(files, name, unreadable_save_reason);
         if (!aside.empty())
         {
             log_line("The save \"%s\" can't be read: %s. It was renamed to \"%s\"; starting a new world.", name.c_str(),
@@ -205,7 +207,11 @@ void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& na
                                "\" can't be read. It was renamed to \"" + aside.c_str() + "\".";
         }
         else if (!is_copied)
+        {
             log_line("There is no save \"%s\"%s; starting a new world.", name.c_str(), list_saves(files).c_str());
+            if (!resumed_save.empty())
+                log_kept_saves(files, name);
+        }
     }
     is_save_inaccessible = has_save(files, name);
 }

@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <random>
+#include <set>
 
 #include "foundation/io/archive.h"
 #include "foundation/io/copy_pause.h"
@@ -14,13 +15,16 @@
 #include "tiles/streaming/tile_tasks.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
 
+static constexpr char utc_time_format[] = "%Y-%m-%dT%H-%M-%SZ";
+static constexpr char unsaved_world_prefix[] = "unsaved_world.";
+
 static mm_string get_utc_time_text()
 {
     const std::time_t now = std::time(nullptr);
     std::tm utc = {};
     gmtime_r(&now, &utc);
     char time[32];
-    std::strftime(time, sizeof(time), "%Y-%m-%dT%H-%M-%SZ", &utc);
+    std::strftime(time, sizeof(time), utc_time_format, &utc);
     return time;
 }
 
@@ -59,7 +63,7 @@ void c_game_save_thread_task::run()
 // The end of the session would delete the only copy of the latest state.
 bool c_game_save_thread_task::keep_working_folder(const mm_string& name)
 {
-    const mm_string kept = "unsaved_world." + get_utc_time_text();
+    const mm_string kept = unsaved_world_prefix + get_utc_time_text();
     if (!file_system.move_user_path(working_folder::path, kept))
         return false;
     log_line("The latest state of the world is kept as \"%s\". To go on from there, put it in the place of \"%s\".",
@@ -126,7 +130,7 @@ bool c_game_save_thread_task::is_also_saved_elsewhere(const mm_string& name) con
 bool c_game_save_thread_task::set_other_world_aside(const mm_string& name)
 {
     failed_save = name;
-    const mm_string aside = set_save_aside(file_system, name, ".");
+    const mm_string aside = set_save_aside(file_system, name, replaced_save_reason);
     if (!aside.empty())
         log_line("The save \"%s\"%s is kept as \"%s\". To go on from there, set save_name to that name.", name.c_str(),
                  is_folder_lost ? "" : ", which may be of another world or have what the loaded save lacks,",
@@ -216,9 +220,8 @@ bool has_save(mm_file_system& files, const mm_string& save_name)
 }
 
 // Earlier saves don't hold their time. Returns 0 if there is no such save.
-static std::time_t get_save_time(mm_file_system& files, const mm_string& save_name)
+static std::time_t get_save_time(mm_file_system& files, const mm_string& folder)
 {
-    const mm_string folder = get_save_folder(save_name);
     const char* const file_name = working_folder::save_time_file + std::string_view(working_folder::path).size();
     mm_string text;
     if (files.read_user_text_file(folder + file_name, text))
@@ -231,10 +234,10 @@ static std::time_t get_save_time(mm_file_system& files, const mm_string& save_na
     return scene == entries.end() ? 0 : scene->last_write_time;
 }
 
-std::string describe_save_time(mm_file_system& files, const mm_string& save_name)
+static std::string describe_folder_time(mm_file_system& files, const mm_string& folder)
 {
     constexpr int64_t minute = 60, hour = 60 * minute, day = 24 * hour;
-    const std::time_t written = get_save_time(files, save_name);
+    const std::time_t written = get_save_time(files, folder);
     if (written == 0)
         return {};
     std::tm local = {};
@@ -246,6 +249,81 @@ std::string describe_save_time(mm_file_system& files, const mm_string& save_name
                               : age < 2 * day ? std::pair(hour, " hour")
                                               : std::pair(day, " day");
     return std::string(date) + " (" + std::to_string(age / unit) + name + (age / unit == 1 ? " ago)" : "s ago)");
+}
+
+std::string describe_save_time(mm_file_system& files, const mm_string& save_name)
+{
+    return describe_folder_time(files, get_save_folder(save_name));
+}
+
+// Returns the names of the folders in `folder` that start with the prefix and a time, the latest first.
+static std::vector<std::string> find_dated_folders(mm_file_system& files, const char* folder, const std::string& prefix)
+{
+    mm_ring_queue<c_file_directory_entry> entries;
+    list_user_directory(files, entries, "", false, true, mm_string(folder).to_wstring());
+    std::vector<std::string> names;
+    for (const c_file_directory_entry& entry : entries)
+    {
+        const std::string_view path = entry.file_path.view();
+        const std::string name(path.substr(path.rfind('/') + 1));
+        std::tm time = {};
+        if (entry.is_directory && name.starts_with(prefix) &&
+            strptime(name.c_str() + prefix.size(), utc_time_format, &time))
+            names.push_back(name);
+    }
+    std::ranges::sort(names, std::greater());
+    return names;
+}
+
+static const char* describe_kept_world(mm_file_system& files, const mm_string& kept_save, const mm_string& loaded_save)
+{
+    const char* const file_name = working_folder::world_id_file + std::string_view(working_folder::path).size();
+    if (!has_save(files, loaded_save)) // a new world
+        return "It holds another world.";
+    mm_string kept, loaded; // earlier saves don't hold them
+    if (!files.read_user_text_file(get_save_folder(kept_save) + file_name, kept) ||
+        !files.read_user_text_file(get_save_folder(loaded_save) + file_name, loaded))
+        return "It may hold another world or an earlier state of this one.";
+    return kept == loaded ? "It holds an earlier state of this world." : "It holds another world.";
+}
+
+void log_kept_saves(mm_file_system& files, const mm_string& save_name)
+{
+    constexpr size_t max_named = 3; // of each kind
+    const auto log_all = [&](std::vector<std::string> names, const std::string& folder, auto&& describe)
+    {
+        std::erase(names, save_name.c_str());
+        for (size_t i = 0; i < std::min(names.size(), max_named); ++i)
+        {
+            const std::string time = describe_folder_time(files, folder + names[i]);
+            log_line("\"%s\"%s is kept. %s If nobody needs it, delete it.", (folder + names[i]).c_str(),
+                     time.empty() ? "" : (" of " + time).c_str(), describe(names[i]).c_str());
+        }
+        if (names.size() > max_named)
+            log_line("%zu older ones are kept beside them.", names.size() - max_named);
+    };
+    for (const mm_string& name : std::set<mm_string>{save_name, default_save_name}) // each save goes to both
+    {
+        const std::string prefix(name.view());
+        log_all(find_dated_folders(files, "saves", prefix + replaced_save_reason), "saves/",
+                [&](const std::string& kept)
+                {
+                    return describe_kept_world(files, kept, save_name) +
+                           std::string(" To return to it, stop the server and set save_name to \"") + kept + "\".";
+                });
+        log_all(find_dated_folders(files, "saves", prefix + unreadable_save_reason), "saves/",
+                [](const std::string& kept) {
+                    return "It couldn't be read. To return to it, stop the server, repair it and set save_name to \"" +
+                           kept + "\".";
+                });
+    }
+    log_all(find_dated_folders(files, "", unsaved_world_prefix), "",
+            [&](const std::string&)
+            {
+                return "It holds what the server couldn't save when it stopped. To return to it, stop the server and "
+                       "put it in the place of \"" +
+                       std::string(get_save_folder(save_name).view()) + "\".";
+            });
 }
 
 mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, const char* reason)

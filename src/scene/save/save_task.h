@@ -83,9 +83,16 @@ std::string describe_save_time(mm_file_system& files, const mm_string& save_name
 // Returns the digest of the save's scene file, or an empty string if it can't be read.
 mm_string get_scene_digest(mm_file_system& files, const mm_string& save_name);
 
+inline constexpr char unreadable_save_reason[] = ".unreadable-";
+inline constexpr char replaced_save_reason[] = ".";
+
 // Renames the save folder to an unused name built from `reason` and the current time. Returns the new name, or an empty
 // string if the folder doesn't exist or can't be renamed.
 mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, const char* reason);
+
+// Logs what set_save_aside and a failed save at shutdown have kept of the world that was loaded from `save_name`, and
+// of the worlds that it has replaced: an operator may have missed the line that gave the new name.
+void log_kept_saves(mm_file_system& files, const mm_string& save_name);
 
 // Renames a damaged file of the working folder, so that the saves keep it beside its successor, and logs the new name
 // after `effect`.
