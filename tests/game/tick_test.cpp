@@ -298,6 +298,20 @@ TEST_F(ticks, removed_vehicles_files_stay_until_the_save_ends)
     EXPECT_FALSE(files.user_file_exists(get_vehicle_state_file_path(1)));
 }
 
+TEST_F(ticks, log_names_each_of_many_vehicles_that_addons_remove_in_few_lines)
+{
+    constexpr uint32_t count = 200;
+    for (uint32_t i = 0; i < count; ++i)
+        session->scene.vehicles->add_record({}).spawner_account = 77;
+    const captured_log log;
+    for (uint32_t id = 1; id <= count; ++id)
+        session->logic.script_operators.despawn_vehicle(network, id, /*is_instant*/ true);
+    run(2);
+    EXPECT_EQ(std::ranges::count(log.text(), '\n'), 10);
+    for (uint32_t id = 1; id <= count; ++id)
+        EXPECT_THAT(log.text(), testing::ContainsRegex("vehicle " + std::to_string(id) + "(,| of account 77)"));
+}
+
 TEST_F(ticks, failed_save_is_reported_and_not_copied)
 {
     mm_network_peer& player = network.add_peer(1, 42);

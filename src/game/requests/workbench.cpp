@@ -280,16 +280,20 @@ mm_network_peer* find_other_owner(const mm_network_api& network, const mm_networ
     return found != network.joined_peers.end() ? *found : nullptr;
 }
 
-// Logs who did this to somebody else's vehicle, counts it, and notifies the owner, at the latest when they return. What
-// the sender can repeat forever is logged once in ten seconds for each vehicle.
-void report_use_by_others(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record,
-                          const std::string& verb, const char* destination, bool is_repeatable,
-                          const char* cargo_hint = "")
+// Logs who removed a vehicle or brought back somebody else's. Also counts what was done to somebody else's vehicle, and
+// notifies the owner, at the latest when they return. What the sender can repeat forever is logged once in ten seconds
+// for each vehicle.
+void report_use(const c_session& session, const mm_network_peer& sender, const c_vehicle_record& record,
+                const std::string& verb, const char* destination, bool is_repeatable, const char* cargo_hint = "")
 {
-    if (record.spawner_account == 0 || record.spawner_account == sender.steam_id)
-        return;
-    const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
     const bool is_removal = verb != "brought";
+    if (record.spawner_account == 0 || record.spawner_account == sender.steam_id)
+    {
+        if (is_removal && !sender.is_loopback)
+            log_action(sender, verb + " " + record.get_log_name() + destination);
+        return;
+    }
+    const mm_string name = record.source_path.empty() ? mm_string() : " \"" + record.source_path + "\"";
     const mm_string design_hint = is_removal ? get_design_hint(1) : mm_string();
     const mm_string note =
         sender.name + " " + verb + " your vehicle" + name + destination + "." + design_hint + cargo_hint;
@@ -536,11 +540,11 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     const bool is_owner_gone = record.spawner_account == 0 || is_owner_banned(session, record);
     const uint64_t cargo_owner = is_owner_gone ? sender.steam_id : record.spawner_account;
     const bool has_others_cargo = keep_cargo(*scene.vehicles, record, cargo_owner) && cargo_owner != sender.steam_id;
-    report_use_by_others(session, sender, record, is_edited ? "took" : "removed",
-                         is_edited ? " into the workbench" : "", /*is_repeatable*/ false,
-                         has_others_cargo ? " What was in its hoppers and lockers comes with the next vehicle that "
-                                            "you spawn."
-                                          : "");
+    report_use(session, sender, record, is_edited ? "took" : "removed", is_edited ? " into the workbench" : "",
+               /*is_repeatable*/ false,
+               has_others_cargo ? " What was in its hoppers and lockers comes with the next vehicle that "
+                                  "you spawn."
+                                : "");
     if (has_others_cargo)
         warn(sender, "What was in the vehicle's hoppers and lockers still belongs to its owner. It comes with the next "
                      "vehicle that they spawn.");
@@ -806,7 +810,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     {
         if (!vehicle)
         {
-            report_use_by_others(session, sender, *record, "removed", "", /*is_repeatable*/ true);
+            report_use(session, sender, *record, "removed", "", /*is_repeatable*/ true);
             return dismantle_unloaded_vehicle(scene, session.platform.file_system, session.network, *record,
                                               sender.peer_id);
         }
@@ -822,8 +826,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return refuse_return(sender);
     if (!request.remove && find_defender(session, sender, *record))
         session.logic.evictions[record->id] = now;
-    report_use_by_others(session, sender, *record, request.remove ? "removed" : "brought",
-                         request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
+    report_use(session, sender, *record, request.remove ? "removed" : "brought",
+               request.remove ? "" : " back to its workbench", /*is_repeatable*/ !request.remove);
     if (vehicle)
     {
         if (!request.remove && !is_aboard(scene, sender, record->id) &&

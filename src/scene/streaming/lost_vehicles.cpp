@@ -1,7 +1,7 @@
 #include "scene/streaming/lost_vehicles.h"
 
 #include <algorithm>
-#include <map>
+#include <utility>
 
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
@@ -42,18 +42,6 @@ std::string list_names(const vehicle_group& vehicles)
         return vehicles.size() == 1 ? text : std::to_string(vehicles.size()) + " " + text;
     return unlisted == 0 ? text : text + " and " + std::to_string(unlisted) + " more";
 }
-
-std::string describe_for_log(const vehicle_group& vehicles)
-{
-    constexpr size_t max_listed = 20;
-    std::string text;
-    for (size_t i = 0; i < std::min(vehicles.size(), max_listed); ++i)
-        text += (i == 0 ? "" : ", ") + vehicles[i]->get_log_name();
-    if (vehicles.size() > max_listed)
-        text += " and " + std::to_string(vehicles.size() - max_listed) + " more";
-    const uint64_t owner = vehicles[0]->spawner_account;
-    return owner == 0 ? text : text + " of account " + std::to_string(owner);
-}
 } // namespace
 
 mm_string get_design_hint(size_t vehicle_count)
@@ -62,18 +50,36 @@ mm_string get_design_hint(size_t vehicle_count)
            get_localized_text(e_text::load_title) + ", also in the tab " + get_localized_text(e_text::autosaves) + ".";
 }
 
-std::vector<std::string> report_lost_vehicles(c_vehicle_record_list& vehicles, mm_network_api& network,
-                                              const c_vehicle_loss& loss, const vehicle_group& lost)
+void c_lost_vehicle_names::add(const c_vehicle_record& vehicle)
+{
+    names[vehicle.spawner_account].push_back(vehicle.get_log_name());
+}
+
+std::vector<std::string> c_lost_vehicle_names::take_texts()
+{
+    constexpr size_t max_vehicles = 20; // in one text, which must fit into a line of the log
+    std::vector<std::string> texts;
+    for (const auto& [account, group] : std::exchange(names, {}))
+    {
+        const std::string owner = account == 0 ? "" : " of account " + std::to_string(account);
+        for (size_t i = 0; i < group.size(); ++i)
+            if (i % max_vehicles == 0)
+                texts.push_back(group[i] + owner);
+            else
+                texts.back().insert(texts.back().size() - owner.size(), ", " + group[i]);
+    }
+    return texts;
+}
+
+void notify_owners(c_vehicle_record_list& vehicles, mm_network_api& network, const c_vehicle_loss& loss,
+                   const vehicle_group& lost)
 {
     std::map<uint64_t, vehicle_group> owners;
     for (const c_vehicle_record* const vehicle : lost)
-        owners[vehicle->spawner_account].push_back(vehicle);
-    std::vector<std::string> lines;
+        if (vehicle->spawner_account != 0 && vehicle->spawner_account != loss.account)
+            owners[vehicle->spawner_account].push_back(vehicle);
     for (const auto& [account, group] : owners)
     {
-        lines.push_back(describe_for_log(group));
-        if (account == 0 || account == loss.account)
-            continue;
         const mm_string note = loss.cause + " your " + list_names(group).c_str() + "." + get_design_hint(group.size());
         const auto owner = std::ranges::find(network.joined_peers, account, &mm_network_peer::steam_id);
         if (owner == network.joined_peers.end())
@@ -82,5 +88,14 @@ std::vector<std::string> report_lost_vehicles(c_vehicle_record_list& vehicles, m
             (*owner)->send<c_server_to_client_event_add_hud_notification>(get_localized_text(e_text::warning), note,
                                                                           notification_warning);
     }
-    return lines;
+}
+
+std::vector<std::string> report_lost_vehicles(c_vehicle_record_list& vehicles, mm_network_api& network,
+                                              const c_vehicle_loss& loss, const vehicle_group& lost)
+{
+    notify_owners(vehicles, network, loss, lost);
+    c_lost_vehicle_names names;
+    for (const c_vehicle_record* const vehicle : lost)
+        names.add(*vehicle);
+    return names.take_texts();
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -21,8 +22,23 @@ struct c_vehicle_loss
     bool is_for_absent_only = false; // owners in the session get no notification
 };
 
-// Notifies the owners, at the latest when they return. Returns one text for the log per owner, such as
-// `vehicle 3 "Tug" of account 77`.
+// Vehicles for the log, by their owners.
+class c_lost_vehicle_names
+{
+public:
+    void add(const c_vehicle_record& vehicle);
+    // Empties the list. Returns texts such as `vehicle 3 "Tug", vehicle 5 "Cart" of account 77`, each with a limited
+    // number of vehicles.
+    std::vector<std::string> take_texts();
+
+private:
+    std::map<uint64_t, std::vector<std::string>> names; // by account
+};
+
+// Notifies the owners, at the latest when they return.
+void notify_owners(c_vehicle_record_list& vehicles, mm_network_api& network, const c_vehicle_loss& loss,
+                   const std::vector<const c_vehicle_record*>& lost);
+// Notifies the owners, and returns texts for the log.
 std::vector<std::string> report_lost_vehicles(c_vehicle_record_list& vehicles, mm_network_api& network,
                                               const c_vehicle_loss& loss,
                                               const std::vector<const c_vehicle_record*>& lost);

@@ -8,6 +8,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/matrix.h"
 #include "foundation/string.h"
+#include "scene/streaming/lost_vehicles.h"
 
 #include <array>
 #include <optional>
@@ -82,6 +83,7 @@ public:
                                           const mm_mat4d& transform);
     void despawn_vehicle(mm_network_api& network, uint32_t id, bool is_instant);
     void clean_vehicles(mm_network_api& network);
+    void log_removed_vehicles(); // of players, since the last call. An addon may remove hundreds in one tick
     // Returns whether the vehicle has moved. With `is_safe` it keeps away from other vehicles.
     bool set_vehicle_pos(mm_network_api& network, uint32_t id, const mm_mat4d& transform, bool is_safe);
     std::optional<mm_mat4d> get_vehicle_pos(uint32_t id, const mm_vec3i* voxel) const;
@@ -205,5 +207,8 @@ public:
     bool tutorial = false; // only scripts read it
 
 private:
+    void report_removal(mm_network_api& network, std::vector<const c_vehicle_record*> removed);
+
     c_scene& scene;
+    c_lost_vehicle_names removed_vehicles; // see log_removed_vehicles
 };

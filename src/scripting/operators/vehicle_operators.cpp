@@ -84,14 +84,20 @@ c_vehicle_record* c_script_operators::spawn_addon_vehicle(mm_file_system& files,
     return record;
 }
 
-// Logs vehicles that players have bought, and notifies absent owners. Addons notify the others themselves: many remove
-// a vehicle at its owner's request.
-static void report_removal(c_scene& scene, mm_network_api& network, std::vector<const c_vehicle_record*> removed)
+// Only vehicles that players have bought are reported, and only to absent owners. Addons notify the others themselves:
+// many remove a vehicle at its owner's request.
+void c_script_operators::report_removal(mm_network_api& network, std::vector<const c_vehicle_record*> removed)
 {
     std::erase_if(removed, [](const c_vehicle_record* record)
                   { return record->spawner_account == 0 || record->remove_requested || record->is_discard; });
-    for (const std::string& vehicles : report_lost_vehicles(
-             *scene.vehicles, network, {.cause = "An addon removed", .is_for_absent_only = true}, removed))
+    notify_owners(*scene.vehicles, network, {.cause = "An addon removed", .is_for_absent_only = true}, removed);
+    for (const c_vehicle_record* const record : removed)
+        removed_vehicles.add(*record);
+}
+
+void c_script_operators::log_removed_vehicles()
+{
+    for (const std::string& vehicles : removed_vehicles.take_texts())
         log_line("An addon removed %s.", vehicles.c_str());
 }
 
@@ -105,7 +111,7 @@ void c_script_operators::despawn_vehicle(mm_network_api& network, uint32_t id, b
             scene.scripts->call_on_vehicle_despawn(id, c_playlist_script_host::no_peer);
         return;
     }
-    report_removal(scene, network, {record});
+    report_removal(network, {record});
     record->is_discard |= !is_instant;
     if (is_instant || !record->entry)
         ::despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
@@ -117,7 +123,7 @@ void c_script_operators::clean_vehicles(mm_network_api& network)
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
         if (record->player_created)
             removed.push_back(record.get());
-    report_removal(scene, network, {removed.begin(), removed.end()});
+    report_removal(network, {removed.begin(), removed.end()});
     for (c_vehicle_record* const record : removed)
         ::despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
 }

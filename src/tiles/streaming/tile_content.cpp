@@ -139,7 +139,10 @@ static uint32_t claim_default_vehicle(c_vehicle_record_list& vehicles, const c_s
         if (!has_area_id && vec3_init_from_vec3d(record->get_position()) != corner)
             continue;
         if (!std::exchange(is_first, false) && record->is_static)
+        {
+            log_line("Removed %s, a surplus copy of a part of an island.", record->get_log_name().c_str());
             record->request_removal();
+        }
         if (has_area_id && claimed_id == 0)
             claimed_id = record->id;
     }

@@ -1320,14 +1320,39 @@ TEST_F(workbench, vehicles_that_addons_remove_leave_a_note_for_absent_owners)
     for (int i = 0; i < 2; ++i)
         operators.despawn_vehicle(network, 2, /*is_instant*/ true);
     operators.clean_vehicles(network);
-    EXPECT_EQ(log.text(), "An addon removed vehicle 2 of account 77.\nAn addon removed vehicle 3 of account 77.\n"
-                          "An addon removed vehicle 1 of account " +
-                              std::to_string(ada.steam_id) + ".\n");
+    operators.log_removed_vehicles();
+    EXPECT_EQ(log.text(),
+              "An addon removed vehicle 2, vehicle 3 of account 77.\nAn addon removed vehicle 1 of account " +
+                  std::to_string(ada.steam_id) + ".\n");
     EXPECT_TRUE(take<c_server_to_client_event_add_hud_notification>(ada).empty());
     const std::vector<mm_string> notes = scene.vehicles->take_owner_notes(absent);
     ASSERT_EQ(notes.size(), 1u);
     EXPECT_THAT(std::string(notes[0].view()), testing::StartsWith("An addon removed your vehicle. "));
     EXPECT_THAT(std::string(notes[0].view()), testing::EndsWith(" (2 times)"));
+}
+
+TEST_F(workbench, logs_vehicles_that_their_owners_remove)
+{
+    get_difficulty_settings().teleport_vehicle = get_game_mode_settings().cleanup_vehicle = true;
+    const std::string edited = " into the workbench";
+    const std::tuple<std::string, std::string, std::function<void(uint32_t)>> cases[] = {
+        {"took", edited, [&](uint32_t) { ask<c_client_to_server_request_use_workbench>(ada, grid_key); }},
+        {"took", edited, [&](uint32_t id) { ask<c_client_to_server_request_edit_vehicle>(ada, id); }},
+        {"removed", "", [&](uint32_t id) { ask<c_client_to_server_request_teleport_vehicle>(ada, id, true); }}};
+    uint32_t id = 0;
+    for (const auto& [verb, destination, remove] : cases)
+    {
+        send_spawn(ada, raft, {10, 5, 0}, "Tug");
+        finish_jobs();
+        update_world(63);
+        const captured_log log;
+        remove(++id);
+        remove(id);
+        update_world(63);
+        EXPECT_EQ(scene.vehicles->find_record(id), nullptr);
+        EXPECT_EQ(log.text(), "Peer 1 (" + std::string(ada.name.view()) + ", account " + std::to_string(ada.steam_id) +
+                                  ") " + verb + " vehicle " + std::to_string(id) + " \"Tug\"" + destination + ".\n");
+    }
 }
 
 TEST_F(workbench, asks_before_it_takes_the_vehicle_of_another_player)
