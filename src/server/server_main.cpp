@@ -175,8 +175,9 @@ bool save_at_stop(tidewright_server::data& server)
             let_next_stop_signal_exit();
             print_line("[ERROR] The world isn't saved yet. The server tries again every " +
                        std::to_string(retry_interval.count()) +
-                       " seconds\n>> Please repair the cause that is logged above, such as a full disk. To lose "
-                       "everything since the last save instead, stop the server again");
+                       " seconds, as a service until its TimeoutStopSec is over\n>> Please repair the cause that is "
+                       "logged above, such as a full disk. To lose everything since the last save instead, press "
+                       "Ctrl-C again, or type \"systemctl kill tidewright\" if it runs as that service");
         }
         std::this_thread::sleep_for(retry_interval);
     }

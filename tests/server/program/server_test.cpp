@@ -190,7 +190,7 @@ TEST(server, keeps_trying_to_save_when_it_stops_until_it_is_stopped_again)
         std::filesystem::create_directories(obstacle + "/in the way");
         std::filesystem::remove_all(server.folder.path + "/saves");
         server.program->signal(SIGTERM);
-        EXPECT_TRUE(server.program->prints("stop the server again")) << server.program->output();
+        EXPECT_TRUE(server.program->prints("press Ctrl-C again")) << server.program->output();
         EXPECT_TRUE(player->prints("disconnected")) << player->output();
         if (is_repaired)
             std::filesystem::remove_all(obstacle);
