@@ -54,6 +54,21 @@ TEST(radiation, passes_walls_only_from_strong_sources)
     EXPECT_FLOAT_EQ(get_radiation_level({0, 0, 0}, registry, some_room, 0), 40); // no fallout inside
 }
 
+TEST(radiation, is_attributed_to_the_vehicle_that_adds_most)
+{
+    c_scene_emitter_registry registry;
+    const auto near = registry.add_point_entry({1, 0, 0}, 1), far = registry.add_point_entry({5, 0, 0}, 1),
+               walled = registry.add_point_entry({0, 0, 0}, 10);
+    near->vehicle_id = 1;
+    far->vehicle_id = 2;
+    walled->vehicle_id = 3;
+    walled->owner = some_room;
+    EXPECT_EQ(find_radiating_vehicle({0, 0, 0}, registry, nullptr), 1u);
+    EXPECT_EQ(find_radiating_vehicle({9, 0, 0}, registry, nullptr), 2u);
+    EXPECT_EQ(find_radiating_vehicle({9, 0, 0}, registry, some_room), 3u);
+    EXPECT_EQ(find_radiating_vehicle({90, 0, 0}, registry, nullptr), 0u);
+}
+
 TEST(fallout, fallout_merges_and_decays)
 {
     c_scene_emitter_registry registry;

@@ -33,6 +33,7 @@ struct c_scene_radiation_source
 {
     mm_vec3d position;
     float strength = 0;
+    uint32_t vehicle_id = 0;
     const c_vehicle_compartment* owner = nullptr; // The compartment that contains it; updated every tick.
     // The compartments that it touches. A source in a wall or floor radiates into these only.
     std::vector<const c_vehicle_compartment*> rooms;

@@ -44,31 +44,54 @@ static bool is_finite(const mm_vec3d& v)
 
 // ---- Radiation ----
 
+// Returns what a source adds to the level at a position.
+static float get_source_level(const c_scene_radiation_source& source, const mm_vec3d& position,
+                              const c_vehicle_compartment* compartment)
+{
+    static constexpr float wall_loss = 200; // Range in meters lost through a wall.
+    const bool is_open =
+        source.rooms.empty() ? source.owner == compartment : std::ranges::count(source.rooms, compartment) != 0;
+    const float reach = 10 * source.strength - (is_open ? 0 : wall_loss);
+    return reach > 0 ? source.strength * get_nearness(position, source.position, reach) : 0;
+}
+
 float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry,
-                          const c_vehicle_compartment* compartment, float compartment_radiation)
+                          const c_vehicle_compartment* compartment, float compartment_radiation, float enough)
 {
     static constexpr mm_vec3d arid_site = {-15978.5, 10.0, -25631.5};
     static constexpr float arid_reach = 200;
-    static constexpr float wall_loss = 200; // Range in meters lost through a wall.
 
     float level = 0;
     if (get_content_pack_flags().arid_content_enabled)
         level = 3 * get_nearness(position, arid_site, arid_reach);
     for (const mm_shared_ptr<c_scene_radiation_source>& source : registry.radiation_sources)
     {
-        if (!source)
-            continue;
-        const bool is_open =
-            source->rooms.empty() ? source->owner == compartment : std::ranges::count(source->rooms, compartment) != 0;
-        const float reach = 10 * source->strength - (is_open ? 0 : wall_loss);
-        if (reach > 0)
-            level += source->strength * get_nearness(position, source->position, reach);
+        if (level > enough)
+            return level;
+        if (source)
+            level += get_source_level(*source, position, compartment);
     }
     if (compartment)
         return compartment_radiation + level;
     registry.fallout_spots.for_each_at(position, [&](const c_scene_fallout_spot& spot)
                                        { level += spot.rad * get_nearness(position, spot.pos, spot.radius); });
     return level;
+}
+
+uint32_t find_radiating_vehicle(const mm_vec3d& position, const c_scene_emitter_registry& registry,
+                                const c_vehicle_compartment* compartment)
+{
+    float highest = 0;
+    uint32_t vehicle_id = 0;
+    for (const mm_shared_ptr<c_scene_radiation_source>& source : registry.radiation_sources)
+    {
+        const float level = source ? get_source_level(*source, position, compartment) : 0;
+        if (level <= highest)
+            continue;
+        highest = level;
+        vehicle_id = source->vehicle_id;
+    }
+    return vehicle_id;
 }
 
 void add_fallout(const mm_vec3d& position, c_scene_emitter_registry& registry, float amount)

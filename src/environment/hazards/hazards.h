@@ -3,6 +3,9 @@
 
 #include "foundation/math/vector.h"
 
+#include <cmath>
+#include <cstdint>
+
 class c_scene_emitter_registry;
 class c_scene_ocean;
 class c_scene_weather;
@@ -10,10 +13,17 @@ struct c_scene_oil_deposit;
 struct c_vehicle_compartment;
 struct lua_State;
 
+// The level that harms nobody, since a character's dose falls as fast.
+inline constexpr float tolerable_radiation = 0.2f;
+
 // Returns the radiation level at a position. Inside a compartment, its own radiation counts and fallout does not. Pass
-// null for a position outside any compartment.
+// null for a position outside any compartment. Stops adding sources above `enough`, which is faster.
 float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry,
-                          const c_vehicle_compartment* compartment, float compartment_radiation);
+                          const c_vehicle_compartment* compartment, float compartment_radiation,
+                          float enough = INFINITY);
+// Returns the vehicle with the source that adds most to that level, or 0 if none does.
+uint32_t find_radiating_vehicle(const mm_vec3d& position, const c_scene_emitter_registry& registry,
+                                const c_vehicle_compartment* compartment);
 void add_fallout(const mm_vec3d& position, c_scene_emitter_registry& registry, float amount);
 
 void add_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry, float oil, float radius);

@@ -11,6 +11,7 @@
 #include "game/characters/carrying.h"
 #include "game/characters/equipment.h"
 #include "game/characters/following.h"
+#include "game/characters/harm_report.h"
 #include "game/characters/held_line.h"
 #include "game/characters/local_player.h"
 #include "game/characters/survival.h"
@@ -408,6 +409,8 @@ void c_character_system::update_character(const c_character_context& context, c_
         heal_unharmed(context, character);
     else if (g_is_server && character.is_driven)
         update_unreported_survival(context, character);
+    if (g_is_server && character.is_player())
+        report_harm(context, character);
     if (character.has_survival_step() || character.is_local) // scripts can kill players even with damage off
         report_death(context, character);
     if (character.record->pseudo_health > 0)

@@ -85,7 +85,7 @@ private:
 
     float health_rate = 0;
     float oxygen_rate = 50;
-    float radiation_rate = -0.2f;
+    float radiation_rate = -tolerable_radiation;
     float impact_damage = 0;
     float bleeding = 0;
     float heat_level = 0;
@@ -368,17 +368,21 @@ float get_rain_at(const c_scene& scene, const mm_vec3d& position)
     return rain > 0 ? rain * (1 - scene.weather->get_snow_factor(position)) : 0;
 }
 
-float get_character_radiation(const c_scene& scene, const c_scene_object_character& character)
+const c_vehicle_compartment* find_compartment(const c_scene& scene, const c_scene_object_character& character)
 {
     const c_scene_vehicle* const vehicle = character.compartment.vehicle_id != 0
                                                ? scene.local_vehicles->find_vehicle(character.compartment.vehicle_id)
                                                : nullptr;
     const c_scene_vehicle_body* const body =
         vehicle ? vehicle->find_body_by_id(character.compartment.body_id) : nullptr;
-    const c_vehicle_compartment* const compartment =
-        body && character.compartment.index < body->simulation.compartments.size()
-            ? body->simulation.compartments[character.compartment.index].get()
-            : nullptr;
+    return body && character.compartment.index < body->simulation.compartments.size()
+               ? body->simulation.compartments[character.compartment.index].get()
+               : nullptr;
+}
+
+float get_character_radiation(const c_scene& scene, const c_scene_object_character& character)
+{
+    const c_vehicle_compartment* const compartment = find_compartment(scene, character);
     return get_radiation_level(character.get_position(), *scene.env_data, compartment,
                                compartment ? compartment->contents.rad : 0);
 }

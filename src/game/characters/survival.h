@@ -6,6 +6,8 @@
 #include "foundation/math/vector.h"
 #include "game/characters/character_context.h"
 
+struct c_vehicle_compartment;
+
 // The bits of a record's pseudo_debuffs.
 enum e_debuff : uint32_t
 {
@@ -46,6 +48,8 @@ void collapse_character(const c_character_context& context, c_scene_object_chara
 
 // Returns how much it rains on the character, from 0 to 1, ignoring any shelter. Snow doesn't count.
 float get_rain_at(const c_scene& scene, const mm_vec3d& position);
+// Returns the compartment that the character is in, or null.
+const c_vehicle_compartment* find_compartment(const c_scene& scene, const c_scene_object_character& character);
 float get_character_radiation(const c_scene& scene, const c_scene_object_character& character);
 
 // Emits the blood of a hit, as far as the graphics settings allow. `scale` is 1 for the size of a character.

@@ -283,6 +283,7 @@ void c_machinery_component::publish_radiation(const c_component_tick& context,
     if (!source)
     {
         source = context.emitters.add_point_entry(get_world_position(), strength);
+        source->vehicle_id = context.vehicle_id;
         source->rooms = find_rooms_beside(*this);
     }
     source->position = get_world_position();
