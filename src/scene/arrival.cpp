@@ -7,6 +7,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/solid_ray.h"
+#include "scene/harm.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "tiles/pseudo_data_tile.h"
@@ -199,12 +200,13 @@ private:
     std::set<std::tuple<double, double, double>> visited; // cells
 };
 
+constexpr double clearance = 0.05; // above the ground
+
 // Tries places on rings around the target. With `exits`, it prefers the first one outside the vehicles that stand there
-// from which there is a way out.
+// from which there is a way out. With `avoids_harm`, it skips harmful places.
 std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer,
-                                        c_exit_search* exits)
+                                        c_exit_search* exits, bool avoids_harm)
 {
-    constexpr double clearance = 0.05; // above the ground
     const bool leaves_vehicles = exits != nullptr;
     const double spacing = leaves_vehicles ? 2.2 : 1.1;
     const int32_t max_rings = leaves_vehicles ? 12 : 8;
@@ -218,7 +220,8 @@ std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, 
         {
             const double angle = pi / 2 + 2 * pi * i / count; // first beside the others, not behind their heads
             mm_vec3d place = target + mm_vec3d{std::sin(angle), 0, std::cos(angle)} * (ring * spacing);
-            if (is_occupied(scene, place, newcomer) || (leaves_vehicles && is_in_vehicle(scene, place)))
+            if (is_occupied(scene, place, newcomer) || (avoids_harm && is_harmful_place(scene, place)) ||
+                (leaves_vehicles && is_in_vehicle(scene, place)))
                 continue;
             if (!is_loaded)
                 return place;
@@ -234,9 +237,35 @@ std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, 
     }
     return first;
 }
+
+// Tries places on land at any height, for when everything around the target is harmful.
+std::optional<mm_vec3d> find_remote_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer)
+{
+    constexpr double nearest = 30, farthest = 300, sky = 200, min_height = 0.5; // meters
+    constexpr int32_t directions = 16;
+    for (double distance = nearest; distance < farthest; distance *= 1.2)
+    {
+        for (int32_t i = 0; i < directions; ++i)
+        {
+            const double angle = 2 * pi * i / directions;
+            mm_vec3d place = target + mm_vec3d{std::sin(angle), 0, std::cos(angle)} * distance;
+            const std::optional<mm_vec3d> top =
+                find_obstacle(*scene.physics, {place.x, sky, place.z}, {place.x, min_height, place.z});
+            if (!top)
+                continue;
+            place.y = top->y + half_height + clearance;
+            if (!is_harmful_place(scene, place) && find_ground(*scene.physics, place) &&
+                !is_occupied(scene, place, newcomer) && !is_in_vehicle(scene, place) &&
+                c_exit_search(*scene.physics, place, /*passes_vehicles*/ false).can_leave(place))
+                return place;
+        }
+    }
+    return {};
+}
 } // namespace
 
-// Returns a place outside if vehicles surround the target, or a character at `place` near it.
+// Returns a harmless place outside if vehicles stand at the target, or shut in a character at `place` near it, or if
+// something harms them there.
 static std::optional<mm_vec3d> find_place_outside(c_scene& scene, const mm_vec3d& target, const mm_vec3d& place,
                                                   const c_pseudo_object* newcomer)
 {
@@ -246,35 +275,49 @@ static std::optional<mm_vec3d> find_place_outside(c_scene& scene, const mm_vec3d
         return has_ground(scene, place) && !exits.can_leave(place) &&
                c_exit_search(*scene.physics, target, /*passes_vehicles*/ true).can_leave(place);
     };
-    return is_in_vehicle(scene, target) || is_shut_in() ? find_free_place(scene, target, newcomer, &exits)
-                                                        : std::nullopt;
+    const bool is_harmed = is_harmful_place(scene, place);
+    if (!is_harmed && !is_in_vehicle(scene, target) && !is_shut_in())
+        return {};
+    if (const auto harmless = find_free_place(scene, target, newcomer, &exits, /*avoids_harm*/ true))
+        return harmless;
+    if (const auto remote = is_harmed ? find_remote_place(scene, target, newcomer) : std::nullopt)
+        return remote;
+    c_exit_search other_exits(*scene.physics, target, /*passes_vehicles*/ false);
+    return find_free_place(scene, target, newcomer, &other_exits, /*avoids_harm*/ false);
+}
+
+static void reserve(const c_scene& scene, const mm_vec3d& place, c_pseudo_object& newcomer)
+{
+    // A client goes on reporting the old position until it has loaded the world around the new one.
+    constexpr int32_t reserved_ticks = 600;
+    newcomer.arrival_place = place;
+    newcomer.arrival_deadline = scene.clock->total_ticks + reserved_ticks;
 }
 
 std::optional<mm_vec3d> find_way_out(c_scene& scene, const mm_vec3d& position, c_pseudo_object& newcomer)
 {
     constexpr double max_distance = 1; // meters
-    if (vec3d_distance(position, newcomer.arrival_place) > max_distance)
+    const bool is_on_the_way = scene.clock->total_ticks < newcomer.arrival_deadline;
+    const c_scene_object_character* const character = newcomer.get_character();
+    const bool is_aboard = character && (character->get_support().vehicle_id | character->compartment.vehicle_id) != 0;
+    if (vec3d_distance(position, newcomer.arrival_place) > max_distance &&
+        (is_on_the_way || is_aboard || !is_harmful_place(scene, position)))
         return {};
     const std::optional<mm_vec3d> place = find_place_outside(scene, position, position, &newcomer);
     if (!place || vec3d_distance(*place, position) < max_distance)
         return {};
-    newcomer.arrival_place = *place;
+    reserve(scene, *place, newcomer);
     return place;
 }
 
 mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, c_pseudo_object* newcomer)
 {
-    // A client goes on reporting the old position until it has loaded the world around the new one.
-    constexpr int32_t reserved_ticks = 600;
-    std::optional<mm_vec3d> place = find_free_place(scene, target, newcomer, nullptr);
+    std::optional<mm_vec3d> place = find_free_place(scene, target, newcomer, nullptr, /*avoids_harm*/ false);
     // Nobody may shut in all who arrive.
     if (const std::optional<mm_vec3d> outside = find_place_outside(scene, target, place.value_or(target), newcomer))
         place = outside;
     if (place && newcomer)
-    {
-        newcomer->arrival_place = *place;
-        newcomer->arrival_deadline = scene.clock->total_ticks + reserved_ticks;
-    }
+        reserve(scene, *place, *newcomer);
     return place.value_or(target);
 }
 

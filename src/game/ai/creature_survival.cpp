@@ -6,6 +6,7 @@
 #include "network/events/character_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
+#include "scene/harm.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "tiles/tree_manager.h"
@@ -15,23 +16,6 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "wildlife/creatures/creature.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
-
-static float get_creature_fire_rate(const c_scene& scene, const mm_vec3d& position)
-{
-    float rate = min((scene.trees->get_fire_intensity(position) - 0.9f) * -200, 0.0f);
-    for (const mm_shared_ptr<c_scene_fire_source>& fire : scene.env_data->fire_sources)
-    {
-        const float radius = max(fire->size, 1.0f);
-        const float closeness =
-            1 - static_cast<float>(vec3d_distance_squared(fire->position, position)) / (radius * radius);
-        rate = min(rate, closeness * fire->magnitude * -20);
-    }
-    float vehicle_rate = 0;
-    bool is_near_fire = false;
-    for (const c_scene_vehicle_body* const body : scene.local_vehicles->burning_bodies)
-        body->fire.check_fire_near(body->world_to_voxel(position), vehicle_rate, is_near_fire);
-    return rate + vehicle_rate;
-}
 
 static float get_creature_seat_healing(const c_scene_object_creature& creature)
 {
@@ -104,8 +88,9 @@ void update_creature_survival(c_scene& scene, mm_network_api& network, c_scene_o
     if ((record.id + record.time_alive) % hazard_interval == 0)
     {
         const mm_vec3d& position = creature.get_position();
-        rate += get_creature_fire_rate(scene, position) * hazard_interval;
-        const float exposure = get_radiation_level(position, *scene.env_data, nullptr, 0) - 0.2f - 2 * healing;
+        rate += get_fire_rate(scene, position) * hazard_interval;
+        const float exposure =
+            get_radiation_level(position, *scene.env_data, nullptr, 0) - tolerable_radiation - 2 * healing;
         record.pseudo_radiation = clamped(record.pseudo_radiation + exposure * seconds * hazard_interval, 0.0f, 100.0f);
     }
     if (record.pseudo_radiation > 10)

@@ -19,6 +19,6 @@ void update_absent_riders(const c_session& session);
 // meanwhile, or if others have left them in the sea. Returns why, or null if they stay. Call it before the character is
 // announced.
 [[nodiscard]] const char* bring_ashore(const c_session& session, c_pseudo_object& character);
-// Moves arriving players out of vehicles that surround them and have only loaded with their surroundings. Call it after
-// the update of the streamed world.
+// Moves arriving players out of vehicles that surround or harm them and have only loaded with their surroundings. Call
+// it after the update of the streamed world.
 void lead_arrivals_out(const c_session& session);

@@ -1,14 +1,17 @@
 // What players find on the start island: a free place to arrive, solid ground, workbenches and fuel.
 #include "characters/character.h"
+#include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/game_logic.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
+#include "physics/collision_groups.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "scene/arrival.h"
+#include "scene/harm.h"
 #include "serialisation/game_data.h"
 #include "support/run_until.h"
 #include "support/sample_file.h"
@@ -176,6 +179,65 @@ TEST_F(start_island_slow, nobody_arrives_where_a_builder_shuts_everybody_in)
         for (const uint32_t id : ids)
             server.vehicles->find_record(id)->remove_requested = true;
         session.run(60);
+    }
+}
+
+TEST_F(start_island_slow, nobody_arrives_where_radiation_fire_or_a_rotor_harms_them)
+{
+    const auto is_harmful = [&](const mm_vec3d& position)
+    {
+        get_game_settings() = session.server.settings; // the clients' are in place
+        return is_harmful_place(server, position);
+    };
+    const mm_vec3d& marker = server.tiles->spawn_position;
+    const auto radiate = [&](float strength) { return server.env_data->add_point_entry(marker, strength); };
+    const mm_shared_ptr<c_scene_fire_source> fire = server.env_data->create_fire_effect(/*size*/ 4);
+    const struct
+    {
+        const char* name;
+        float radiation, fire, rotor;
+        double max_distance;
+    } hazards[] = {
+        {"dry fuel rods", 1, 0, 0, 20},
+        {"melted fuel rods", 10, 0, 0, 150},
+        {"a fire", 0, 1, 0, 10},
+        {"a rotor", 0, 0, 20, 10},
+    };
+    uint64_t account = 20;
+    for (const auto& hazard : hazards)
+    {
+        SCOPED_TRACE(hazard.name);
+        fire->magnitude = 0;
+        simulated_machine& ada = enter(++account);
+        simulated_machine& bob = enter(++account);
+        session.server.settings.difficulty.player_damage = true;
+        session.stop_client(bob); // leaves the character at the marker
+
+        std::vector<mm_shared_ptr<c_scene_radiation_source>> rods;
+        for (uint32_t i = 0; hazard.radiation > 0 && i < 20; ++i)
+            rods.push_back(radiate(hazard.radiation));
+        fire->position = marker;
+        fire->magnitude = hazard.fire;
+        mm_physics_scene_object_compound_shape* const rotor = server.physics->create_compound_shape(
+            marker + mm_vec3d{0, 1, 0}, 10, collision::rotor, collision::fixed, false, true);
+        rotor->add_child_box({}, 3, 0.05f, 0.25f);
+        server.physics->set_gravity(0, rotor);
+        server.physics->set_angular_velocity(rotor, {0, hazard.rotor, 0});
+        session.run(2);
+        EXPECT_TRUE(is_harmful(marker));
+        ada.ask<c_client_to_server_request_respawn_player>();
+        session.run(300);
+        simulated_machine& returning = enter(account);
+        simulated_machine& newcomer = enter(++account);
+        for (simulated_machine* const player : {&ada, &returning, &newcomer})
+        {
+            const mm_vec3d position = own(*player).get_position();
+            EXPECT_FALSE(is_harmful(position)) << position.x << ' ' << position.y << ' ' << position.z;
+            EXPECT_LT(vec3d_distance(position, marker), hazard.max_distance);
+            EXPECT_TRUE(own(*player).is_grounded);
+            session.stop_client(*player);
+        }
+        server.physics->destroy_compound_shape(rotor);
     }
 }
 
