@@ -273,7 +273,7 @@ TEST(tsunami, rises_runs_outwards_and_ends)
 
     mm_vec3 velocity;
     ocean.get_surface_height_and_velocity({0, 100, 200}, velocity);
-    expect_near(velocity, {0, 0, 24}, 0.1f);
+    expect_near(velocity, {0, 0, 24 * magnitude}, 0.1f);
     ocean.get_surface_height_and_velocity({0, -150, 200}, velocity);
     EXPECT_EQ(velocity, mm_vec3());
 

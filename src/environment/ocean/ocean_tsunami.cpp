@@ -95,7 +95,7 @@ c_ocean_tsunami_sample::c_ocean_tsunami_sample(const c_ocean_tsunami& tsunami, u
         const float at = (phase + pi) * (shape_count / (2 * pi));
         const uint32_t i = static_cast<uint32_t>(at);
         const float lean = lerp(shape[i], shape[(i + 1) % shape_count], at - static_cast<float>(i));
-        const float speed = 12 * (1 + std::cos(lean));
+        const float speed = 12 * magnitude * (1 + std::cos(lean));
         height = (1 / (phase * phase + 1) - 0.1f) * 100 * magnitude;
         velocity = {speed * outwards.x, speed * clamped(10 * phase, -1.0f, 1.0f), speed * outwards.y};
     }

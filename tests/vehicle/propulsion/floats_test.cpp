@@ -98,6 +98,35 @@ TEST(floating_box, follows_the_waves_of_a_storm)
     }
 }
 
+TEST(floating_boat, rides_over_a_tsunami)
+{
+    for (const char* const name : {"speedboat", "fishing_boat"})
+        for (const float magnitude : {0.03f, 0.05f, 0.2f, 0.5f})
+        {
+            SCOPED_TRACE(std::string(name) + ", magnitude " + std::to_string(magnitude));
+            propulsion_rig rig;
+            c_scene_ocean& ocean = *rig.scene.ocean;
+            const c_scene_vehicle& boat = rig.spawn_sample(name, {3000, 1, 0});
+            rig.tick(300);
+            const double waterline = place_of(boat).y;
+            ocean.start_tsunami(e_tsunami_type::tsunami, {2600, 0, 0}, magnitude);
+            ocean.tsunami.magnitude = magnitude;
+            double lowest = 0, top = 0, most_tilted = 1;
+            for (int i = 0; i < 50 * 60; ++i) // the crest passes after 20 s
+            {
+                ocean.update(rig.network.network_tick + 1);
+                rig.tick();
+                const mm_vec3d place = place_of(boat);
+                lowest = std::min(lowest, place.y - ocean.get_surface_height(place) - waterline);
+                top = std::max(top, place.y);
+                most_tilted = std::min<double>(most_tilted, object_of(boat).transform.columns[1].xyz.y);
+            }
+            EXPECT_GT(lowest, -1);
+            EXPECT_NEAR(top, 90 * magnitude, 2);
+            EXPECT_GT(most_tilted, 0.9);
+        }
+}
+
 TEST(flooded_dock, takes_the_boat_in_it_along)
 {
     propulsion_rig rig;
