@@ -127,6 +127,47 @@ TEST(floating_boat, rides_over_a_tsunami)
         }
 }
 
+TEST(floating_boat, is_swallowed_by_a_big_whirlpool)
+{
+    propulsion_rig rig;
+    c_scene_ocean& ocean = *rig.scene.ocean;
+    const c_scene_vehicle& boat = rig.spawn_sample("speedboat", {3000, 1, 0});
+    ocean.tsunami_sea_floor_height = -120;
+    ocean.start_tsunami(e_tsunami_type::whirlpool, {2900, 0, 0}, 1);
+    const auto get_depth = [&] { return ocean.get_surface_height(place_of(boat)) - place_of(boat).y; };
+    EXPECT_TRUE(rig.run_until(
+        [&]
+        {
+            ocean.update(rig.network.network_tick + 1);
+            return get_depth() > 30;
+        },
+        60 * 60));
+}
+
+TEST(submerged_hull, is_not_moved_by_a_storm_far_above)
+{
+    constexpr float water_mass = 100; // of a cubic meter
+    constexpr mm_vec3i size = {11, 8, 25};
+    constexpr float volume = size.x * size.y * size.z * voxel_size * voxel_size * voxel_size;
+    propulsion_rig rig;
+    c_scene_ocean& ocean = *rig.scene.ocean;
+    uint32_t seed = 5;
+    ocean.start_session(seed, nullptr);
+    ocean.set_target_wind({25, 0});
+    for (int i = 0; i < 600; ++i)
+        ocean.update(rig.network.network_tick + 1 + i);
+    c_scene_vehicle& hull = rig.spawn(vehicle_design().shell({}, size - mm_vec3i{1, 1, 1}), {3000, -50, 0});
+    set_vehicle_mass(rig, hull, volume * water_mass);
+    const mm_vec3d start = place_of(hull);
+    for (int i = 0; i < 600; ++i)
+    {
+        ocean.update(rig.network.network_tick + 601);
+        rig.tick();
+    }
+    const mm_vec3d moved = place_of(hull) - start;
+    EXPECT_LT(std::hypot(moved.x, moved.z), 0.5);
+}
+
 TEST(flooded_dock, takes_the_boat_in_it_along)
 {
     propulsion_rig rig;
