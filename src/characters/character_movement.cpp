@@ -22,7 +22,11 @@ class c_character_movement
 {
 public:
     c_character_movement(c_scene_object_character& moved, c_scene& world)
-        : character(moved), scene(world), physics(*world.physics), position(moved.get_position())
+        : character(moved),
+          scene(world),
+          physics(*world.physics),
+          position(moved.get_position()),
+          velocity(moved.body_velocity)
     {
     }
 
@@ -43,21 +47,22 @@ private:
     bool find_deck_beside_crack(const mm_vec3d& below, mm_raycast_hit& hit) const;
     void enter_compartment(const c_water_at_point& water);
     void aim_at_move_target();
-    void steer(const mm_vec3& velocity_change, float share) const;
+    void steer(const mm_vec3& velocity_change, float share);
     void walk();
-    void swim() const;
-    void tread_water() const;
+    void swim();
+    void tread_water();
     void haul_out();
     void climb() const;
-    void climb_step() const;
+    void climb_step();
     void jump();
-    void slow_fall_near_ground() const;
+    void slow_fall_near_ground();
     void crouch() const;
 
     c_scene_object_character& character;
     c_scene& scene;
     mm_physics_scene& physics;
     const mm_vec3d position;
+    mm_vec3 velocity; // of its body, with the changes that this tick's steering makes
 
     mm_physics_scene_object* deck = nullptr; // the vehicle part below it
     mm_vec3 deck_point;                      // relative to the part's center
@@ -185,7 +190,11 @@ void c_character_movement::sense_ground()
     else if (character.submersion > 0.5f)
         character.ground_velocity = {};
     else // the ray misses when the capsule rests on an edge
+    {
         character.is_grounded = character.level_ticks >= 2 && !character.is_on_ladder() && !character.is_held();
+        if (character.is_grounded)
+            character.ground_velocity.y = rise;
+    }
 
     // A driven character jumps in its own process. Its followers only need to know where.
     if (character.is_driven && was_grounded && !was_on_somebody && !character.is_grounded &&
@@ -238,10 +247,12 @@ void c_character_movement::aim_at_move_target()
     }
 }
 
-// Applies the force that makes the given share of a velocity change in one tick.
-void c_character_movement::steer(const mm_vec3& velocity_change, float share) const
+// Applies the force that makes the given share of a velocity change in one tick. Later steering starts from the result,
+// or a step and a jump in the same tick would both stop the fall before them.
+void c_character_movement::steer(const mm_vec3& velocity_change, float share)
 {
     mm_physics_scene_object* const body = character.get_body();
+    velocity += velocity_change * share;
     physics.set_impulse(body, velocity_change * (body->mass * ticks_per_second * share), {}, true);
 }
 
@@ -271,7 +282,7 @@ void c_character_movement::move()
         tile && !tile->is_simulating() && character.ground.vehicle_id == 0)
     {
         // It would fall until the ground is loaded. On a deck it moves on with the vehicle.
-        steer(-character.body_velocity, 1);
+        steer(-velocity, 1);
         physics.set_impulse(character.get_body(), {0, mass * gravity, 0}, {}, true);
         return;
     }
@@ -312,9 +323,9 @@ void c_character_movement::walk()
 
     mm_vec3 wanted = level_direction * speed;
     wanted += character.leash * max(-vec3_dot(wanted, character.leash), 0.0f);
-    const mm_vec3 error = character.ground_velocity + wanted - character.body_velocity;
+    const mm_vec3 error = character.ground_velocity + wanted - velocity;
     const float control = character.is_grounded ? ground_control : direction != mm_vec2() ? character.air_control : 0;
-    const float vertical_drag = (water_velocity.y - character.body_velocity.y) * wading_drag * character.submersion;
+    const float vertical_drag = (water_velocity.y - velocity.y) * wading_drag * character.submersion;
     const mm_vec3 step = {error.x * control, 0, error.z * control};
     steer(step + mm_vec3{0, vertical_drag, 0}, 1);
     // The feet push the deck back, or somebody who leans against a wall on board would drive the vehicle.
@@ -323,7 +334,7 @@ void c_character_movement::walk()
                             /*wake*/ direction != mm_vec2());
 }
 
-void c_character_movement::swim() const
+void c_character_movement::swim()
 {
     constexpr float speed = 2;
     constexpr float control = 0.05f;
@@ -337,14 +348,14 @@ void c_character_movement::swim() const
     if (!character.is_player() && character.action_state == e_character_action::free && character.submersion == 1)
         stroke.y = 1;
     character.wanted_speed = speed * vec3_length(stroke);
-    steer(water_velocity + stroke * speed - character.body_velocity, control * character.submersion);
+    steer(water_velocity + stroke * speed - velocity, control * character.submersion);
     constexpr float diving_stroke = -0.3f;
     if (stroke.y > diving_stroke)
         tread_water();
 }
 
 // A swimmer at the surface follows the waves, with the head out, unless they dive.
-void c_character_movement::tread_water() const
+void c_character_movement::tread_water()
 {
     constexpr float floating_depth = 0.5f, max_depth = 2; // of the character's position
     constexpr float catch_up_rate = 4;                    // per second
@@ -354,7 +365,7 @@ void c_character_movement::tread_water() const
     if (depth < floating_depth || depth > max_depth)
         return;
     const float wanted_rise = water_rise + (depth - floating_depth) * catch_up_rate;
-    steer({0, max(wanted_rise - character.body_velocity.y, 0.0f), 0}, control);
+    steer({0, max(wanted_rise - velocity.y, 0.0f), 0}, control);
 }
 
 // Lifts a player who swims against a low deck or quay over its edge. Where it is higher, they need a ladder.
@@ -377,7 +388,7 @@ void c_character_movement::haul_out()
     if (edge.object)
         character.ground_velocity =
             edge.object->get_point_velocity(vec3_init_from_vec3d(edge.point - edge.object->transform.columns[3].xyz));
-    steer({0, max(character.ground_velocity.y + rise_speed - character.body_velocity.y, 0.0f), 0}, 1);
+    steer({0, max(character.ground_velocity.y + rise_speed - velocity.y, 0.0f), 0}, 1);
 }
 
 void c_character_movement::climb() const
@@ -399,7 +410,7 @@ void c_character_movement::climb() const
 }
 
 // A single voxel would stop the capsule, so it is lifted over low obstacles.
-void c_character_movement::climb_step() const
+void c_character_movement::climb_step()
 {
     constexpr float reach = 0.45f;
     constexpr float low = 0.1f, high = 0.45f; // above the soles
@@ -411,16 +422,16 @@ void c_character_movement::climb_step() const
     if (!cast(position + mm_vec3d{0, low - half_height, 0}, ahead, hit) || hit.normal.y > max_walkable_slope ||
         cast(position + mm_vec3d{0, high - half_height, 0}, ahead, hit))
         return;
-    const float missing = character.ground_velocity.y + rise_speed - character.body_velocity.y;
+    const float missing = character.ground_velocity.y + rise_speed - velocity.y;
     steer({0, max(missing, 0.0f), 0}, 1);
 }
 
 // A fast fall would carry the capsule through the ground within one step. The lost speed still counts as impact.
-void c_character_movement::slow_fall_near_ground() const
+void c_character_movement::slow_fall_near_ground()
 {
     constexpr float safe_speed = 10;
 
-    const float speed = -character.body_velocity.y;
+    const float speed = -velocity.y;
     mm_raycast_hit hit;
     if (speed <= safe_speed || !cast(position, {0, -half_height - 2 * speed / ticks_per_second, 0}, hit))
         return;
@@ -433,18 +444,19 @@ void c_character_movement::slow_fall_near_ground() const
 void c_character_movement::jump()
 {
     constexpr float speed = 5;
+    constexpr float max_rise = 2.5f;        // m/s; a step lifts the character more slowly, a jump past an edge faster
     constexpr uint32_t cooldown_ticks = 10; // the ground ray still hits for a few ticks after take-off
 
     const bool is_wanted = std::exchange(character.is_jump_requested, false) || is_pressed(character_button_jump);
-    if (!is_wanted || !character.is_grounded || character.jump_cooldown > 0)
+    const bool is_rising = velocity.y - character.ground_velocity.y > max_rise;
+    if (!is_wanted || !character.is_grounded || is_rising || character.jump_cooldown > 0)
         return;
     character.jump_cooldown = cooldown_ticks;
     character.pending_jump = {!character.is_on_somebody, character.ground};
-    mm_vec3 velocity = character.body_velocity;
-    velocity.y = character.ground_velocity.y + speed;
-    physics.set_linear_velocity(character.get_body(), velocity);
+    const float take_off_speed = character.ground_velocity.y + speed;
+    steer({0, take_off_speed - velocity.y, 0}, 1);
     for (mm_vec3* const compared : {&character.velocity, &character.previous_velocity})
-        compared->y += speed; // only the landing before it counts as an impact
+        compared->y = min(compared->y + speed, take_off_speed); // only the landing before it counts as an impact
 }
 
 void c_character_movement::crouch() const

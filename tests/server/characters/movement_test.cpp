@@ -51,6 +51,45 @@ TEST_F(walking, jumping_again_on_landing_adds_no_harm_to_a_fall)
     EXPECT_EQ(own(ada).record->pseudo_health, 100);
 }
 
+// Whoever came down before a low step was thrown up to 10 m high.
+TEST_F(walking, jumps_as_fast_over_steps_and_on_a_rocking_boat_as_elsewhere)
+{
+    constexpr float jump_speed = 5;
+    const auto watch = [&](int ticks)
+    {
+        float fastest = 0;
+        hold(ada, {character_button_up, character_button_jump});
+        for (int tick = 0; tick < ticks; ++tick)
+        {
+            session.run(1);
+            fastest = std::max(fastest, own(ada).velocity.y - own(ada).ground_velocity.y);
+        }
+        hold(ada, {});
+        return fastest;
+    };
+
+    for (int i = 0; i < 30; ++i)
+        for (simulated_machine* const machine : machines)
+            scene_of(*machine).physics->create_box(origin + mm_vec3d{0, 0.15, -45 + i * 3.1}, {2, 0.2f, 0.5f}, 0, 0, 0,
+                                                   false, false);
+    teleport(ada, origin + mm_vec3d{0, 1, -48});
+    face(ada, origin + mm_vec3d{0, 0, 60});
+    EXPECT_NEAR(watch(1800), jump_speed, 0.2);
+
+    const uint32_t id = session.place_vehicle(make_rigid_transform({origin.x, 0, origin.z + 300}, {}),
+                                              read_example_vehicle("speedboat"));
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(240);
+    const mm_mat4d& hull = server.local_vehicles->find_vehicle(id)->bodies[0]->physics_object->transform;
+    for (int i = 0; i < 12; ++i)
+    {
+        teleport(ada, hull * mm_vec3d{0, 4.5, 2.8});
+        face(ada, hull * mm_vec3d{0, 3, -3});
+        session.run(20);
+        EXPECT_NEAR(watch(100), jump_speed, 0.8) << "jump " << i; // the boat rocks meanwhile
+    }
+}
+
 // The bumper pushes a player for a moment before the whole car does.
 TEST_F(walking, a_fast_car_injures_whom_it_hits)
 {
