@@ -307,10 +307,23 @@ TEST_F(map_screen_slow, context_menu_offers_what_another_icon_covers)
     tug.transform.columns[3].xyz = island.purchase_points[0];
     tug.edit_grid_id = "bench";
     tug.source_path = "Tug";
+    client->application.on_mouse_move({}, {}, 0);
     map->target_centre = island.purchase_points[0];
     wait(100);
-
+    const auto read_coordinates = [&]
+    {
+        std::vector<c_ui_element_text*> texts;
+        collect_visible(*map->screen, texts);
+        const auto shown =
+            std::ranges::find_if(texts, [](const auto* text) { return text->text.view().starts_with("X:"); });
+        return shown == texts.end() ? mm_string() : (*shown)->text;
+    };
+    const mm_string coordinates = read_coordinates();
+    EXPECT_FALSE(coordinates.empty());
     client->application.on_mouse_move({}, {}, 0);
+    wait();
+    EXPECT_EQ(coordinates, read_coordinates()) << "The map has moved below the pointer.";
+
     wait();
     EXPECT_EQ(map->hover.kind, map_hover_for_sale);
     EXPECT_TRUE(map->screen->tooltip_text->text.view().ends_with("Right-click for the other icons here"));

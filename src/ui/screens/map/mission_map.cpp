@@ -196,6 +196,8 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
         if (notices)
             view.covered_areas.push_back({notices->min * scale, notices->max * scale});
         ++view.counter;
+        if (screen->get_view_mode() == e_map_view::none) // also while the pointer rests, since the map moves
+            screen->set_coordinates(root.context, camera.to_world(coordinate_point));
         if (hover_pointer) // also while it rests, since icons move and vanish
         {
             const std::optional<mm_vec3d> place = find_place_of_edge_marker(view, *hover_pointer);
@@ -547,13 +549,13 @@ bool c_mission_map::handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wh
     if (minimised)
         return false;
     const mm_vec2 point = {pointer.x, -pointer.y};
+    coordinate_point = point;
     const bool is_taken = root.handle_mouse_move(pointer, moved, wheel_steps);
     if (!is_taken || is_modal())
         hover_pointer = point;
     if (is_taken || screen->get_view_mode() != e_map_view::none)
         return true;
     const c_map_camera& camera = view.camera;
-    screen->set_coordinates(root.context, camera.to_world(point));
     if (is_dragging)
         pan(mm_vec2{-moved.x * camera.aspect, moved.y} * (camera.height / 2));
     if (wheel_steps != 0)
@@ -605,10 +607,7 @@ bool c_mission_map::handle_gamepad_axes(mm_vec2 left_stick, mm_vec2 right_stick)
         zoom_blend = eased_zoom_blend;
     }
     if (is_gamepad_active)
-    {
-        hover_pointer = mm_vec2{};
-        screen->set_coordinates(root.context, view.camera.centre);
-    }
+        hover_pointer = coordinate_point = {};
     return true;
 }
 

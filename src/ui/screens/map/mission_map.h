@@ -92,6 +92,7 @@ private:
     float zoom_blend = 1;                   // The part of the way to the targets that the camera covers per frame.
     std::optional<uint32_t> fog_tile_count; // Revealed tiles when the fog was built.
     std::optional<mm_vec2> hover_pointer;   // Where it was last over the map or a dialog.
+    mm_vec2 coordinate_point;               // On the screen; the map shows the coordinates of the place there.
     mm_vec3d player_position, context_menu_position, fast_travel_target, mission_position;
     uint32_t context_menu_mission = 0; // The map object under the opened context menu.
     std::vector<c_map_covered_vehicle> context_menu_vehicles;
