@@ -131,6 +131,14 @@ TEST_F(income_slow, notices_of_payment_name_the_player_who_earned_it)
     const std::string name(session.network.find_joined_peer(player.get_id())->name.view());
     EXPECT_THAT(std::string(last_event<c_server_to_client_event_add_hud_notification>().message.view()),
                 testing::EndsWith(". Thanks to " + name + ". 2 left."));
+
+    // A whole crew reads it, too.
+    run("setPlayerPos(2, place)");
+    session.run(60);
+    run("setObjectPos(d.crates[1], (getPlayerPos(1)))");
+    session.run(10);
+    EXPECT_THAT(std::string(last_event<c_server_to_client_event_add_hud_notification>().message.view()),
+                testing::ContainsRegex(". Thanks to " + name + " and .+. 1 left."));
 }
 
 TEST_F(income_slow, crates_wait_at_the_boat_yard_wherever_players_begin)

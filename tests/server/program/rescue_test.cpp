@@ -460,7 +460,8 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     ASSERT_TRUE(adas_way.get()) << ada.get_self();
     for (remote_player* const player : {&ada, &bob})
     {
-        EXPECT_TRUE(player->client->prints("Survivor rescued: You have earned $" + std::to_string(reward)));
+        EXPECT_TRUE(player->client->prints("Survivor rescued: You have earned $" + std::to_string(reward) +
+                                           ". Thanks to Ada and Bob."));
         EXPECT_TRUE(act_until([&] { return player->get_money() == money + reward; })) << player->get_money();
     }
 

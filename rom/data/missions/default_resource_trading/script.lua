@@ -28,16 +28,16 @@ local EVERYONE, SERVER = -1, 0 -- as peers
 -- was sold.
 g_savedata = {vehicles = {}, buyers = {}}
 
--- Returns for example " Thanks to Ada." with the players at this place, or nothing if there are no others to read it.
+-- Returns for example " Thanks to Ada." with the players at this place, or nothing if only one is playing.
 local function give_credit(place)
-    local names, has_others = {}, false
+    local names, count = {}, 0
     for _, player in pairs(server.getPlayers()) do
         if player.id ~= SERVER then
-            local is_near = matrix.distance(server.getPlayerPos(player.id), place) < 20
-            if is_near then table.insert(names, player.name) else has_others = true end
+            count = count + 1
+            if matrix.distance(server.getPlayerPos(player.id), place) < 20 then table.insert(names, player.name) end
         end
     end
-    return has_others and #names > 0 and " Thanks to " .. table.concat(names, " and ") .. "." or ""
+    return count > 1 and #names > 0 and " Thanks to " .. table.concat(names, " and ") .. "." or ""
 end
 
 
