@@ -53,6 +53,13 @@ struct income_slow : script_session
         ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
     }
     int32_t get_money() const { return scene.game_data->currency; }
+    // What the addon has for players who have dressed and walk comes with this.
+    void set_out()
+    {
+        session.run(65);
+        run("setPlayerPos(1, matrix.multiply((getPlayerPos(1)), matrix.translation(0, 0, 2)))");
+        session.run(70);
+    }
 };
 } // namespace
 
@@ -719,19 +726,45 @@ TEST_F(income_slow, boat_yards_house_always_has_eight_beds)
     EXPECT_TRUE(wait_for("count_usable() == 8"));
 }
 
-TEST_F(income_slow, players_without_the_right_to_build_read_how_to_get_it)
+// Who got the right while they dressed read afterwards that they couldn't build yet.
+TEST_F(income_slow, players_read_whether_they_can_build_once_they_have_dressed)
 {
+    constexpr const char *refusal = "Workbench: You can build once", *permission = "Workbench: You can build now";
+    mm_network_peer& peer = *session.network.find_joined_peer(player.get_id());
+    size_t seen = player.get_events<c_server_to_client_event_add_hud_notification>().size();
+    const auto read = [&]
+    {
+        std::string text;
+        const auto notes = player.get_events<c_server_to_client_event_add_hud_notification>();
+        for (; seen < notes.size(); ++seen)
+            text += std::string(notes[seen]->title.view()) + ": " + std::string(notes[seen]->message.view()) + "\n";
+        return text;
+    };
+    scene.clock->set_time(0, 12);
     start("default_landmarks");
-    const auto count_notes = [&] { return player.get_events<c_server_to_client_event_add_hud_notification>().size(); };
-    const size_t before = count_notes();
-    run("onPlayerJoin(1, 'Ada', 1, true, false) onPlayerJoin(1, 'Ada', 1, false, true)");
-    session.run(5);
-    EXPECT_EQ(count_notes(), before);
-    run("onPlayerJoin(1, 'Ada', 1, false, false)");
-    session.run(5);
-    ASSERT_EQ(count_notes(), before + 1);
-    EXPECT_THAT(last_event<c_server_to_client_event_add_hud_notification>().message.view(),
-                testing::HasSubstr("type \"?help\""));
+    const struct
+    {
+        bool at_join, after_dressing;
+        const char* note;
+    } rows[] = {{false, false, refusal}, {false, true, permission}, {true, true, ""}, {true, false, refusal}};
+    for (const auto& row : rows)
+    {
+        SCOPED_TRACE(testing::Message() << row.at_join << row.after_dressing);
+        peer.is_authorized = row.at_join;
+        run(std::string("onPlayerJoin(1, 'Ada', 1, false, ") + (row.at_join ? "true)" : "false)"));
+        session.run(120);
+        EXPECT_EQ(read(), "") << "in the wardrobe";
+        peer.is_authorized = row.after_dressing;
+        set_out();
+        const std::string text = read();
+        EXPECT_EQ(text.substr(0, std::string(row.note).size()), row.note);
+        EXPECT_EQ(text.empty(), std::string(row.note).empty()) << text;
+        session.run(120);
+        EXPECT_EQ(read(), "") << "once";
+    }
+    peer.is_authorized = true;
+    session.run(70);
+    EXPECT_THAT(read(), testing::StartsWith(permission));
 }
 
 // Players read that they could build a bed, also those who may not build.
@@ -750,7 +783,7 @@ TEST_F(income_slow, only_players_who_can_build_read_how_to_build)
         run(std::string("setGameSetting('vehicle_spawning', ") + (row.can_spawn ? "true)" : "false)"));
         scene.clock->set_time(0, 19);
         start("default_landmarks");
-        session.run(70);
+        set_out();
         expected += row.is_authorized && row.can_spawn;
         const auto notes = player.get_events<c_server_to_client_event_add_hud_notification>();
         EXPECT_EQ(std::ranges::count_if(notes, [](const auto* note) { return note->title == "Nightfall"; }), expected);
@@ -769,7 +802,7 @@ TEST_F(income_slow, players_read_once_what_helps_in_the_dark)
     {
         peer.is_authorized = is_authorized;
         scene.clock->set_time(0, hour);
-        session.run(130);
+        set_out();
         std::string titles;
         for (const auto* const note : player.get_events<c_server_to_client_event_add_hud_notification>())
             if (note->title.view().starts_with("Night"))

@@ -107,9 +107,36 @@ end
 
 local function forget(peer) if g_savedata.notes then g_savedata.notes[peer] = nil end end
 
--- Players who join during the night or get the right to build then read it, too.
-local function advise_players_in_the_dark()
+-- New players dress first, and would read only afterwards what they were sent meanwhile. Returns those who have begun to walk.
+local function list_players_in_the_world()
+    local found = {}
     for _, player in pairs(server.getPlayers()) do
+        local notes = get_notes(player.id)
+        local x, _, z = matrix.position((server.getPlayerPos(player.id)))
+        notes.start = notes.start or {x = x, z = z}
+        notes.has_set_out = notes.has_set_out or (x - notes.start.x) ^ 2 + (z - notes.start.z) ^ 2 > 1
+        if notes.has_set_out then table.insert(found, player) end
+    end
+    return found
+end
+
+-- Players read whether they can build when they begin, unless they always could, and whenever that changes.
+local function advise_on_the_right_to_build(players)
+    if not server.getGameSettings().vehicle_spawning then return end
+    for _, player in ipairs(players) do
+        local notes, is_allowed = get_notes(player.id), player.admin or player.auth
+        if player.id ~= 0 and notes.is_allowed ~= is_allowed then
+            server.notify(player.id, "Workbench", is_allowed and
+                "You can build now. Use a workbench to design a vehicle, or to load an example." or
+                'You can build once an administrator has allowed it. Press Enter and type "?help".', 7)
+        end
+        notes.is_allowed = is_allowed
+    end
+end
+
+-- Players who join during the night or get the right to build then read it, too.
+local function advise_players_in_the_dark(players)
+    for _, player in ipairs(players) do
         local notes = get_notes(player.id)
         if can_build(player.admin, player.auth) then
             if not notes.is_builder_advised then
@@ -131,8 +158,9 @@ function onTick()
     ticks = ticks + 1
     if ticks % 3600 == 0 then keep_beds() end
     if ticks % 60 ~= 0 then return end
-    local hour = server.getTime().hour
-    if hour >= NIGHTFALL or hour < DAWN then advise_players_in_the_dark() end
+    local players, hour = list_players_in_the_world(), server.getTime().hour
+    advise_on_the_right_to_build(players)
+    if hour >= NIGHTFALL or hour < DAWN then advise_players_in_the_dark(players) end
     local crates = g_savedata.crates
     for i = #crates, 1, -1 do
         local _, exists = server.getObjectPos(crates[i].id)
@@ -245,11 +273,7 @@ function onPlayerJoin(account, name, peer, is_admin, is_auth)
     name_islands(peer)
     mark_offers(peer)
     mark_crates(peer)
-    if peer ~= 0 and not is_admin and not is_auth and server.getGameSettings().vehicle_spawning then
-        -- This waits behind other notes on the screen. It is still true if the player gets the right meanwhile.
-        server.notify(peer, "Workbench", "You can build once an administrator has allowed it. Press Enter and type " ..
-            '"?help".', 7)
-    end
+    get_notes(peer).is_allowed = is_admin or is_auth or nil
     g_savedata.visits[account] = (g_savedata.visits[account] or 0) + 1
     debug.log(string.format("Visit %d of %s.", g_savedata.visits[account], name))
 end
