@@ -1,4 +1,5 @@
 #include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
 #include "physics/ticking_world.h"
 
 #include <gtest/gtest.h>
@@ -93,6 +94,44 @@ TEST(driven_body, carries_a_load_and_stays_put_while_asleep)
         world.tick();
         ASSERT_NEAR(position_of(lift).y, 6, 1e-12) << i;
     }
+}
+
+// Players' clients report where they are, so a modified one could push vehicles and people away.
+TEST(driven_body, of_a_character_pushes_no_harder_than_a_person_and_carries_others)
+{
+    constexpr float strength = 500, seconds = 1, person_mass = 60, vehicle_mass = 2000;
+    ticking_world world;
+    c_physics_user_record person{e_physics_user::character};
+    const auto add_person = [&](const mm_vec3d& position, int32_t flags)
+    {
+        mm_physics_scene_object* const body =
+            world.physics.create_capsule(position, 0.22f, 1.16f, person_mass, 0, 0, false, true, 2);
+        body->owner = &person;
+        world.physics.set_collision_flags(body, flags);
+        world.physics.set_angular_factor(0, body);
+        return body;
+    };
+    mm_physics_scene_object* const pusher = add_person({0, 20, 0}, physics_flag_driven);
+    mm_physics_scene_object* const vehicle =
+        world.physics.create_box({1.3, 20, 0}, {1, 1, 1}, vehicle_mass, 0, 0, false, false);
+    mm_physics_scene_object* const victim = add_person({-0.5, 20, 0}, 0);
+    mm_physics_scene_object* const jumper = add_person({0, 22.6, 0}, 0);
+    for (mm_physics_scene_object* const body : {vehicle, victim})
+        world.physics.set_gravity(0, body);
+    world.physics.set_transform_kinematic(pusher, at(0, 20, 0));
+    world.tick(40);
+    EXPECT_GT(position_of(jumper).y, 21.4) << "lands on the other's head";
+    world.physics.set_transform(jumper, at(0, 50, 0));
+    EXPECT_EQ(vehicle->linear_velocity, mm_vec3());
+
+    for (int i = 0; i < 60 * seconds; ++i) // to and fro, 0.4 m at 6 m/s
+    {
+        world.physics.set_transform_kinematic(pusher, at((i % 8 < 4 ? i % 8 : 8 - i % 8) * 0.1, 20, 0));
+        world.tick();
+    }
+    EXPECT_LE(std::abs(vehicle->linear_velocity.x), strength * seconds / vehicle_mass);
+    EXPECT_GT(vehicle->linear_velocity.x, 0);
+    EXPECT_LE(std::abs(victim->linear_velocity.x), 100 * seconds / person_mass);
 }
 
 TEST(passive_body, keeps_its_velocity_and_is_found_by_rays_only)

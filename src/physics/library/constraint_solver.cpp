@@ -1,7 +1,6 @@
 #include "physics/library/constraint_solver.h"
 
 #include <algorithm>
-#include <limits>
 #include <span>
 
 #include <BulletCollision/CollisionShapes/btCollisionShape.h>
@@ -9,6 +8,7 @@
 
 #include "foundation/assert.h"
 #include "physics/joints/physics_constraint.h"
+#include "physics/library/physics_world.h"
 #include "physics/physics_scene_object.h"
 
 static bool is_vehicle(const btCollisionObject& object)
@@ -32,6 +32,16 @@ static bool is_load_on(const btCollisionObject& load, const btCollisionObject& v
            is_coupled_vehicle(vehicle);
 }
 
+static bool is_character(const btCollisionObject& object)
+{
+    return object.getUserIndex() == physics_character_body_index;
+}
+
+static bool is_steep(const btSolverConstraint& contact)
+{
+    return std::abs(contact.m_contactNormal1.y()) > btScalar(0.7);
+}
+
 // Bullet's friction acts only along the velocity that two bodies would have without their joints. Where a coupling
 // changes that, as it does when it pulls a wagon, a load would creep sideways. So a load's friction acts in the second
 // direction, too.
@@ -42,8 +52,36 @@ void mm_constraint_solver::convertContacts(btPersistentManifold** manifolds, int
     for (btPersistentManifold* const manifold : std::span(manifolds, static_cast<size_t>(count)))
     {
         const btCollisionObject &a = *manifold->getBody0(), &b = *manifold->getBody1();
+        const int first_row = m_tmpSolverContactConstraintPool.size();
         convertContact(manifold, is_load_on(a, b) || is_load_on(b, a) ? both_directions : info);
+        if (!is_driven_character(a) && !is_driven_character(b))
+            continue;
+        const bool are_people = is_character(a) && is_character(b);
+        for (int row = first_row; row < m_tmpSolverContactConstraintPool.size(); ++row)
+            if (!are_people || !is_steep(m_tmpSolverContactConstraintPool[row])) // one may stand on the other
+                pushes.push_back({is_driven_character(a) ? &a : &b, row, are_people});
     }
+    limit_pushes(info.m_timeStep);
+}
+
+// A driven character moves on whatever is in its way. Without a limit, players whose clients report positions to and
+// fro would push others' vehicles away.
+void mm_constraint_solver::limit_pushes(btScalar substep)
+{
+    constexpr btScalar strength = 500;       // N, of a person who stands firmly
+    constexpr btScalar jostling_force = 100; // N, among people; it hardly moves somebody who stands
+    std::ranges::sort(pushes, std::less(), &push::character);
+    for (std::span<const push> rest = pushes; !rest.empty();)
+    {
+        const auto end =
+            std::ranges::find_if_not(rest, [&](const push& each) { return each.character == rest.front().character; });
+        const auto count = static_cast<size_t>(end - rest.begin());
+        for (const push& each : rest.first(count))
+            m_tmpSolverContactConstraintPool[each.row].m_upperLimit =
+                (each.is_at_person ? jostling_force : strength) * substep / static_cast<btScalar>(count);
+        rest = rest.subspan(count);
+    }
+    pushes.clear();
 }
 
 // Gives each row the first turn after those of the earlier rows that act on the same bodies, and sorts the rows by
@@ -105,10 +143,7 @@ void mm_constraint_solver::add_all_rows()
     for (const int index : joint_order)
         add_row(m_tmpSolverNonContactConstraintPool[index]);
     for (int i = 0; i < m_tmpSolverContactConstraintPool.size(); ++i)
-    {
         add_row(m_tmpSolverContactConstraintPool[i]);
-        rows.back().max_impulse = std::numeric_limits<double>::infinity();
-    }
     for (int i = 0; i < m_tmpSolverContactFrictionConstraintPool.size(); ++i)
         add_row(m_tmpSolverContactFrictionConstraintPool[i]);
 

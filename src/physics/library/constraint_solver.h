@@ -1,5 +1,5 @@
 // Bullet's solver for joints and contacts, with a faster loop over their equations. The results are the same, except
-// for the friction of loads on coupled vehicles.
+// for the friction of loads on coupled vehicles, and for how hard driven characters push.
 #pragma once
 
 #include <vector>
@@ -35,6 +35,15 @@ private:
         int a, b; // bodies
     };
 
+    // A contact row of a driven character.
+    struct push
+    {
+        const btCollisionObject* character;
+        int row;
+        bool is_at_person;
+    };
+
+    void limit_pushes(btScalar substep);
     void order_joint_rows();
     void add_row(const btSolverConstraint& source);
     void add_all_rows();
@@ -42,6 +51,7 @@ private:
     btScalar solve_all(int joint_row_count);
     void return_results();
 
+    std::vector<push> pushes;                   // used by convertContacts
     std::vector<int> joint_order;               // indices of Bullet's rows
     std::vector<int> turns, next_turns, places; // used by order_joint_rows
     std::vector<row> rows;                      // of joints, then contacts, then friction

@@ -117,7 +117,7 @@ static bool has_triangle_in_bounds(btBroadphasePair& pair, const btCollisionObje
     return notes.answer & has_triangle;
 }
 
-static bool is_driven_character(const btCollisionObject& object)
+bool is_driven_character(const btCollisionObject& object)
 {
     return object.getCollisionFlags() & physics_flag_driven && object.getUserIndex() == physics_character_body_index;
 }

@@ -14,6 +14,9 @@ inline constexpr btScalar tolerated_penetration = 0.05f;
 // The Bullet user index of characters' bodies. It lets the physics thread recognize them without reading game records.
 inline constexpr int physics_character_body_index = 2;
 
+// Returns true for the body of another player's character, which follows the positions that their client reports.
+bool is_driven_character(const btCollisionObject& object);
+
 // Has the next step look again for what is near the object. The Bullet user index 3 counts these calls.
 inline void mark_as_moved(btCollisionObject& object)
 {
@@ -116,7 +119,8 @@ private:
 };
 
 // Moves bodies that have physics_flag_driven to their target during each step, at constant velocity and regardless of
-// collisions. Other bodies collide with them as with bodies of their mass.
+// collisions. Other bodies collide with them as with bodies of their mass, and characters push them no harder than a
+// person can.
 //
 // Bodies that have physics_flag_passive keep their velocity and take no part in the simulation.
 class mm_physics_world final : public btSoftRigidDynamicsWorld
