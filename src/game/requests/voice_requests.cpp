@@ -66,9 +66,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             }
         }
 
-        const bool is_by_radio =
-            radio &&
-            (listener == &sender || loudest > get_loudness(vec3d_distance(sender.sync_position, ear), voice_range));
+        // Whoever is out of earshot isn't sent the data, because a modified client could play it all the same.
+        const float direct = get_loudness(vec3d_distance(sender.sync_position, ear), voice_range);
+        if (direct <= 0 && !radio)
+            continue;
+        const bool is_by_radio = radio && (listener == &sender || loudest > direct);
         const mm_vec3 offset = to_offset((is_by_radio ? to_place(radio->position) : sender.sync_position) - ear);
         // Another player's radio is heard like a loudspeaker.
         const bool is_own_radio = is_by_radio && (radio->owner_id == -1 || radio->owner_id == listener->peer_id);

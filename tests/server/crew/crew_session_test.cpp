@@ -231,10 +231,10 @@ TEST_F(crew_session_slow, radio_carries_a_voice_from_a_microphone_to_a_distant_s
         send_record<c_client_to_server_request_send_voice_message>(ada.requests(), mm_buffer("hi", 2), 0);
         session.run(10);
         const auto voices = bob.get_events<c_server_to_client_event_voice_message>();
-        ASSERT_FALSE(voices.empty());
+        ASSERT_EQ(voices.size(), 1u) << "nobody hears the second one, " << distance << " m from the microphone";
         EXPECT_EQ(voices.back()->peer_id, ada.get_id());
-        EXPECT_EQ(voices.back()->via_radio, distance < 20);
-        EXPECT_NEAR(voices.back()->radio_level, distance < 20 ? 0.7f : 0, 0.001);
+        EXPECT_TRUE(voices.back()->via_radio);
+        EXPECT_NEAR(voices.back()->radio_level, 0.7f, 0.001);
     }
 }
 

@@ -27,14 +27,16 @@ TEST(requests, route_voices_by_air_and_radio)
     {
         const char* what;
         std::vector<std::tuple<float, float, int32_t>> radios; // x, range, owner
-        float range, x;
+        float range, x;                                        // 0 if the listener isn't sent the voice
         bool is_radio;
+        double distance = 20;
     } cases[] = {
-        {"by air", {}, 15, -20, false},
+        {"by air", {}, 15, -14, false, 14},
+        {"not out of earshot", {}, 0, 0, false, 16},
         {"by a radio of nobody's", {{120, 1000, -1}}, 1000, 100, true},
         {"by his own radio", {{20, 200, 2}}, 200, 0, true},
         {"by another's loudspeaker", {{30, 1000, 3}}, 15, 10, false},
-        {"not at the end of a radio's reach", {{120, 100, -1}}, 15, -20, false},
+        {"not at the end of a radio's reach", {{120, 100, -1}}, 0, 0, false},
         {"by the first of two that are as good", {{30, 100, -1}, {10, 100, -1}}, 100, 10, true},
     };
     for (const auto& heard : cases)
@@ -50,16 +52,20 @@ TEST(requests, route_voices_by_air_and_radio)
             radios.back()->owner_id = owner;
             radios.back()->level = 0.25f;
         }
+        listener.sync_position = {heard.distance, 0, 0};
         server.ask<c_client_to_server_request_send_voice_message>(speaker, mm_buffer("abc", 3), 7);
+        server.application.scene->env_data->audio_sources.clear();
+        EXPECT_EQ(take<c_server_to_client_event_voice_message>(speaker).size(), 1u);
         const auto events = take<c_server_to_client_event_voice_message>(listener);
-        ASSERT_EQ(events.size(), 1u);
+        ASSERT_EQ(events.size(), heard.range > 0);
+        if (events.empty())
+            continue;
         EXPECT_EQ(events[0].voice_data.size, 3u);
         EXPECT_EQ(events[0].peer_id, 1u);
         EXPECT_EQ(events[0].range, heard.range);
         EXPECT_EQ(events[0].source_position.x, heard.x);
         EXPECT_EQ(events[0].via_radio, heard.is_radio);
         EXPECT_EQ(events[0].radio_level, heard.is_radio ? 0.75f : 0);
-        server.application.scene->env_data->audio_sources.clear();
     }
 }
 
