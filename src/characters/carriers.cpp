@@ -17,9 +17,7 @@ bool is_loose(const mm_physics_scene_object& object)
     return object.mass > 0 && !is_vehicle_part(object);
 }
 
-// Returns whether the vehicle is below a point, with nothing fixed in between. Everything in between must be close to
-// what is below it.
-static bool is_above_vehicle(mm_physics_scene& physics, const mm_vec3d& point, double bottom, uint32_t vehicle_id)
+bool is_above_vehicle(mm_physics_scene& physics, const mm_vec3d& point, double bottom, uint32_t vehicle_id)
 {
     constexpr double max_gap = 4; // meters, of a jump while a wave lowers the deck
 

@@ -18,6 +18,7 @@
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/listener.h"
 #include "game/machinery/machinery_updates.h"
+#include "game/requests/object_budget.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -211,6 +212,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
             update_tool_rays(scene, network);
             update_mineral_mining(scene, network);
             collect_loose_resources(scene, network);
+            limit_loads_on_vehicles(scene, network);
         }
         c_character_system::apply_vehicle_contacts(scene);
         scene.pre_physics_sync(network.network_tick);

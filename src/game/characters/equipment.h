@@ -9,6 +9,7 @@
 #include "serialisation/characters/item_data.h"
 
 class c_pseudo_object;
+class mm_physics_scene;
 
 // The speeds at which things leave the hand, in m/s.
 inline constexpr float throwing_speed = 10, grenade_throwing_speed = 15, flare_gun_speed = 50;
@@ -33,6 +34,9 @@ void fire_handheld_projectile(const c_character_context& context, c_scene_object
 void set_parachute_open(const c_character_context& context, c_pseudo_object& record, bool open);
 
 // ---- Every process ----
+
+// Returns where something leaves the hand: at the point, or in front of a wall that is nearer.
+mm_vec3d get_release_point(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3d& point);
 
 // Stores an item and starts or ends the effects of its active state. Ignores a slot that doesn't exist.
 void apply_item_state(const c_character_context& context, c_pseudo_object& record, uint32_t slot,

@@ -54,16 +54,14 @@ static double get_free_distance(mm_physics_scene& physics, const c_scene_object_
                : reach;
 }
 
-// Returns where something leaves the hand: at the point, or in front of a wall that is nearer.
-static mm_vec3d get_release_point(mm_physics_scene& physics, const c_scene_object_character& character,
-                                  const mm_vec3d& point)
+mm_vec3d get_release_point(mm_physics_scene& physics, const c_scene_object_character& character, const mm_vec3d& point)
 {
     constexpr double clearance = 0.15; // meters; for the size of what is released
     const mm_vec3d eyes = character.get_head_position();
     const double length = vec3d_distance(eyes, point);
     const mm_vec3d direction = vec3d_normalized(point - eyes);
     const double distance = get_free_distance(physics, character, direction, length + clearance);
-    return eyes + direction * max(distance - clearance, 0.0);
+    return distance < length + clearance ? eyes + direction * max(distance - clearance, 0.0) : point;
 }
 
 namespace

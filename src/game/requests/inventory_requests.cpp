@@ -188,9 +188,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!character || character->type != e_dynamic_object_type::character)
         return;
     mm_mat4d transform = request.transform;
-    transform.columns[3].xyz = to_server_position(sender, transform.columns[3].xyz);
-    if (!is_near(sender, transform.columns[3].xyz, max_throwing_distance))
-        transform = character->transform;
+    transform.columns[3].xyz = find_release_point(*session.scene.physics, sender, transform.columns[3].xyz);
     session.logic.on_request_discard_inventory_item(session, sender, *character,
                                                     static_cast<uint32_t>(request.slot_index), transform,
                                                     limit_thrown_velocity(sender, request.velocity, 0));

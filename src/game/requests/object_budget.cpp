@@ -1,9 +1,23 @@
 #include "game/requests/object_budget.h"
 
+#include <map>
+
+#include "characters/carriers.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/log.h"
+#include "foundation/math/values.h"
+#include "game/interaction/interaction_rules.h"
+#include "game/requests/reach.h"
 #include "network/account_budget.h"
 #include "network/network_api.h"
+#include "physics/physics_scene_object.h"
 #include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
@@ -73,7 +87,102 @@ c_pseudo_object* find_excess_object(const c_pseudo_object_table& table)
     return std::ranges::max_element(owners, {}, get_rank)->second.oldest;
 }
 
+float get_weight(const std::vector<c_pseudo_object*>& objects)
+{
+    float sum = 0;
+    for (const c_pseudo_object* const object : objects)
+        sum += object->live->movable->mass;
+    return sum;
+}
+
+// Returns the loose objects that players can make in any number. Coal, ammunition and drill rods cost something.
+std::vector<c_pseudo_object*> find_free_objects(const c_pseudo_object_table& table)
+{
+    std::vector<c_pseudo_object*> found;
+    for (c_pseudo_object* const object : table.live_objects)
+        if (object->creator_account != 0 && object->live->movable && !object->is_marked_for_removal() &&
+            object->type != e_dynamic_object_type::drill_rod && !is_bulk_item(object->item))
+            found.push_back(object);
+    return found;
+}
+
+float get_vehicle_mass(const c_scene_vehicle& vehicle)
+{
+    float sum = 0;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        sum += body->physics_object ? body->physics_object->mass : 0;
+    return sum;
+}
+
+// Returns the oldest object of the account whose objects weigh most.
+c_pseudo_object* find_heaviest_owners_object(const std::vector<c_pseudo_object*>& load)
+{
+    std::map<uint64_t, std::vector<c_pseudo_object*>> owners;
+    for (c_pseudo_object* const object : load)
+        owners[object->creator_account].push_back(object);
+    const auto heaviest =
+        std::ranges::max_element(owners, {}, [](const auto& owner) { return get_weight(owner.second); });
+    return *std::ranges::min_element(heaviest->second, {}, &c_pseudo_object::id);
+}
+
+void log_removed_load(mm_network_api& network, const c_pseudo_object& object, const c_vehicle_record& vehicle)
+{
+    const std::string action = "has weighed down " + vehicle.get_log_name() + " of account " +
+                               std::to_string(vehicle.spawner_account) + "; some of the load is removed";
+    for (const mm_network_peer* const peer : network.joined_peers)
+        if (peer->steam_id == object.creator_account)
+            return network.warn_about_peer(*peer, action.c_str());
+    constexpr uint32_t interval_ticks = 625;
+    if (network.take_text(object.creator_account, action.c_str(), interval_ticks))
+        log_line("Account %llu, address %s, %s.", static_cast<unsigned long long>(object.creator_account),
+                 object.creator_address.c_str(), action.c_str());
+}
+
 } // namespace
+
+void limit_loads_on_vehicles(c_scene& scene, mm_network_api& network)
+{
+    constexpr uint32_t interval = 30;  // ticks
+    constexpr float least_limit = 150; // kg; a fire extinguisher counts as 75
+    constexpr float vehicle_share = 0.25f;
+    if (network.network_tick % interval != 0)
+        return;
+    const std::vector<c_pseudo_object*> objects = find_free_objects(*scene.dynamics);
+    if (get_weight(objects) <= least_limit)
+        return;
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+    {
+        const c_vehicle_record* const record = scene.vehicles->find_record(entry->vehicle_id);
+        mm_aabb box;
+        const float mass = record && entry->is_ready() ? get_vehicle_mass(*entry->vehicle) : 0;
+        if (mass <= 0 || !entry->vehicle->get_bounds(box))
+            continue;
+        const float limit = max(least_limit, mass * vehicle_share);
+        const mm_mat4d to_vehicle = mat4d_inverse(entry->vehicle->transform);
+        std::vector<c_pseudo_object*> load;
+        for (c_pseudo_object* const object : objects)
+            if (object->creator_account != record->spawner_account && !object->is_marked_for_removal() &&
+                is_inside(box, to_vehicle * object->live->movable->get_position()))
+                load.push_back(object);
+        if (get_weight(load) <= limit)
+            continue;
+        const double bottom = aabb_transform(entry->vehicle->transform, box).min.y;
+        std::erase_if(load,
+                      [&](const c_pseudo_object* object)
+                      {
+                          return !object->live->movable->is_attached() &&
+                                 !is_above_vehicle(*scene.physics, object->live->movable->get_position(), bottom,
+                                                   entry->vehicle_id);
+                      });
+        while (get_weight(load) > limit)
+        {
+            c_pseudo_object* const excess = find_heaviest_owners_object(load);
+            log_removed_load(network, *excess, *record);
+            excess->mark_for_removal();
+            std::erase(load, excess);
+        }
+    }
+}
 
 c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
                                    const mm_mat4d& transform, e_dynamic_object_type type)

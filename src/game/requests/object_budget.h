@@ -13,6 +13,10 @@ struct mm_network_peer;
 c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
                                    const mm_mat4d& transform, e_dynamic_object_type type);
 
+// Removes what players have dropped on others' vehicles beyond a share of the vehicle's weight, which could sink a
+// boat. Call once per tick, without a physics step in flight.
+void limit_loads_on_vehicles(c_scene& scene, mm_network_api& network);
+
 // Puts out the lights that a kicked or banned player has left, because they can dazzle others for minutes. If the world
 // is full of objects, removes everything else that the player has left lying around, too.
 void clean_up_after_player(const c_scene& scene, mm_network_api& network, const mm_network_peer& leaving);

@@ -3,6 +3,7 @@
 #include "characters/character.h"
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
+#include "game/characters/equipment.h"
 #include "network/network_api.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -35,9 +36,28 @@ bool is_near(const mm_network_peer& sender, const mm_vec3d& point, double max_di
            (sender.character && !is_arriving(sender) && vec3d_distance(sender.sync_position, point) < max_distance);
 }
 
+bool is_inside(const mm_aabb& box, const mm_vec3d& point)
+{
+    mm_ray_hit unused;
+    return segment_box_hit(box, {point, point}, unused);
+}
+
 mm_vec3d to_server_position(const mm_network_peer& sender, const mm_vec3d& shown)
 {
     return limit_position(sender.is_loopback ? shown : shown + sender.vehicle_lead);
+}
+
+mm_vec3d find_release_point(mm_physics_scene& physics, const mm_network_peer& sender, const mm_vec3d& shown)
+{
+    constexpr double longest_reach = 5; // meters; the character follows its client's reports a little late
+    const mm_vec3d point = to_server_position(sender, shown);
+    const c_scene_object_character* const character = sender.character ? sender.character->get_character() : nullptr;
+    if (sender.is_loopback)
+        return point;
+    const mm_vec3d head = character ? character->get_head_position() : sender.sync_position;
+    if (vec3d_distance(head, point) > longest_reach)
+        return head;
+    return character ? get_release_point(physics, *character, point) : point;
 }
 
 mm_vec3 limit_thrown_velocity(const mm_network_peer& sender, const mm_vec3& sent, float throw_speed)

@@ -27,7 +27,7 @@ template <class function>
 static bool throw_object(const c_session& session, const mm_network_peer& sender, e_type type,
                          const mm_mat4d& transform, const mm_vec3& velocity, function fill)
 {
-    if (!is_near(sender, transform.columns[3].xyz, max_throwing_distance))
+    if (!is_near(sender, transform.columns[3].xyz))
         return false;
     c_scene& scene = session.scene;
     c_pseudo_object* const added = add_player_object(scene, session.network, sender, transform, type);
@@ -50,7 +50,7 @@ static bool throw_from_hand(const c_session& session, const mm_network_peer& sen
     mm_mat4d transform;
     if (std::isnormal(vec3_length_squared(velocity)))
         mat4d_set_rotation_z_to_direction(transform, vec3_normalized(velocity));
-    transform.columns[3].xyz = to_server_position(sender, position);
+    transform.columns[3].xyz = find_release_point(*session.scene.physics, sender, position);
     return throw_object(session, sender, type, transform, velocity, fill);
 }
 
@@ -128,6 +128,12 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
                  });
 }
 
+static bool is_at_surface(const mm_physics_scene_object& object, const mm_vec3d& local_position)
+{
+    constexpr mm_vec3d margin = {1, 1, 1};
+    return is_inside({object.local_bounds.min - margin, object.local_bounds.max + margin}, local_position);
+}
+
 // Finds the transform that the bomb's position is relative to. Returns false if the target has no body.
 static bool find_bomb_anchor(const c_scene& scene, const c_client_to_server_request_place_bomb& request,
                              mm_mat4d& anchor)
@@ -142,7 +148,8 @@ static bool find_bomb_anchor(const c_scene& scene, const c_client_to_server_requ
             return false;
         const mm_physics_scene_object* const object =
             request.is_on_component ? body->find_component_object(request.component.voxel) : body->physics_object;
-        if (!object)
+        // At the end of a long lever, it would capsize the vehicle.
+        if (!object || !is_at_surface(*object, request.transform.columns[3].xyz))
             return false;
         anchor = object->transform;
     }

@@ -48,7 +48,8 @@ protected:
         c_request_list& requests = client.requests();
         for (uint32_t i = 0; i < count; ++i)
             send_record<c_client_to_server_request_place_bomb>(requests, c_component_address{c_pseudo_object::no_id, 1},
-                                                               false, -1, c_wire_matrix(at(2.0 * i, 20, 0)));
+                                                               false, -1,
+                                                               c_wire_matrix(at(i % 8 * 3.0, 20, i / 8 * 3.0)));
     }
 };
 

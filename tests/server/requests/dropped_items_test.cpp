@@ -47,9 +47,21 @@ TEST(dropped_items, float_or_sink_on_all_clients_and_survive_a_restart)
     const auto watcher = bob.enter(server, 2);
     ASSERT_TRUE(answers(*dropper, "where", "\nat ", [](const std::istringstream&) { return true; }));
     // In the deep water south of the start island.
-    dropper->say("go 0 3 -600"); // nobody throws from afar
-    dropper->say("drop " + std::to_string(compass) + " 100 8 -600");
-    dropper->say("drop " + std::to_string(coal) + " -100 8 -600");
+    const auto drop_at = [&](int item, int x) // nobody throws from afar
+    {
+        const std::string place = " " + std::to_string(x) + " 3 -600";
+        dropper->say("go" + place);
+        const auto is_there = [&](std::istringstream words)
+        {
+            double own_x = 0;
+            words >> own_x;
+            return std::abs(own_x - x) < 5;
+        };
+        ASSERT_TRUE(answers(*dropper, "where", "\nat ", is_there));
+        dropper->say("drop " + std::to_string(item) + place);
+    };
+    drop_at(compass, 100);
+    drop_at(coal, -100);
 
     constexpr double drift = 30, waves = 3; // meters
     const auto is_afloat = [&](const mm_vec3d& place)

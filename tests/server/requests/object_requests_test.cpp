@@ -220,6 +220,7 @@ TEST_F(object_requests, pieces_of_drill_rods_count_as_the_players_objects)
 
 TEST_F(object_requests, throw_no_faster_than_a_person_can)
 {
+    scene.physics->init(nullptr, nullptr);
     objects.unregister_object(*player.character);
     scene.add_live_object(network, *player.character);
     c_scene_object_character& thrower = *player.character->get_character();

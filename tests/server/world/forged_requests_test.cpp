@@ -368,6 +368,42 @@ TEST_F(forged_requests_slow, throw_nothing_that_hurls_a_boat)
     }
 }
 
+// The client may claim to be inside the closed hull.
+TEST_F(forged_requests_slow, neither_sink_a_boat_with_equipment_nor_push_it_away)
+{
+    constexpr int items = 60;
+    const c_pseudo_object* const thief = network.find_peer(attacker->get_id())->character;
+    ASSERT_TRUE(thief);
+    boat = add_vehicle_file(read_sample("speedboat").c_str(), sea + mm_vec3d{30, 1.5, 0});
+    run(200);
+    const auto get_hull = [&] { return get_body(boat).transform.columns[3].xyz; };
+    const mm_vec3d start = get_hull();
+    const auto report = [&](const mm_vec3d& place) {
+        send_record<c_client_to_server_request_set_authoritative_transform>(attacker->requests(), place, place, 0u, 0u);
+    };
+    const captured_log log;
+    for (const double distance : {70.0, 0.0})
+    {
+        go_to(start + mm_vec3d{distance, 0.2, 0});
+        for (int i = 0; i < items; ++i)
+        {
+            const mm_vec3d place = get_hull() + mm_vec3d{i % 7 * 0.1 - 0.3, 0.3, i % 11 * 0.2 - 1};
+            report(get_hull() + mm_vec3d{distance, 0.2, 0});
+            give(1, c_item_data::inventory_equipment_fire_extinguisher);
+            forge<c_client_to_server_request_discard_inventory_item>(1, c_item_data(), thief->id,
+                                                                     c_wire_matrix(placed_at(place)), mm_vec3());
+        }
+        run(120);
+        EXPECT_GT(get_hull().y, start.y - 0.7) << distance;
+        EXPECT_EQ(log.text().find("has weighed down vehicle") != std::string::npos, distance == 0) << log.text();
+    }
+
+    const mm_vec3d before = get_hull();
+    for (int i = 0; i < 200; ++i, run(3))
+        report(get_hull() + mm_vec3d{(i % 16 - 8) * 0.8, 0.2, 0});
+    EXPECT_LT(vec3d_distance(get_hull(), before), 5);
+}
+
 TEST_F(forged_requests_slow, lift_no_boat_by_a_handle_while_flying)
 {
     const mm_vec3i handle = {2, 4, 5};

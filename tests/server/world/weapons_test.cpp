@@ -134,14 +134,13 @@ TEST_F(weapons, grenade_breaches_a_boat_which_floods_on_both_sides)
     const uint32_t boat = add_vehicle(hollow_box(12, 8, 40), sea + mm_vec3d{100, 0, 0});
     run(300);
     ASSERT_EQ(get_flooding(scene, boat), 0);
-    const mm_mat4d& hull = get_body(boat).transform;
-    client->ask<c_client_to_server_request_spawn_grenade>(mat4d_get_translation(hull), mm_vec3());
+    scene.add_live_object(network, objects.add_object(get_body(boat).transform, e_dynamic_object_type::grenade));
     expect_flooding_on_both_sides(boat);
 }
 
 TEST_F(weapons, bomb_goes_with_its_boat_and_breaches_it_when_detonated)
 {
-    const uint32_t boat = add_vehicle(hollow_box(12, 8, 40), sea + mm_vec3d{100, 0, 0});
+    const uint32_t boat = add_vehicle(hollow_box(12, 8, 40), sea + mm_vec3d{30, 0, 0});
     const mm_vec3d place = {0, -0.6, 0};
     client->ask<c_client_to_server_request_place_bomb>(c_component_address{boat, /*body id*/ 1, {}}, false, -1,
                                                        placed_at(place));
