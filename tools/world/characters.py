@@ -129,6 +129,8 @@ CLOTHING = (numbers((1, 8), (35, 36), (39, 47), (89, 120), (136, 150)) + list(ra
             numbers((9, 16), (37, 38), (48, 88), (121, 135)) + list(range(18, 35, 2)))
 # Clothing that is worn over the body. All other clothing replaces it.
 ACCESSORIES = {1, 2, 8, 9, 10, 16, 43, 44, 45, 52, 53, 54, 124, 139}
+# Clothing of generated uniforms, whose sleeves have the same color: lab coat, police vest, suits and army uniform.
+PLAIN_SLEEVES = {3, 11, 7, 15, 35, 37, 36, 38, 46, 55}
 GLASSES = ([1, 2, 3, 4, 5, 11, 12], [6, 7, 8, 9, 10, 13, 14])
 MASKS = ([1, 2], [3, 4])
 HAIR = numbers((1, 13))  # for both sexes: a new player's default style doesn't depend on the sex
@@ -261,7 +263,8 @@ def make_parts(is_male):
     for number in CLOTHING[sex]:
         top = ("clothing", WHITE)
         yield "clothing", number, (make_vest("clothing", WHITE) if number in ACCESSORIES else
-                                   make_body(is_male, top, ("sleeves", hue(number)) if number % 3 else top, grow=0.006))
+                                   make_body(is_male, top, top if number % 3 == 0 or number in PLAIN_SLEEVES else
+                                             ("sleeves", hue(number)), grow=0.006))
     for mesh_numbers, color, is_accessory in OUTFITS.values():
         suit = ("suit", color)
         yield "outfit", mesh_numbers[sex], (make_vest(*suit) if is_accessory else

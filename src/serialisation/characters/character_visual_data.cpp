@@ -1,5 +1,7 @@
 #include "serialisation/characters/character_visual_data.h"
 
+#include <algorithm>
+
 #include "foundation/io/archive.h"
 #include "foundation/math/random.h"
 #include "serialisation/game_settings.h"
@@ -121,7 +123,40 @@ void c_character_visual_data::generate_colors(e_character_type type, uint32_t& r
     color_mesh_hair = pick(palettes.hair);
     for (mm_color8* color : {&shirt_color, &trousers_color, &shoes_color, &color_mesh_hat, &color_glasses,
                              &color_mesh_mask, &color_mesh_clothing})
-        *color = type == e_character_type::wetsuit ? mm_color8{0, 0, 0, 255} : pick(palettes.clothing);
+        *color = pick(palettes.clothing);
+    update_part_colors();
+    set_uniform_colors(type);
+}
+
+void c_character_visual_data::set_uniform_colors(e_character_type type)
+{
+    struct uniform
+    {
+        e_character_type type;
+        mm_color8 shirt, trousers, shoes, hat, clothing;
+    };
+    static constexpr mm_color8 black = {0, 0, 0, 255}, light = {0xF0, 0xF0, 0xF0, 255}, dark = {0x21, 0x21, 0x1F, 255};
+    static constexpr mm_color8 orange = {0xF0, 0x6E, 0x14, 255}, yellow = {0xF0, 0xC8, 0x1E, 255};
+    static constexpr mm_color8 olive = {0x55, 0x5F, 0x37, 255}, dark_olive = {0x41, 0x49, 0x2C, 255};
+    static constexpr mm_color8 blue = {0x1E, 0x37, 0x78, 255}, dark_blue = {0x19, 0x23, 0x41, 255};
+    static constexpr mm_color8 red = {0xC8, 0x1E, 0x1E, 255};
+    static constexpr uniform uniforms[] = {
+        {e_character_type::worker, dark_blue, dark_blue, dark, yellow, orange},
+        {e_character_type::waiter, light, dark, dark, dark, dark},
+        {e_character_type::military, olive, dark_olive, dark, olive, olive},
+        {e_character_type::police, blue, dark_blue, dark, dark_blue, blue},
+        {e_character_type::scientist, light, dark, dark, light, light},
+        {e_character_type::medical, light, light, light, light, red},
+        {e_character_type::wetsuit, black, black, black, black, black},
+    };
+    const auto worn = std::ranges::find(uniforms, type, &uniform::type);
+    if (worn == std::end(uniforms))
+        return;
+    shirt_color = worn->shirt;
+    trousers_color = worn->trousers;
+    shoes_color = worn->shoes;
+    color_mesh_hat = worn->hat;
+    color_mesh_clothing = worn->clothing;
     update_part_colors();
 }
 

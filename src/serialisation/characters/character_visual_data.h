@@ -79,6 +79,8 @@ struct c_character_visual_data
     // process gets the same result.
     void generate_outfit(e_character_type type, uint32_t& random_state);
     void generate_colors(e_character_type type, uint32_t& random_state);
+    // Sets the colors of the clothes if the outfit is a uniform.
+    void set_uniform_colors(e_character_type type);
 
     void apply_halloween_costume(uint32_t seed);
     void apply_christmas_costume(uint32_t seed);

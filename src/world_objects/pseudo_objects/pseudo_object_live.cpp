@@ -177,14 +177,17 @@ static const c_character_visual_data& prepare_appearance(c_pseudo_object& record
     c_character_visual_data& appearance = record.visual_data;
     if (record.char_type == e_char_type::player)
         return appearance;
+    const bool is_absent_player = record.char_steam_id != UINT64_MAX; // who keeps their own clothes
+    const auto outfit = e_character_type(record.char_outfit);
     if (!std::exchange(appearance.is_generated, true))
     {
         uint32_t random_state = record.char_color_seed;
-        appearance.generate_outfit(e_character_type(record.char_outfit), random_state);
-        appearance.generate_colors(e_character_type(record.char_outfit), random_state);
+        appearance.generate_outfit(outfit, random_state);
+        appearance.generate_colors(outfit, random_state);
     }
+    else if (!is_absent_player)
+        appearance.set_uniform_colors(outfit); // older saves have random ones
     const uint32_t season = get_seasonal_flags();
-    const bool is_absent_player = record.char_steam_id != UINT64_MAX; // who keeps their own clothes
     if (is_absent_player || !(season & (seasonal_flag_halloween | seasonal_flag_christmas)))
         return appearance;
     record.seasonal_visual_data = appearance;

@@ -108,6 +108,27 @@ TEST_F(live_objects, character_of_a_departed_player_keeps_their_clothes_at_chris
     EXPECT_EQ(record.get_character()->visual_data.clothing_mesh, record.visual_data.clothing_mesh);
 }
 
+TEST_F(live_objects, uniforms_have_the_same_colors_also_on_characters_of_older_saves)
+{
+    const auto get_color = [&](e_character_type outfit, uint32_t seed, bool is_saved)
+    {
+        const auto dress = [&](c_pseudo_object& person)
+        {
+            person.char_type = e_char_type::npc;
+            person.char_outfit = static_cast<int32_t>(outfit);
+            person.char_color_seed = seed;
+            person.visual_data.color_mesh_clothing = {1, 2, 3, 255};
+            person.visual_data.is_generated = is_saved;
+        };
+        const c_character_visual_data& shown = add(e_type::character, at(0, 5, 0), dress).get_character()->visual_data;
+        return std::pair(shown.color_mesh_clothing, shown.color_legs_upper);
+    };
+    const auto soldier = get_color(e_character_type::military, 0, false);
+    EXPECT_NE(soldier, get_color(e_character_type::police, 0, false));
+    for (uint32_t seed = 1; seed < 5; ++seed)
+        EXPECT_EQ(soldier, get_color(e_character_type::military, seed, seed % 2 == 0));
+}
+
 TEST_F(live_objects, meshes_are_loaded_only_for_drawing_and_may_be_missing)
 {
     EXPECT_FALSE(add(e_type::none, at(0, 5, 0)).live->movable->mesh);
