@@ -67,9 +67,8 @@ std::optional<double> find_ground(mm_physics_scene& physics, const mm_vec3d& pos
 }
 
 // Whether another character stands there, or is about to arrive.
-bool is_occupied(const c_scene& scene, const mm_vec3d& position, const c_pseudo_object* newcomer)
+bool is_occupied(const c_scene& scene, const mm_vec3d& position, double elbow_room, const c_pseudo_object* newcomer)
 {
-    constexpr double elbow_room = 1;
     const auto is_near = [&](const mm_vec3d& place)
     {
         const mm_vec3d offset = place - position;
@@ -201,27 +200,34 @@ private:
 };
 
 constexpr double clearance = 0.05; // above the ground
+constexpr double min_elbow_room = 1;
+
+struct c_arrival_rings
+{
+    double spacing, elbow_room; // meters between places, and from others
+    int32_t count;
+};
+constexpr c_arrival_rings roomy_rings = {1.8, 1.6, 2}, tight_rings = {1.1, min_elbow_room, 8},
+                          outer_rings = {2.2, min_elbow_room, 12};
 
 // Tries places on rings around the target. With `exits`, it prefers the first one outside the vehicles that stand there
 // from which there is a way out. With `avoids_harm`, it skips harmful places.
-std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, const c_pseudo_object* newcomer,
-                                        c_exit_search* exits, bool avoids_harm)
+std::optional<mm_vec3d> find_free_place(c_scene& scene, const mm_vec3d& target, const c_arrival_rings& rings,
+                                        const c_pseudo_object* newcomer, c_exit_search* exits, bool avoids_harm)
 {
     const bool leaves_vehicles = exits != nullptr;
-    const double spacing = leaves_vehicles ? 2.2 : 1.1;
-    const int32_t max_rings = leaves_vehicles ? 12 : 8;
-
+    const double beside = find_arrival_yaw(scene, target).value_or(0) + pi / 2;
     const bool is_loaded = has_ground(scene, target);
     std::optional<mm_vec3d> first;
-    for (int32_t ring = 0; ring <= max_rings; ++ring)
+    for (int32_t ring = 0; ring <= rings.count; ++ring)
     {
         const int32_t count = max(6 * ring, 1);
         for (int32_t i = 0; i < count; ++i)
         {
-            const double angle = pi / 2 + 2 * pi * i / count; // first beside the others, not behind their heads
-            mm_vec3d place = target + mm_vec3d{std::sin(angle), 0, std::cos(angle)} * (ring * spacing);
-            if (is_occupied(scene, place, newcomer) || (avoids_harm && is_harmful_place(scene, place)) ||
-                (leaves_vehicles && is_in_vehicle(scene, place)))
+            const double angle = beside + 2 * pi * i / count; // first beside the others, not behind their heads
+            mm_vec3d place = target + mm_vec3d{std::sin(angle), 0, std::cos(angle)} * (ring * rings.spacing);
+            if (is_occupied(scene, place, rings.elbow_room, newcomer) ||
+                (avoids_harm && is_harmful_place(scene, place)) || (leaves_vehicles && is_in_vehicle(scene, place)))
                 continue;
             if (!is_loaded)
                 return place;
@@ -255,7 +261,7 @@ std::optional<mm_vec3d> find_remote_place(c_scene& scene, const mm_vec3d& target
                 continue;
             place.y = top->y + half_height + clearance;
             if (!is_harmful_place(scene, place) && find_ground(*scene.physics, place) &&
-                !is_occupied(scene, place, newcomer) && !is_in_vehicle(scene, place) &&
+                !is_occupied(scene, place, min_elbow_room, newcomer) && !is_in_vehicle(scene, place) &&
                 c_exit_search(*scene.physics, place, /*passes_vehicles*/ false).can_leave(place))
                 return place;
         }
@@ -278,12 +284,12 @@ static std::optional<mm_vec3d> find_place_outside(c_scene& scene, const mm_vec3d
     const bool is_harmed = is_harmful_place(scene, place);
     if (!is_harmed && !is_in_vehicle(scene, target) && !is_shut_in())
         return {};
-    if (const auto harmless = find_free_place(scene, target, newcomer, &exits, /*avoids_harm*/ true))
+    if (const auto harmless = find_free_place(scene, target, outer_rings, newcomer, &exits, /*avoids_harm*/ true))
         return harmless;
     if (const auto remote = is_harmed ? find_remote_place(scene, target, newcomer) : std::nullopt)
         return remote;
     c_exit_search other_exits(*scene.physics, target, /*passes_vehicles*/ false);
-    return find_free_place(scene, target, newcomer, &other_exits, /*avoids_harm*/ false);
+    return find_free_place(scene, target, outer_rings, newcomer, &other_exits, /*avoids_harm*/ false);
 }
 
 static void reserve(const c_scene& scene, const mm_vec3d& place, c_pseudo_object& newcomer)
@@ -312,7 +318,10 @@ std::optional<mm_vec3d> find_way_out(c_scene& scene, const mm_vec3d& position, c
 
 mm_vec3d find_standing_place(c_scene& scene, const mm_vec3d& target, c_pseudo_object* newcomer)
 {
-    std::optional<mm_vec3d> place = find_free_place(scene, target, newcomer, nullptr, /*avoids_harm*/ false);
+    std::optional<mm_vec3d> place;
+    for (const c_arrival_rings& rings : {roomy_rings, tight_rings})
+        if (!place)
+            place = find_free_place(scene, target, rings, newcomer, nullptr, /*avoids_harm*/ false);
     // Nobody may shut in all who arrive.
     if (const std::optional<mm_vec3d> outside = find_place_outside(scene, target, place.value_or(target), newcomer))
         place = outside;

@@ -71,7 +71,7 @@ struct start_island_slow : testing::Test
             {
                 if (other->type == e_dynamic_object_type::character && other->id != character.record->id)
                 {
-                    EXPECT_GT(vec3d_distance(other->get_position(), position), 0.9);
+                    EXPECT_GT(vec3d_distance(other->get_position(), position), 1.5);
                 }
             }
         }
