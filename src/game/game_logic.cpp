@@ -199,7 +199,9 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
             scene.scripts->tick(network.joined_peers, scene.clock->rate);
             scene.missions_global->report_mistakes(network.joined_peers);
             scene.scripts->process_http_requests(platform);
-            scene.scripts->process_component_actions(script_operators, network);
+            scene.scripts->process_component_actions(script_operators, network,
+                                                     [&](c_scene_vehicle_component_base& button)
+                                                     { return held_buttons.is_held(scene, button, mm_vec3()); });
         }
         join_physics_step(network);
         characters->prepare_characters(context);

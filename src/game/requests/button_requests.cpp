@@ -24,8 +24,12 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     c_scene_vehicle_component_base* const pressed = session.scene.local_vehicles->find_component(request.component);
     if (!pressed || !session.logic.held_buttons.track(sender, *pressed, request))
         return;
-    session.network.send_to_all<c_server_to_client_event_use_vehicle_button>(
-        sender.peer_id, request.component, request.press, request.press_position, request.release);
+    if (request.press && !request.release)
+        session.network.send_to_all<c_server_to_client_event_use_vehicle_button>(
+            sender.peer_id, request.component, request.press, request.press_position, request.release);
+    else
+        session.logic.held_buttons.release(session.scene, session.network, sender.peer_id, *pressed,
+                                           request.press_position);
     // Addons may open doors or pay for a press, so the name is the server's, not the one in the request.
     if (request.release || is_lever_drag(*pressed, request))
         return;

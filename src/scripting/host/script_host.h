@@ -9,8 +9,10 @@
 #include "foundation/math/matrix.h"
 #include "foundation/string.h"
 
+#include <functional>
 #include <memory>
 
+class c_scene_vehicle_component_base;
 class c_script_operators;
 class mm_archive;
 class mm_file_system;
@@ -96,7 +98,9 @@ public:
     void queue_http_request(uint32_t port, const mm_string& request); // a GET to localhost
     // Call these two after each tick. The first starts at most one request; the platform must outlive the host.
     void process_http_requests(mm_platform& platform);
-    void process_component_actions(c_script_operators& operators, mm_network_api& network);
+    // `is_held` returns whether a player holds the button, so that the end of a script's press doesn't release it.
+    void process_component_actions(c_script_operators& operators, mm_network_api& network,
+                                   const std::function<bool(c_scene_vehicle_component_base&)>& is_held);
 
     void serialize(mm_archive& archive); // which scripts there are
 

@@ -37,7 +37,9 @@ void c_playlist_script_host::process_http_requests(mm_platform& platform)
         call_http_reply(refused.port, refused.request, "too many requests");
 }
 
-void c_playlist_script_host::process_component_actions(c_script_operators& operators, mm_network_api& network)
+void c_playlist_script_host::process_component_actions(
+    c_script_operators& operators, mm_network_api& network,
+    const std::function<bool(c_scene_vehicle_component_base&)>& is_held)
 {
     constexpr uint32_t lifetime = 6; // ticks for which a button stays pressed
     remove_ended(component_actions,
@@ -45,7 +47,7 @@ void c_playlist_script_host::process_component_actions(c_script_operators& opera
                  {
                      const bool has_ended = action.age == lifetime;
                      if (action.age++ == 0 || (has_ended && action.kind == c_script_component_action::button_press))
-                         operators.apply_component_action(network, action, has_ended);
+                         operators.apply_component_action(network, action, has_ended, is_held);
                      return has_ended;
                  });
 }

@@ -138,7 +138,8 @@ bool c_script_operators::queue_component_action(const c_script_component_key& ke
 }
 
 void c_script_operators::apply_component_action(mm_network_api& network, const c_script_component_action& action,
-                                                bool is_release)
+                                                bool is_release,
+                                                const std::function<bool(c_scene_vehicle_component_base&)>& is_held)
 {
     constexpr uint16_t server = c_playlist_script_host::no_peer;
     constexpr float tank_units_per_liter = 0.1f;
@@ -152,7 +153,7 @@ void c_script_operators::apply_component_action(mm_network_api& network, const c
     switch (action.kind)
     {
     case c_script_component_action::button_press:
-        if (component->as_button()->is_pressed == is_release)
+        if (component->as_button()->is_pressed == is_release && !(is_release && is_held(*component)))
             network.send_to_all<c_server_to_client_event_use_vehicle_button>(server, address, !is_release, mm_vec3(),
                                                                              false);
         return;

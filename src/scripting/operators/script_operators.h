@@ -11,11 +11,13 @@
 #include "scene/streaming/lost_vehicles.h"
 
 #include <array>
+#include <functional>
 #include <optional>
 
 class c_pseudo_data_tile;
 class c_pseudo_object;
 class c_scene;
+class c_scene_vehicle_component_base;
 class c_scene_vehicle_component_dynamic_base;
 class mm_file_system;
 class mm_network_api;
@@ -110,7 +112,8 @@ public:
     // lacks the component.
     bool queue_component_action(const c_script_component_key& key, c_script_component_action action);
     // Sends the events that carry out the action, or that release its button.
-    void apply_component_action(mm_network_api& network, const c_script_component_action& action, bool is_release);
+    void apply_component_action(mm_network_api& network, const c_script_component_action& action, bool is_release,
+                                const std::function<bool(c_scene_vehicle_component_base&)>& is_held);
     void set_vehicle_seat(const c_script_component_key& key, const std::array<float, 4>& axes,
                           const std::array<bool, 6>& buttons, bool trigger);
     void spawn_vehicle_rope(const c_script_component_key& a, const c_script_component_key& b, float length,

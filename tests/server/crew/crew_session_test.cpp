@@ -11,6 +11,7 @@
 #include "network/requests/player_requests.h"
 #include "platform/input/input_action.h"
 #include "scene/contacts/contact_log.h"
+#include "scripting/host/script_host.h"
 #include "server/input/character_controls.h"
 #include "support/every_definition.h"
 #include "support/microcontroller_xml.h"
@@ -21,6 +22,7 @@
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/indicator.h"
+#include "vehicle/components/crew/instrument_panel.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/crew/radar.h"
 #include "vehicle/components/crew/seat.h"
@@ -510,6 +512,64 @@ TEST_F(crew_session_slow, button_is_released_when_its_player_falls_silent_or_lea
     session.stop_client(ada);
     EXPECT_TRUE(session.run_until([&] { return is_on_everywhere(false); }));
     EXPECT_THAT(addon.take_calls("onButtonPress"), testing::ElementsAre(press + " Horn false"));
+}
+
+TEST_F(crew_session_slow, button_stays_pressed_until_the_last_player_releases_it)
+{
+    using button = c_scene_vehicle_component_button;
+    constexpr mm_vec3i push = {}, rocker = {4, 0, 0}, panel = {8, 0, 0};
+    constexpr mm_vec3 left = {-0.2f, 0, 0.1f}, right = {0.3f, 0, 0.1f};
+    simulated_machine& ada = join(10);
+    simulated_machine& bob = join(11);
+    const std::string two_buttons = "<display_0 type='4'/><display_2 type='4'/>";
+    const uint32_t id = spawn(vehicle_design()
+                                  .add("button_push", push, R"(custom_name="Horn")")
+                                  .add("button_rocker", rocker)
+                                  .add("instrument_panel", panel, "", two_buttons),
+                              {0, 20, 0});
+    const auto use = [&](simulated_machine& player, const mm_vec3i& voxel, const mm_vec3& point, bool press)
+    {
+        player.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, voxel}, press, point,
+                                                                  false, mm_string());
+        session.run(30);
+    };
+    for (const bool ada_is_first : {true, false})
+    {
+        use(ada, push, {}, true);
+        use(bob, push, {}, true);
+        use(ada_is_first ? ada : bob, push, {}, false);
+        for (const simulated_machine* machine : {&session.server, &ada, &bob})
+            EXPECT_TRUE(get<button>(*machine, id, push).button_is_on);
+        use(ada_is_first ? bob : ada, push, {}, false);
+        for (const simulated_machine* machine : {&session.server, &ada, &bob})
+            EXPECT_FALSE(get<button>(*machine, id, push).button_is_on);
+    }
+
+    use(ada, rocker, right, true);
+    use(bob, rocker, left, true);
+    EXPECT_FALSE(get<button>(session.server, id, rocker).is_upper_half);
+    use(bob, rocker, left, false);
+    EXPECT_TRUE(get<button>(ada, id, rocker).button_is_on);
+    EXPECT_TRUE(get<button>(ada, id, rocker).is_upper_half) << "the half that Ada holds";
+
+    // A script's press ends after a few ticks.
+    use(ada, push, {}, true);
+    world.scripts->component_actions.push_back({.voxel = push, .vehicle_id = id});
+    session.run(30);
+    EXPECT_TRUE(get<button>(session.server, id, push).button_is_on);
+
+    // Two buttons of one panel.
+    using panel_component = c_scene_vehicle_component_composite;
+    const auto is_pressed = [&](const mm_vec3& point)
+    { return get<panel_component>(session.server, id, panel).is_use_point(point); };
+    use(ada, panel, left, true);
+    use(bob, panel, right, true);
+    ASSERT_TRUE(is_pressed(left) && is_pressed(right));
+    use(bob, panel, left, false);
+    EXPECT_TRUE(is_pressed(left)) << "somebody else released it";
+    session.stop_client(ada);
+    EXPECT_TRUE(session.run_until([&] { return !is_pressed(left); }));
+    EXPECT_TRUE(is_pressed(right));
 }
 
 // Scripts learn so that somebody is about to enter a value.

@@ -98,7 +98,7 @@ void c_scene_vehicle_component_monitor::use(bool press, const mm_vec3& point, bo
         return;
     const auto distance = [&](uint32_t i) { return touches[i] ? vec2_length_squared(*touches[i] - *position) : 3.0f; };
     const uint32_t nearest = distance(1) < distance(0);
-    if (!press)
+    if (!press && is_use_point(point)) // a third touch has been ignored
         touches[nearest].reset();
     else if (!touches[0] || !touches[1])
         touches[touches[0].has_value()] = position;
