@@ -124,7 +124,8 @@ std::vector<c_named_cost> sum_by_owner(const c_scene& scene, const mm_network_ap
     return costs;
 }
 
-// Names the most expensive vehicles, owners and addons, unless all together need only a small part of the time.
+// Names the most expensive vehicles, owners and addons, unless all together need less than a normal tick and only a
+// small part of the time.
 std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& network, const c_load_sum& sum)
 {
     constexpr size_t max_named = 3;
@@ -146,12 +147,18 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
                   "Per slow tick, vehicles (%zu loaded) need %.0f ms of CPU time and addons %.0f ms", loads.size(),
                   vehicles, addons);
     std::string cause = text;
-    if ((vehicles + addons) * sum.get_tick_rate() < main_cause_share * 1000)
+    const bool is_main_cause = (vehicles + addons) * sum.get_tick_rate() >= main_cause_share * 1000;
+    const bool fills_a_tick = (vehicles + addons) * normal_rate > 1000; // more than a normal tick lasts
+    if (!is_main_cause && !fills_a_tick)
         return cause +
                ", so they aren't the main cause. The machine is too slow for this world or busy with other programs.";
+    const std::string other_cause =
+        is_main_cause ? "."
+                      : ". Most of the time goes elsewhere: the machine is also too slow for this world or busy with "
+                        "other programs.";
     std::erase_if(costs, [&](const c_named_cost& cost) { return cost.cost < (vehicles + addons) * min_share; });
     if (costs.empty())
-        return cause + ". No player or addon causes much of it alone.";
+        return cause + ". No player or addon causes much of it alone" + other_cause;
     std::ranges::sort(costs, std::greater(), &c_named_cost::cost);
     cause += ", most of all ";
     for (size_t i = 0; i < std::min(costs.size(), max_named); ++i)
@@ -159,7 +166,7 @@ std::string find_cause_of_slowness(const c_scene& scene, const mm_network_api& n
         std::snprintf(text, sizeof(text), ": %.1f ms", costs[i].cost);
         cause += (i > 0 ? ", " : "") + costs[i].name + text;
     }
-    return cause + ".";
+    return cause + other_cause;
 }
 
 void report_slowness(const c_scene& scene, mm_network_api& network, double tick_rate, const c_load_sum& slow_ticks)

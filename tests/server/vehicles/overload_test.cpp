@@ -262,7 +262,14 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
          "most of all addon \"data/missions/bots\": 1500.0 ms.\n",
          1500},
         {"a slow machine", {{30, 33}}, 5, 1, 1, "at 30 ticks", machine, 5},
-        {"a machine that almost stands still", {{30, 500}}, 30, 1, 1, "at 2 ticks", machine},
+        {"a machine that almost stands still", {{30, 500}}, 10, 1, 1, "at 2 ticks", machine},
+        {"an expensive vehicle on a busy machine",
+         {{15, 66}},
+         30,
+         1,
+         1,
+         "at 15 ticks",
+         "(Raft): 30.0 ms. Most of the time goes elsewhere: the machine is also too slow"},
         {"twelve minutes", {{720, 33}}, 2, 1, 3, "at 30 ticks", bots, 30},
     };
     const auto take_notifications = [&](mm_network_peer& peer)
