@@ -104,18 +104,22 @@ void warn(mm_network_peer& player, const mm_string& text)
                                                                notification_warning);
 }
 
+// Returns false for a free vehicle that couldn't be spawned again. Then the sender reads that.
+bool can_spawn_again(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record)
+{
+    if (!record.is_free || get_game_mode_settings().infinite_money ||
+        c_vehicle_bill(*record.entry->vehicle).get_price() <= session.scene.game_data->currency)
+        return true;
+    warn(sender, "This vehicle was free, so it isn't refunded. There isn't enough money to spawn it again.");
+    return false;
+}
+
 // Returns whether the workbench can take the vehicle. If not, the sender reads the reason.
 bool can_take(const c_session& session, mm_network_peer& sender, const c_vehicle_record& record,
               const c_workbench& workbench)
 {
     mm_network_api& network = session.network;
     const c_scene_vehicle& vehicle = *record.entry->vehicle;
-    if (record.is_free && !get_game_mode_settings().infinite_money &&
-        c_vehicle_bill(vehicle).get_price() > session.scene.game_data->currency)
-    {
-        warn(sender, "This vehicle was free, so it isn't refunded. There isn't enough money to spawn it again.");
-        return false;
-    }
     const char* const obstacle = find_editing_obstacle(network, vehicle, *workbench.grid);
     const bool can_clear_seats = record.spawner_account == sender.steam_id &&
                                  get_difficulty_settings().teleport_vehicle && has_present_occupant(network, vehicle);
@@ -762,6 +766,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
             std::exchange(taken, record))
             return refuse(is_static ? e_text::too_many_structures_in_zone : e_text::too_many_vehicles_in_zone);
     }
+    if (taken && !can_spawn_again(session, sender, *taken))
+        return; // an editor would cover the reason
     const bool is_taken = taken && can_take(session, sender, *taken, workbench);
     if (is_taken && (!may_use_another(session, sender, *taken) || !may_take_from_passengers(session, sender, *taken) ||
                      !confirm_taking(session, sender, *taken)))
@@ -778,8 +784,9 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return;
     const c_workbench workbench = find_workbench(session.scene, *record);
     if (!workbench || !may_use_workbench_at(session.scene, sender, workbench.grid->get_position(), workbench) ||
-        !can_take(session, sender, *record, workbench) || !may_use_another(session, sender, *record) ||
-        !may_take_from_passengers(session, sender, *record) || !confirm_taking(session, sender, *record))
+        !can_spawn_again(session, sender, *record) || !can_take(session, sender, *record, workbench) ||
+        !may_use_another(session, sender, *record) || !may_take_from_passengers(session, sender, *record) ||
+        !confirm_taking(session, sender, *record))
         return;
 
     const auto design = take_into_workbench(session, sender, *record, workbench);
@@ -877,7 +884,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     follow_workbench(session.scene, *record);
     if (const char* const reason = find_reason_to_dismantle(session, sender, *record))
         warn(sender, mm_string(reason) + " So \"" + get_localized_text(e_text::take_to_workbench) +
-                         "\" removes it and gives back its price.");
+                         (record->is_free || get_game_mode_settings().infinite_money
+                              ? "\" removes it."
+                              : "\" removes it and gives back its price."));
     else if (!clear_place(session, sender, *record, get_return_area(session.scene, *record), /*moves_others*/ false) &&
              !get_game_mode_settings().cleanup_vehicle) // With it, the same page also removes the vehicle.
         return;
