@@ -1,7 +1,7 @@
 """The example addon: a rescue off the start island, with a boat tied to the dock and a survivor in the water."""
 
-from world.lib.economy import (CREDIT_FUNCTION, DESCRIBE_WAY_FUNCTION, EARLY_RESCUE_REWARD, PAY_FUNCTION, RESCUE_REWARD,
-                               YARD_CONSTANT)
+from world.lib.economy import (CREDIT_FUNCTION, DESCRIBE_WAY_FUNCTION, EARLY_RESCUE_REWARD, NOTICE_FUNCTIONS, PAY_FUNCTION,
+                               RESCUE_REWARD, YARD_CONSTANT)
 from world.lib.output import write
 from world.lib.vehicle import Vehicle, Y_AHEAD, Y_ASTERN
 from world.sample_vehicles import build_fishing_boat
@@ -27,8 +27,8 @@ local FIRST_AID_KIT, SLOTS = 11, 9 -- an item, and the slots that players carry 
 local DIVING_DEPTH = 2 -- meters below the sea level, deeper than swimmers are between waves
 local FLOAT_RANGE = 1 -- meters between the sea level and the average height of a boat that floats, at most
 local BOAT_RADIUS = 8 -- meters from its middle, in which players may be aboard
-local OFFER_TIME = 60 * 60 -- ticks in which "?rescue" replaces the boat at the dock, after a first one has said so
-local NOTICE = 60 * 60 -- ticks in which those aboard can leave with it, once somebody else needs it
+local OFFER_TIME = 60 -- seconds in which "?rescue" replaces the boat at the dock, after a first one has said so
+local NOTICE = 60 -- seconds in which those aboard can leave with it, once somebody else needs it
 local PATIENCE_AT_SEA = 5 -- minutes in which players who have the survivor halve the way home, once others ask for a rescue
 local REST = 5 -- minutes after the boat at the dock was replaced, in which that boat isn't
 local HELP_RADIUS = 50 -- meters around a player who collapses, in which others may be in time
@@ -93,13 +93,7 @@ local function list_players_aboard(boat_place)
     return found
 end
 
--- Returns one of them, but `asker` only if nobody else is aboard.
-local function find_player_aboard(boat_place, asker)
-    local players = list_players_aboard(boat_place)
-    return players[1] and players[1].id == asker and players[2] or players[1]
-end
-
-""" + DESCRIBE_WAY_FUNCTION + """
+""" + NOTICE_FUNCTIONS + DESCRIBE_WAY_FUNCTION + """
 -- Returns where the boat is, for players who look for it.
 local function describe_boat(mission)
     local place, exists = server.getVehiclePos(mission.boat or 0)
@@ -180,7 +174,7 @@ local function clear_berth(boat)
     end
     for _, id in ipairs(boats) do
         local place, exists = server.getVehiclePos(id)
-        if exists and matrix.distance(place, berth) < 20 and (id == boat or not find_player_aboard(place)) then
+        if exists and matrix.distance(place, berth) < 20 and (id == boat or not next(list_players_aboard(place))) then
             places[id] = place
             if id == boat then crew = list_players_aboard(place) end
             server.setVehiclePos(id, matrix.translation(YARD.x, YARD.y + 1000, YARD.z)) -- only for the next line
@@ -272,17 +266,15 @@ local function take_boat_at_berth()
     end
 end
 
--- By peer: the tick until which "?rescue" replaces the boat at the dock (`last`), and that from which it does so even while others
--- are aboard (`notice_end`), if they have been told.
+-- By peer: the play time until which "?rescue" replaces the boat at the dock. The mission has the other times, which have to survive a
+-- restart: `rest_end`, from which the boat may be replaced again; `boat_request`, when somebody first asked for one while others were
+-- using it at sea; `boat_notice` to those aboard at the dock; and `delay`, the notice to those who are with the survivor, who have to
+-- halve the distance to the yard.
 local offers = {}
-local rest_end = 0 -- the tick from which it may be replaced again
-local boat_request -- the tick at which somebody asked for a boat while others were using it at sea, or nil
--- The survivor's distance from home when others asked for a rescue, the tick until which it has to be halved, and the players who know.
-local delay
 
 local function start_mission()
     if g_savedata.mission then return end
-    offers, rest_end, delay, boat_request = {}, 0, nil, nil
+    offers = {}
     tidy_up()
     local is_berth_free = clear_berth()
     g_savedata.mission = {marker = server.getMapID(), cleats = {}}
@@ -344,7 +336,7 @@ local function is_boat_abandoned(mission, peer)
     local berth, place = get_berth(), (server.getVehiclePos(mission.boat))
     local survivor = (server.getObjectPos(mission.survivor))
     if matrix.distance(place, berth) < 20 or matrix.distance(server.getPlayerPos(peer), place) < 10 then return false end
-    if boat_request and ticks >= boat_request + REST * 3600 then return is_berth_clear() end
+    if mission.boat_request and get_play_time() >= mission.boat_request + REST * 60 then return is_berth_clear() end
     if is_boat_used(place, peer) and
         (matrix.distance(place, berth) < FAR_AWAY or matrix.distance(place, survivor) < FAR_AWAY) then return false end
     return is_berth_clear() and not (is_player_near(survivor, 100) and is_player_near(place, 100))
@@ -356,30 +348,26 @@ local function is_survivor_left_behind(mission)
     return matrix.distance(survivor, get_berth()) >= FAR_AWAY and not is_player_near(survivor, FAR_AWAY)
 end
 
--- Returns the nearest player who is with the survivor, besides `asker`. On an island, they may go for a walk.
-local function find_companion(mission, asker)
+-- Returns the players who are with the survivor, besides `asker`, the nearest first. On an island, they may go for a walk.
+local function list_companions(mission, asker)
     local place = server.getObjectPos(mission.survivor)
-    local found, least = nil, matrix.distance(place, get_berth()) < FAR_AWAY and 100 or FAR_AWAY
-    for _, player in pairs(server.getPlayers()) do
-        local distance = matrix.distance(server.getPlayerPos(player.id), place)
-        if player.id ~= SERVER and player.id ~= asker and distance < least then found, least = player, distance end
-    end
-    return found
+    return list_players_near(place, matrix.distance(place, get_berth()) < FAR_AWAY and 100 or FAR_AWAY, asker)
 end
 
 -- Nobody can take from players whom they carry. So that they can't end all rescues by staying at sea, they have to come closer to
 -- the yard once somebody else asks for a rescue. Returns their name and the minutes that are left to them, or nil.
 local function check_way_home(mission, asker)
-    local companion = mission.goal and find_companion(mission, asker)
-    if not companion then return nil end
+    local companions = mission.goal and list_companions(mission, asker) or {}
+    if not companions[1] then return nil end
     local distance = matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(YARD.x, YARD.y, YARD.z))
-    if not delay or distance < delay.distance / 2 or not delay.told[companion.id] then
-        delay = {distance = distance, last = ticks + PATIENCE_AT_SEA * 3600, told = delay and delay.told or {}}
-        delay.told[companion.id] = true
-        server.notify(companion.id, "Others are waiting", "Bring the survivor " .. GOAL .. ". If you are hardly closer in " ..
-            PATIENCE_AT_SEA .. " min, others can start a new rescue.", 7)
+    if not mission.delay or distance < mission.delay.distance / 2 then
+        mission.delay = {distance = distance, last = get_play_time() + PATIENCE_AT_SEA * 60, told = {}}
     end
-    return companion.name, math.max(math.ceil((delay.last - ticks) / 3600), 0)
+    local seconds = give_notice(mission.delay, companions, function(peer, left)
+        server.notify(peer, "Others are waiting", "Bring the survivor " .. GOAL .. ". If you are hardly closer in " ..
+            math.ceil(left / 60) .. " min, others can start a new rescue.", 7)
+    end)
+    return companions[1].name, math.ceil(seconds / 60)
 end
 
 local function give_up_mission()
@@ -427,7 +415,7 @@ local function replace_boat()
     local is_left = exists and not is_at_berth
     if is_left then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     local survivor = mission.survivor
-    mission.boat, mission.height, mission.is_loss_known, boat_request = nil, nil, nil, nil
+    mission.boat, mission.height, mission.is_loss_known, mission.boat_request = nil, nil, nil, nil
     if server.spawnNamedAddonLocation("Rescue") and mission.survivor ~= survivor then
         server.despawnObject(mission.survivor, true)
     end
@@ -442,43 +430,39 @@ end
 -- they want another one. Returns whether it was replaced, and otherwise how to replace it. Any visitor may, and everybody reads
 -- about it, so it happens only once in a while.
 local function replace_boat_at_dock(mission, peer)
-    local place = server.getVehiclePos(mission.boat)
+    local place, now = server.getVehiclePos(mission.boat), get_play_time()
     if matrix.distance(place, get_berth()) >= 20 then
         if matrix.distance(server.getPlayerPos(peer), place) < 10 then return false, "" end
-        boat_request = boat_request or ticks
-        local minutes = math.ceil((boat_request - ticks) / 3600) + REST
+        mission.boat_request = mission.boat_request or now
+        local minutes = math.ceil((mission.boat_request - now) / 60) + REST
         return false, minutes > 0 and " If it is still in use in " .. minutes .. ' min, type "?rescue" for a new one.' or
             " Another boat is in the way of a new one."
     end
-    if ticks < rest_end then
-        return false, " It is a replacement. The next one can come in " .. math.ceil((rest_end - ticks) / 3600) .. " min."
+    if now < (mission.rest_end or 0) then
+        return false, " It is a replacement. The next one can come in " .. math.ceil((mission.rest_end - now) / 60) .. " min."
     end
-    local player, offer = find_player_aboard(place, peer), offers[peer]
-    if offer and offer.last <= ticks then offer = nil end
-    local is_used = player and player.id ~= peer
-    if offer and (not player or is_used and offer.notice_end and offer.notice_end <= ticks) then
+    local others, is_aboard, seconds = {}, false, 0
+    for _, player in ipairs(list_players_aboard(place)) do
+        if player.id == peer then is_aboard = true else table.insert(others, player) end
+    end
+    if others[1] then
+        if not mission.boat_notice or now >= mission.boat_notice.last + 5 * OFFER_TIME then
+            mission.boat_notice = {last = now + NOTICE, told = {}}
+        end
+        seconds = math.ceil(give_notice(mission.boat_notice, others, function(other, left)
+            server.notify(other, "Rescue boat", "Another player needs it. Leave the dock with it within " .. math.ceil(left) ..
+                " s. After that, it can be replaced even while you are aboard.", 7)
+        end))
+    end
+    if (offers[peer] or 0) > now and seconds == 0 and (others[1] or not is_aboard) then
         offers = {}
         if not replace_boat() then return false, " Another boat is in the way of a new one." end
-        rest_end = ticks + REST * 3600
+        mission.rest_end = now + REST * 60
         return true
     end
-    local condition = player and "leave it and " or ""
-    if not is_used then
-        offer = {last = ticks + OFFER_TIME}
-    else
-        if not offer or not offer.notice_end then
-            offer = {last = ticks + NOTICE + 5 * OFFER_TIME, notice_end = ticks + NOTICE}
-            for _, other in ipairs(list_players_aboard(place)) do
-                if other.id ~= peer then
-                    server.notify(other.id, "Rescue boat", "Another player needs it. Leave the dock with it within " .. NOTICE // 60 ..
-                        " s. After that, it can be replaced even while you are aboard.", 7)
-                end
-            end
-        end
-        condition = "wait " .. math.max(math.ceil((offer.notice_end - ticks) / 60), 1) .. " s or until " .. player.name ..
-            " has left it, and "
-    end
-    offers[peer] = offer
+    offers[peer] = now + seconds + (others[1] and 5 or 1) * OFFER_TIME
+    local condition = seconds > 0 and "wait " .. seconds .. " s or until " .. (others[2] and "the others have" or others[1].name ..
+        " has") .. " left it, and " or is_aboard and not others[1] and "leave it and " or ""
     return false, " To replace it and all that is in it, " .. condition .. 'type "?rescue" again.'
 end
 
@@ -596,11 +580,12 @@ local function advise_injured_players()
     end
 end
 
-function onPlayerLeave(account, name, peer) get_advised()[peer], last_health[peer] = nil, nil end
+function onPlayerLeave(account, name, peer) get_advised()[peer], last_health[peer], offers[peer] = nil, nil, nil end
 
 function onTick()
     ticks = ticks + 1
     if ticks % 60 == 0 then
+        get_play_time(true)
         advise_injured_players()
         forget_put_down()
         for _, left in ipairs(g_savedata.leftovers) do

@@ -247,7 +247,7 @@ TEST_F(income_slow, crates_that_a_player_keeps_are_replaced_after_a_notice)
     };
     const auto wait = [&](int minutes)
     {
-        run("g_savedata.delivery.ticks = g_savedata.delivery.ticks + 3600 * " + std::to_string(minutes));
+        run("g_savedata.play_time = (g_savedata.play_time or 0) + 60 * " + std::to_string(minutes));
         session.run(5);
     };
     run("kept = g_savedata.delivery.crates[1]");
@@ -274,6 +274,41 @@ TEST_F(income_slow, crates_that_a_player_keeps_are_replaced_after_a_notice)
     wait(1);
     EXPECT_TRUE(ask_as_another_player());
     EXPECT_EQ(evaluate("#g_savedata.delivery.crates"), "3") << "new ones";
+}
+
+TEST_F(income_slow, whoever_has_the_crates_gets_the_notice_and_gains_no_time_by_passing_them_on)
+{
+    start("default_cargo");
+    const bare_client& bob = session.join(76561198012345679);
+    const std::string peer = std::to_string(bob.get_id());
+    const auto count_notices = [](const bare_client& reader)
+    {
+        return std::ranges::count_if(reader.get_events<c_server_to_client_event_add_hud_notification>(),
+                                     [](const auto* note)
+                                     { return note->message.view().starts_with("Another player asks"); });
+    };
+    const auto ask_after = [&](int minutes)
+    {
+        run("g_savedata.play_time = (g_savedata.play_time or 0) + 60 * " + std::to_string(minutes));
+        run("onCustomCommand('?cargo', 99, false, false, '?cargo')");
+        session.run(5);
+        return evaluate("exists(getObjectPos(kept))") == "false";
+    };
+    run("kept = g_savedata.delivery.crates[1] setPlayerPos(1, at(1080, 0, 0)) setPlayerPos(" + peer +
+        ", at(1000, 0, 0)) "
+        "for i, crate in ipairs(g_savedata.delivery.crates) do setObjectPos(crate, at(1000, 0, 2 * i)) end");
+    session.run(60);
+    EXPECT_FALSE(ask_after(0));
+    EXPECT_EQ(count_notices(bob), 1);
+    EXPECT_EQ(count_notices(player), 0) << "who joined earlier, but is farther away";
+
+    run("setPlayerPos(1, at(1000, 0, 0)) setPlayerPos(" + peer + ", at(0, 4, 0))");
+    session.run(60);
+    EXPECT_FALSE(ask_after(9));
+    EXPECT_EQ(count_notices(player), 1);
+    run("setPlayerPos(1, at(0, 4, 0))"); // as if the player had left the game
+    session.run(60);
+    EXPECT_TRUE(ask_after(1));
 }
 
 // Boats land so close to the first stop that it took every crate before a train could.

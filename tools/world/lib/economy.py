@@ -55,6 +55,43 @@ local function give_credit(place)
     return count > 1 and #names > 0 and " Thanks to " .. table.concat(names, " and ") .. "." or ""
 end
 """
+# They need the constant SERVER. Limits count seconds of play, so that they neither end at night nor begin again after a restart.
+NOTICE_FUNCTIONS = """\
+-- Returns the players within this distance of the place, except for `asker`, the nearest first.
+local function list_players_near(place, max_distance, asker)
+    local found = {}
+    for _, player in pairs(server.getPlayers()) do
+        player.distance = matrix.distance(server.getPlayerPos(player.id), place)
+        if player.id ~= SERVER and player.id ~= asker and player.distance < max_distance then table.insert(found, player) end
+    end
+    table.sort(found, function(a, b) return a.distance < b.distance end)
+    return found
+end
+
+-- Returns the seconds in which somebody has played. It is called every second with true.
+local function get_play_time(is_next_second)
+    g_savedata.play_time = g_savedata.play_time or 0 -- a world of an earlier version has none
+    if is_next_second and #server.getPlayers() > 1 then g_savedata.play_time = g_savedata.play_time + 1 end
+    return g_savedata.play_time
+end
+
+local GRACE = 20 -- seconds for those who learn late that others are waiting
+
+-- Tells the players who keep something from others until when they may, and returns the seconds that are left. `notice.last` is the
+-- play time at which it ends, and `notice.told` the same by account. It doesn't begin again for players who leave and return, or
+-- hand on what they keep.
+local function give_notice(notice, players, tell)
+    local now, last = get_play_time(), notice.last
+    for _, player in ipairs(players) do
+        if not notice.told[player.steam_id] then
+            notice.told[player.steam_id] = math.max(notice.last, now + GRACE)
+            tell(player.id, notice.told[player.steam_id] - now)
+        end
+        last = math.max(last, notice.told[player.steam_id])
+    end
+    return math.max(last - now, 0)
+end
+"""
 DESCRIBE_WAY_FUNCTION = """\
 -- Returns for example "95 m northeast of ", which the caller completes.
 local function describe_way(from, to)

@@ -20,6 +20,7 @@ local HOLD_TIME = 10 -- minutes in which players take crates on that they have, 
 local HOLD_RADIUS = 200 -- meters that the crates have to get in that time
 local EVERYONE, SERVER = -1, 0 -- as peers
 local NEAR = 500 -- meters from a player to the crates or the stop in front of them
+local CREW_RADIUS = 40 -- meters around crates, half a large ship, in which players may be the ones who bring them
 local DOCK_RADIUS = 15 -- meters around the crates that wait there
 local BOAT_RADIUS = 8 -- meters around the rescue boat's middle in which crates may be on it
 local STORM = 0.7 -- the wind with which waves may reach them
@@ -45,6 +46,40 @@ local function give_credit(place)
         end
     end
     return count > 1 and #names > 0 and " Thanks to " .. table.concat(names, " and ") .. "." or ""
+end
+-- Returns the players within this distance of the place, except for `asker`, the nearest first.
+local function list_players_near(place, max_distance, asker)
+    local found = {}
+    for _, player in pairs(server.getPlayers()) do
+        player.distance = matrix.distance(server.getPlayerPos(player.id), place)
+        if player.id ~= SERVER and player.id ~= asker and player.distance < max_distance then table.insert(found, player) end
+    end
+    table.sort(found, function(a, b) return a.distance < b.distance end)
+    return found
+end
+
+-- Returns the seconds in which somebody has played. It is called every second with true.
+local function get_play_time(is_next_second)
+    g_savedata.play_time = g_savedata.play_time or 0 -- a world of an earlier version has none
+    if is_next_second and #server.getPlayers() > 1 then g_savedata.play_time = g_savedata.play_time + 1 end
+    return g_savedata.play_time
+end
+
+local GRACE = 20 -- seconds for those who learn late that others are waiting
+
+-- Tells the players who keep something from others until when they may, and returns the seconds that are left. `notice.last` is the
+-- play time at which it ends, and `notice.told` the same by account. It doesn't begin again for players who leave and return, or
+-- hand on what they keep.
+local function give_notice(notice, players, tell)
+    local now, last = get_play_time(), notice.last
+    for _, player in ipairs(players) do
+        if not notice.told[player.steam_id] then
+            notice.told[player.steam_id] = math.max(notice.last, now + GRACE)
+            tell(player.id, notice.told[player.steam_id] - now)
+        end
+        last = math.max(last, notice.told[player.steam_id])
+    end
+    return math.max(last - now, 0)
 end
 
 local function format_reward(reward)
@@ -97,23 +132,13 @@ local function get_dock()
     return matrix.translation(YARD.x + 2.4, YARD.y + 3, YARD.z - 25)
 end
 
--- Returns a player near the place, but `asker` only if nobody else is.
-local function find_player_near(place, asker)
-    local found
-    for _, player in pairs(server.getPlayers()) do
-        local is_near = player.id ~= SERVER and matrix.distance(server.getPlayerPos(player.id), place) < NEAR
-        if is_near and (not found or found.id == asker) then found = player end
-    end
-    return found
-end
-
 -- Returns the name of somebody near crates that have left the dock, unless the player `peer` is near them, too.
 local function find_player_at_crates(peer)
     local own_place = server.getPlayerPos(peer)
     for _, crate in ipairs(g_savedata.delivery.crates) do
         local place, exists = server.getObjectPos(crate)
         if exists and matrix.distance(place, get_dock()) >= DOCK_RADIUS and matrix.distance(place, own_place) >= NEAR then
-            local player = find_player_near(place)
+            local player = list_players_near(place, NEAR)[1]
             if player then return player.name end
         end
     end
@@ -237,44 +262,58 @@ local function count_untouched_minutes()
     if delivery.ticks % MINUTE ~= 0 or #server.getPlayers() < 2 then return end
     delivery.untouched = delivery.untouched or {}
     for _, crate in ipairs(delivery.crates) do
-        delivery.untouched[crate] = find_player_near((server.getObjectPos(crate))) and 0 or (delivery.untouched[crate] or 0) + 1
+        delivery.untouched[crate] = list_players_near((server.getObjectPos(crate)), NEAR)[1] and 0 or
+            (delivery.untouched[crate] or 0) + 1
     end
 end
 
--- Nobody can take a crate from a player's hands. So that one player can't end all deliveries by holding it, it is lost if it hardly
--- moves after somebody else has asked for new ones. Returns the minutes until then. `told` has the players who know.
-local function count_minutes_left(crate, place, holder, told)
-    local delivery = g_savedata.delivery
-    local now = delivery.ticks or 0
-    delivery.requests = delivery.requests or {}
-    local request = delivery.requests[crate]
-    if not request or matrix.distance(place, matrix.translation(request.x, request.y, request.z)) >= HOLD_RADIUS then
-        local x, y, z = matrix.position(place)
-        local last = request and request.last or now + MAX_UNTOUCHED * MINUTE -- however often it is moved
-        request = {x = x, y = y, z = z, last = last, next = math.min(now + HOLD_TIME * MINUTE, last)}
-        delivery.requests[crate] = request
-        if not told[holder.id] then
-            server.notify(holder.id, "Cargo", "Another player asks for new crates. Those near you are replaced if they are " ..
-                "still here in " .. HOLD_TIME .. " min.", 7)
-        end
-        told[holder.id] = true
+-- Returns since when others have asked for new crates instead of this one: `limit` is the play time at which it is lost, however often
+-- it is moved or visited. There is also a `last` if a player had it at the time, until the crate has been taken on.
+local function get_notice(crate, place)
+    local delivery, now = g_savedata.delivery, get_play_time()
+    delivery.notices = delivery.notices or {}
+    local notice = delivery.notices[crate] or {limit = now + MAX_UNTOUCHED * 60}
+    if notice.last and now < notice.limit and
+        matrix.distance(place, matrix.translation(notice.x, notice.y, notice.z)) >= HOLD_RADIUS then
+        notice = {limit = notice.limit}
     end
-    return math.max(math.ceil((request.next - now) / MINUTE), 0)
+    delivery.notices[crate] = notice
+    return notice
+end
+
+-- Nobody can take a crate from a player's hands. So that one player can't end all deliveries by holding it, it is lost if it hardly
+-- moves after somebody else has asked for new ones. Returns the minutes until then. `readers` has the players who have just read it.
+local function count_minutes_left(crate, place, others, readers)
+    local notice, holders = get_notice(crate, place), {others[1]}
+    if not notice.last then
+        notice.x, notice.y, notice.z = matrix.position(place)
+        notice.last, notice.told = math.min(get_play_time() + HOLD_TIME * 60, notice.limit), {}
+    end
+    for i = 2, #others do
+        if others[i].distance < CREW_RADIUS then holders[i] = others[i] end
+    end
+    return math.ceil(give_notice(notice, holders, function(peer, seconds)
+        if readers[peer] then return end
+        readers[peer] = true
+        server.notify(peer, "Cargo", "Another player asks for new crates. Those near you are replaced if they are still here in " ..
+            math.ceil(seconds / 60) .. " min.", 7)
+    end) / 60)
 end
 
 -- Returns where the nearest of the others is, for the player who asked.
 local function give_up_lost_crates(peer)
-    local crates, own_place, told = g_savedata.delivery.crates, server.getPlayerPos(peer), {}
+    local crates, own_place, readers = g_savedata.delivery.crates, server.getPlayerPos(peer), {}
     local answer, least = nil, math.huge
     for i = #crates, 1, -1 do
         local place, exists = server.getObjectPos(crates[i])
-        local player = exists and find_player_near(place, peer)
-        local is_held = player and player.id ~= peer and not (g_savedata.delivery.waiting or {})[crates[i]]
-        local minutes_left = is_held and count_minutes_left(crates[i], place, player, told)
+        local is_waiting = (g_savedata.delivery.waiting or {})[crates[i]] ~= nil
+        local others = exists and list_players_near(place, NEAR, peer) or {}
+        local is_held = others[1] and not is_waiting
+        local minutes_left = is_held and count_minutes_left(crates[i], place, others, readers)
         local found
-        if player and minutes_left ~= 0 then
+        if minutes_left ~= 0 and (others[1] or exists and matrix.distance(place, own_place) < NEAR) then
             local _, height = matrix.position(place)
-            found = "There are still crates to deliver near " .. (is_held and player.name or "you or another player") .. ": one is " ..
+            found = "There are still crates to deliver near " .. (is_held and others[1].name or "you or another player") .. ": one is " ..
                 describe_way(own_place, place) .. "you" .. (height < -0.3 and ", under water." or ".") ..
                 (is_held and " If it is still there in " .. minutes_left .. ' min, type "?cargo" again.' or "")
         elseif minutes_left == 0 then
@@ -282,6 +321,10 @@ local function give_up_lost_crates(peer)
             table.remove(crates, i)
         else
             local minutes = MAX_UNTOUCHED - ((g_savedata.delivery.untouched or {})[crates[i]] or 0)
+            if exists and not is_waiting then
+                local notice = get_notice(crates[i], place)
+                minutes = math.min(minutes, math.ceil(((notice.last or notice.limit) - get_play_time()) / 60))
+            end
             local keeper = exists and minutes > 0 and find_keeper(crates[i], place)
             if keeper then
                 found = "There are still crates " .. keeper .. ", " .. describe_way(own_place, place) ..
@@ -412,6 +455,7 @@ function onTick(game_ticks)
     end
     announce_choice_to_others()
     count_untouched_minutes()
+    if delivery.ticks % 60 == 0 then get_play_time(true) end
     take_crates_off_new_boat()
     if delivery.ticks % 20 == 0 then hold_waiting_crates() end
     for i = #delivery.crates, 1, -1 do
