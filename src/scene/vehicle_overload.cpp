@@ -242,6 +242,14 @@ double c_load_sum::get_vehicle_time() const
     return time;
 }
 
+double c_load_sum::get_cost() const
+{
+    double time = get_vehicle_time();
+    for (const auto& [path, needed] : addons)
+        time += needed;
+    return ticks > 0 ? time / ticks : 0;
+}
+
 std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
 {
     constexpr double body_weight = 2, pair_weight = 2, manifold_weight = 1, contact_weight = 8, joint_weight = 4,
@@ -410,7 +418,9 @@ void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network, u
         switch_off(scene, network, load);
     if (excessive.empty() && is_slow && slow.duration >= slow_time_to_report && silence_left == 0)
     {
-        report_slowness(scene, network, slow.get_tick_rate(), slow_ticks);
+        // Vehicles that have just come cost little on average.
+        const bool has_risen = measured_long.get_cost() > slow_ticks.get_cost();
+        report_slowness(scene, network, slow.get_tick_rate(), has_risen ? measured_long : slow_ticks);
         silence_left = silence;
     }
     // The cause is gone, or whoever joins an owner who was alone doesn't stop their vehicles at once.

@@ -51,6 +51,7 @@ struct c_load_sum
     // Assigns the physics time to the vehicles that caused it.
     void assign_physics(const std::map<uint32_t, double>& shares);
     double get_vehicle_time() const; // with all physics
+    double get_cost() const;         // of vehicles and addons, in milliseconds of CPU time per tick
     double get_tick_rate() const { return ticks * 1000 / duration; }
 
     double ticks = 0;

@@ -297,6 +297,14 @@ TEST_F(overloaded_session, reports_lasting_slowness_and_its_cause)
         EXPECT_THAT(take_notifications(ada), IsEmpty()); // she isn't an administrator
     }
 
+    // A vehicle that has just come counts as much as one that was there all the time.
+    *scene.overload_guard = {};
+    addon_cost = 0;
+    const captured_log arrival;
+    run(9 * 1000 / 33, 0, 1, 33);
+    run(3 * 1000 / 33, 30, 1, 33);
+    EXPECT_THAT(arrival.text(), HasSubstr("most of all vehicle 1 of Player 1 (Raft): 3"));
+
     // Many small vehicles count together if they have the same owner.
     for (const bool has_one_owner : {true, false})
     {
